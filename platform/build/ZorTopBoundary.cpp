@@ -11,7 +11,7 @@ namespace {
 using Way = std::vector<ZorCellUse>;
 
 // A side of an edge: the edge as the border of one face runs, with the face on the left of the skin's normal.
-struct Side {
+struct BoundarySide {
   ZorDirectedEdge Edge;
   std::size_t Next = 0;  // along the border of that face
 };
@@ -64,7 +64,7 @@ class BorderWalk {
     return next;
   }
 
-  std::vector<Side> _Sides;
+  std::vector<BoundarySide> _Sides;
   std::unordered_map<const ZorEdge*, std::vector<std::size_t>> _SidesOf;  // asked by edge, never walked
 };
 

@@ -40,7 +40,7 @@ struct Piece {
 };
 
 // A wire in the plane, or a point.
-struct Side {
+struct CornerSide {
   std::vector<Piece> Pieces;
   ZorCell* Vertex = nullptr;
   gp_Pnt2d Point;
@@ -175,8 +175,8 @@ class CornerFinder {
         _Radius(iRadius),
         _Resolution(iResolution) {}
 
-  Side MakeSide(const ZorBody* iInput) const {
-    Side side;
+  CornerSide MakeSide(const ZorBody* iInput) const {
+    CornerSide side;
     const ZorDomain* const domain = iInput->GetDomain(1);
     double length = 0;
     for (const ZorDomain::Entry& entry : domain->GetEntries()) {
@@ -197,7 +197,7 @@ class CornerFinder {
     return side;
   }
 
-  std::vector<Corner> Find(const Side& iFirst, const Side& iSecond) const {
+  std::vector<Corner> Find(const CornerSide& iFirst, const CornerSide& iSecond) const {
     std::vector<Corner> corners;
     if (iFirst.Vertex) {
       corners = Find(iSecond, iFirst);
@@ -250,8 +250,8 @@ class CornerFinder {
     return {offset * gp_Vec(_Plane.Position().XDirection()), offset * gp_Vec(_Plane.Position().YDirection())};
   }
 
-  void Collect(const std::vector<TouchingCircle>& iCircles, const Piece& iFirst, const Piece* iSecond, const Side& iSecondSide,
-               std::vector<Corner>& ioCorners) const {
+  void Collect(const std::vector<TouchingCircle>& iCircles, const Piece& iFirst, const Piece* iSecond,
+               const CornerSide& iSecondSide, std::vector<Corner>& ioCorners) const {
     for (const auto& [centre, onFirst, onSecond, isGrazing] : iCircles) {
       const std::optional<Contact> first = Touch(iFirst, onFirst, centre);
       const std::optional<Contact> second =

@@ -11,7 +11,7 @@
 namespace {
 
 // A line of constant u or v, from one corner of a face to the next.
-struct Side {
+struct RectangleSide {
   double Fixed, Low, High;  // engine's parameters
   bool IsAlongU;
 };
@@ -40,16 +40,16 @@ class SkinBuilder {
   }
 
  private:
-  gp_Pnt Eval(const Side& iSide, double iRatio) const {
+  gp_Pnt Eval(const RectangleSide& iSide, double iRatio) const {
     const double along = iSide.Low + iRatio * (iSide.High - iSide.Low);
     return iSide.IsAlongU ? _EngineSurface->Value(along, iSide.Fixed) : _EngineSurface->Value(iSide.Fixed, along);
   }
-  bool IsSameLine(const Side& iFirst, const Side& iSecond) const {
+  bool IsSameLine(const RectangleSide& iFirst, const RectangleSide& iSecond) const {
     for (const double ratio : {0.0, 0.2, 0.5, 0.7, 1.0})
       if (Eval(iFirst, ratio).Distance(Eval(iSecond, ratio)) > _Factory->GetResolution()) return false;
     return true;
   }
-  bool IsPoint(const Side& iSide) const {
+  bool IsPoint(const RectangleSide& iSide) const {
     for (const double ratio : {0.2, 0.5, 0.7, 1.0})
       if (Eval(iSide, 0).Distance(Eval(iSide, ratio)) > _Factory->GetResolution()) return false;
     return true;
@@ -65,7 +65,7 @@ class SkinBuilder {
     return corner;
   }
 
-  ZorPCurve* CreatePCurve(const Side& iSide) const {
+  ZorPCurve* CreatePCurve(const RectangleSide& iSide) const {
     const gp_Pnt2d origin = iSide.IsAlongU ? gp_Pnt2d(0, iSide.Fixed) : gp_Pnt2d(iSide.Fixed, 0);
     const gp_Dir2d way = iSide.IsAlongU ? gp_Dir2d(1, 0) : gp_Dir2d(0, 1);
     return _Factory->CreateEnginePCurve(MakeEngineRef(new Geom2d_Line(origin, way)), _Surface, {iSide.Low, iSide.High});
@@ -77,8 +77,8 @@ class SkinBuilder {
     if (!iIsAlongU && _IsClosedU && iColumn + 1 == _U.size()) iColumn = 0;
     ZorEdge*& edge = _Sides[iIsAlongU ? 1 : 0][iColumn][iRow];
     if (edge) return edge;
-    const Side side =
-        iIsAlongU ? Side{_V[iRow], _U[iColumn], _U[iColumn + 1], true} : Side{_U[iColumn], _V[iRow], _V[iRow + 1], false};
+    const RectangleSide side = iIsAlongU ? RectangleSide{_V[iRow], _U[iColumn], _U[iColumn + 1], true}
+                                         : RectangleSide{_U[iColumn], _V[iRow], _V[iRow + 1], false};
     if (IsPoint(side)) return nullptr;
 
     // A curve of constant u or v has the other parameter as its own: the members of the edge curve run together.
@@ -88,10 +88,10 @@ class SkinBuilder {
     ZorCurve* reference = _Factory->CreateEngineCurve(MakeEngineRef(curve), {side.Low, side.High});
     members.Append({reference, reference->GetLimits(), 1});
     // Where a closed surface meets itself there are two lines for one edge: first that of the face on its left.
-    std::vector<Side> lines{side};
+    std::vector<RectangleSide> lines{side};
     if (iIsAlongU && _IsClosedV && iRow == 0) lines.push_back({_V.back(), side.Low, side.High, true});
     if (!iIsAlongU && _IsClosedU && iColumn == 0) lines.insert(lines.begin(), {_U.back(), side.Low, side.High, false});
-    for (const Side& line : lines) {
+    for (const RectangleSide& line : lines) {
       ZorPCurve* pcurve = CreatePCurve(line);
       members.Append({pcurve, pcurve->GetLimits(), 1});
     }

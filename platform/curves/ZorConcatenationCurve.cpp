@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr double Margin = 0.95;  // what the tests of a fit leave between their places
+constexpr double MarginOfJoin = 0.95;  // what the tests of a fit leave between their places
 
 }  // namespace
 
@@ -139,7 +139,7 @@ ZorConcatenationCurve::Result ZorConcatenationCurve::Join(std::size_t iFrom, std
     return (after == pieces.begin() ? after : after - 1)->Eval(time);
   };
   ZorFormulaFit fit;
-  fit.Tolerance = Margin * _Tolerance;
+  fit.Tolerance = MarginOfJoin * _Tolerance;
   if (_Surface)
     fit.Distance = [surface = EngineSurfaceOf(_Surface)](const ZorMathPoint& exact, const ZorMathPoint& fitted) {
       return surface->Value(exact.X, exact.Y).Distance(surface->Value(fitted.X, fitted.Y));

@@ -18,7 +18,7 @@
 namespace {
 
 // The tolerance is tested at a few places of each arc; between them the deviation is hardly greater.
-constexpr double Margin = 0.95;
+constexpr double MarginOfFit = 0.95;
 
 struct Bounds {
   int Degree, Arcs;
@@ -113,7 +113,7 @@ ZorCurve* ZorCrvFittingToNurbsCrv::FitInSpace() const {
                                         {_Curve->EvalPoint(_Limits.Low), _Curve->EvalPoint(_Limits.High)});
     AddBreaks(curve, _Limits, knots);
   }
-  const ZorFormulaFit fit{_Tolerance * Margin, ChooseDegree(_MaxDegree, _Continuity), _MaxArcs, {}};
+  const ZorFormulaFit fit{_Tolerance * MarginOfFit, ChooseDegree(_MaxDegree, _Continuity), _MaxArcs, {}};
   if (fit.Degree == 0) return nullptr;
   const auto formula = [&](double param) {
     return _Curve->Eval(_Curve->CreateParam(param), ZorCrvEvalCommand::EvalUpToSecondDerivative);
@@ -140,7 +140,7 @@ ZorCurve* ZorCrvFittingToNurbsCrv::FitOnSurface(const ZorPCurve* iPCurve) const 
     AddBreaks(adaptor, _Limits, knots);
     const auto toSpace = [&](const ZorMathPoint& place) { return surface->Value(place.X, place.Y); };
     const ZorFormulaFit fit{
-        _Tolerance * Margin, ChooseDegree(_MaxDegree, _Continuity), _MaxArcs,
+        _Tolerance * MarginOfFit, ChooseDegree(_MaxDegree, _Continuity), _MaxArcs,
         [&](const ZorMathPoint& exact, const ZorMathPoint& fitted) { return toSpace(exact).Distance(toSpace(fitted)); }};
     if (fit.Degree == 0) return nullptr;
     const auto formula = [&](double param) {

@@ -7,14 +7,14 @@
 namespace {
 
 constexpr std::size_t SampleCount = 65;  // odd, so that one stands in the middle
-using Samples = std::array<ZorMathPoint, SampleCount>;
+using CurveSamples = std::array<ZorMathPoint, SampleCount>;
 
 ZorCrvParam ParamOfSample(const ZorCurve* iCurve, const ZorCrvLimits& iLimits, std::size_t iSample) {
   const double low = iLimits.GetLow().GetValue(), high = iLimits.GetHigh().GetValue();
   return iCurve->CreateParam(low + (high - low) * static_cast<double>(iSample) / (SampleCount - 1), iLimits.GetLow().GetArc());
 }
 
-bool IsLine(const Samples& iSamples, double iTolerance) {
+bool IsLine(const CurveSamples& iSamples, double iTolerance) {
   if (iSamples.front().DistanceTo(iSamples.back()) <= iTolerance) return false;
   const ZorMathLine line(iSamples.front(), iSamples.back() - iSamples.front());
   double before = 0;
@@ -33,7 +33,7 @@ struct Arc {
   double Angle = 0;
 };
 
-std::optional<Arc> FindArc(const Samples& iSamples, double iTolerance) {
+std::optional<Arc> FindArc(const CurveSamples& iSamples, double iTolerance) {
   const ZorMathPoint &start = iSamples.front(), &second = iSamples[SampleCount / 3], &third = iSamples[2 * SampleCount / 3];
   const ZorMathVector toSecond = second - start, toThird = third - start, normal = toSecond ^ toThird;
   const double squareNormal = normal.SquareNorm();
@@ -75,7 +75,7 @@ int ZorCurveToCanonic::Run() {
     _ResultLimits = _Limits;
     return 0;
   }
-  Samples samples;
+  CurveSamples samples;
   for (std::size_t i = 0; i < SampleCount; i++) samples[i] = _Curve->Eval(ParamOfSample(_Curve, _Limits, i)).Point;
   double length = 0;
   if (IsLine(samples, _Tolerance)) {

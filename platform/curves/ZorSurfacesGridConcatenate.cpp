@@ -6,7 +6,7 @@
 #include "engine/SurfaceFit.h"
 #include "engine/ZorEngineAccess.h"
 
-static constexpr int Samples = 4;  // along a side
+static constexpr int SamplesPerSide = 4;  // along a side
 
 ZorSurfacesGridConcatenate::ZorSurfacesGridConcatenate(ZorGeoFactory* iFactory, int iColumns, std::vector<Cell> iCells)
     : _Factory(iFactory), _Columns(iColumns), _Rows(static_cast<int>(iCells.size()) / iColumns), _Cells(std::move(iCells)) {
@@ -46,8 +46,8 @@ ZorSurfacesGridConcatenate::Axis ZorSurfacesGridConcatenate::Measure(bool iAcros
     if (i > 0) {
       const Cell& before = iAcross ? At(i - 1, 0) : At(0, i - 1);
       double paceBefore = 0, pace = 0;
-      for (int sample = 0; sample <= Samples; sample++) {
-        const double ratio = static_cast<double>(sample) / Samples;
+      for (int sample = 0; sample <= SamplesPerSide; sample++) {
+        const double ratio = static_cast<double>(sample) / SamplesPerSide;
         paceBefore += iAcross ? SpeedAt(before, true, 1, ratio) : SpeedAt(before, false, ratio, 1);
         pace += iAcross ? SpeedAt(cell, true, 0, ratio) : SpeedAt(cell, false, ratio, 0);
       }
@@ -77,8 +77,8 @@ int ZorSurfacesGridConcatenate::RunConcatenationCheck() {
   };
   for (int row = 0; row < _Rows; row++)
     for (int column = 0; column < _Columns; column++)
-      for (int sample = 0; sample <= Samples; sample++) {
-        const double ratio = static_cast<double>(sample) / Samples;
+      for (int sample = 0; sample <= SamplesPerSide; sample++) {
+        const double ratio = static_cast<double>(sample) / SamplesPerSide;
         const Cell& cell = At(column, row);
         if (column > 0) compare(At(column - 1, row), PlaceIn(At(column - 1, row), 1, ratio), cell, PlaceIn(cell, 0, ratio));
         if (row > 0) compare(At(column, row - 1), PlaceIn(At(column, row - 1), ratio, 1), cell, PlaceIn(cell, ratio, 0));

@@ -23,11 +23,11 @@
 
 namespace {
 
-constexpr double Turn = 2 * M_PI, AngleTolerance = 1e-6;
+constexpr double FullTurn = 2 * M_PI, AngleTolerance = 1e-6;
 
 double WithinTurn(double iAngle) {
-  const double rest = std::fmod(iAngle, Turn);
-  return rest < 0 ? rest + Turn : rest;
+  const double rest = std::fmod(iAngle, FullTurn);
+  return rest < 0 ? rest + FullTurn : rest;
 }
 
 struct RoundFace {
@@ -54,7 +54,7 @@ bool IsOnWidestCircle(const RoundFace& iFace, const TopoDS_Edge& iEdge) {
   if (!iFace.Round->IsVPeriodic()) return false;
   const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(iEdge, iFace.Own, iFace.Place, first, last);
   return !curve.IsNull() && std::ranges::all_of(std::vector{first, (first + last) / 2, last}, [&](double at) {
-    return std::abs(std::remainder(curve->Value(at).Y(), Turn)) < AngleTolerance;
+    return std::abs(std::remainder(curve->Value(at).Y(), FullTurn)) < AngleTolerance;
   });
 }
 
@@ -94,10 +94,10 @@ bool AreOneSphereOnTwoAxes(const RoundFace& iOne, const RoundFace& iOther) {
 std::optional<double> FindCommonBorder(std::vector<Arc> iArcs) {
   std::ranges::sort(iArcs, {}, &Arc::Start);
   double reached = 0, widest = AngleTolerance, middle = 0;
-  for (const Arc& arc : iArcs) reached = std::max(reached, arc.Start + arc.Length - Turn);
+  for (const Arc& arc : iArcs) reached = std::max(reached, arc.Start + arc.Length - FullTurn);
   for (std::size_t k = 0; k < iArcs.size(); k++) {
     reached = std::max(reached, iArcs[k].Start + iArcs[k].Length);
-    const double next = k + 1 < iArcs.size() ? iArcs[k + 1].Start : iArcs.front().Start + Turn;
+    const double next = k + 1 < iArcs.size() ? iArcs[k + 1].Start : iArcs.front().Start + FullTurn;
     if (next - reached <= widest) continue;
     widest = next - reached;
     middle = (next + reached) / 2;
@@ -113,7 +113,7 @@ std::optional<double> FindCommonBorder(std::vector<Arc> iArcs) {
 }
 
 void BeginAt(const RoundFace& iFace, double iOwnAngle) {
-  const double shift = iOwnAngle + Turn * std::floor(((iFace.Low + iFace.High) / 2 - iOwnAngle) / Turn);
+  const double shift = iOwnAngle + FullTurn * std::floor(((iFace.Low + iFace.High) / 2 - iOwnAngle) / FullTurn);
   if (std::abs(shift) < 1e-12) return;
   const gp_Ax3 own = iFace.Round->Position();
   const gp_Ax1 axis(own.Location(), own.XDirection().Crossed(own.YDirection()));
@@ -157,7 +157,7 @@ struct RoundGroup {
   }
   bool BeginTogether() const {
     return std::ranges::all_of(Faces, [&](const RoundFace& face) {
-      const double turns[] = {std::floor(face.Low / Turn + AngleTolerance), std::ceil(face.High / Turn - AngleTolerance)};
+      const double turns[] = {std::floor(face.Low / FullTurn + AngleTolerance), std::ceil(face.High / FullTurn - AngleTolerance)};
       return turns[1] - turns[0] < 1.5 && std::abs(face.AngleIn(Faces.front().Axes, 0)) < AngleTolerance;
     });
   }

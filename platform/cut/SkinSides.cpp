@@ -13,12 +13,12 @@
 #include <numeric>
 
 #include "cut/NearFaces.h"
+#include "engine/ZorShapeParts.h"
 #include "search/ZorBodySearch.h"
 #include "system/ZorNamedErrors.h"
 
-static int SignOf(const TopoDS_Shape& iShape) { return iShape.Orientation() == TopAbs_REVERSED ? -1 : 1; }
 // Stands in a face without bounding it.
-static bool IsInside(const TopoDS_Shape& iEdge) {
+static bool IsInnerEdge(const TopoDS_Shape& iEdge) {
   return iEdge.Orientation() == TopAbs_INTERNAL || iEdge.Orientation() == TopAbs_EXTERNAL;
 }
 
@@ -104,14 +104,14 @@ std::vector<SkinPiece> SkinFuse::CollectPieces(const ZorBody* iBody) {
 TopoDS_Shape SkinFuse::Heal(const TopoDS_Face& iPiece) {
   if (_Healed.IsBound(iPiece)) return _Healed.Find(iPiece).Oriented(iPiece.Orientation());
   bool hasSlit = false;
-  for (TopExp_Explorer edge(iPiece, TopAbs_EDGE); edge.More(); edge.Next()) hasSlit |= IsInside(edge.Current());
+  for (TopExp_Explorer edge(iPiece, TopAbs_EDGE); edge.More(); edge.Next()) hasSlit |= IsInnerEdge(edge.Current());
   if (!hasSlit) return iPiece;
   BRep_Builder builder;
   TopoDS_Shape healed = iPiece.Oriented(TopAbs_FORWARD).EmptyCopied();
   for (TopoDS_Iterator wire(iPiece.Oriented(TopAbs_FORWARD)); wire.More(); wire.Next()) {
     TopoDS_Shape border = wire.Value().EmptyCopied();
     for (TopoDS_Iterator edge(wire.Value(), false); edge.More(); edge.Next())
-      if (!IsInside(edge.Value())) builder.Add(border, edge.Value());
+      if (!IsInnerEdge(edge.Value())) builder.Add(border, edge.Value());
     if (border.NbChildren() > 0) builder.Add(healed, border);
   }
   _Healed.Bind(iPiece, healed);
@@ -252,7 +252,7 @@ void SkinSides::CollectVotes() {
   std::vector<std::vector<Neighbour>> neighbours(_Contacts.size());
   for (std::size_t i = 0; i < _Pieces.size(); i++)
     for (TopExp_Explorer edge(_Pieces[i].Face.Oriented(TopAbs_FORWARD), TopAbs_EDGE); edge.More(); edge.Next())
-      if (const int* const contact = _ContactAt.Seek(edge.Current()); contact && !IsInside(edge.Current()))
+      if (const int* const contact = _ContactAt.Seek(edge.Current()); contact && !IsInnerEdge(edge.Current()))
         neighbours[static_cast<std::size_t>(*contact)].push_back({i, TopoDS::Edge(edge.Current())});
 
   // How clearly the piece lies on the first side of the cutter, seen from this edge; long edges count more.

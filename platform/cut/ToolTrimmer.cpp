@@ -26,8 +26,6 @@
 
 namespace {
 
-int SignOf(const TopoDS_Shape& iShape) { return iShape.Orientation() == TopAbs_REVERSED ? -1 : 1; }
-
 template <class Shapes>
 TopoDS_Compound Gather(const Shapes& iShapes) {
   TopoDS_Compound all;

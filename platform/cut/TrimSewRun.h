@@ -18,6 +18,7 @@
 #include <utility>
 
 #include "cut/TrimSew.h"
+#include "engine/ZorShapeParts.h"
 #include "math/ZorBoxTree.h"
 
 // One run of TrimAndSew: the target in plain arrays, the tool as a copy that changes in place. The border of the tool becomes the
@@ -173,7 +174,6 @@ class TrimSewRun {
   void NameRefused();
 
   // What the steps share
-  static int SignOf(const TopoDS_Shape& iShape) { return iShape.Orientation() == TopAbs_REVERSED ? -1 : 1; }
   static gp_Pnt PointOf(const TopoDS_Shape& iVertex) { return BRep_Tool::Pnt(TopoDS::Vertex(iVertex)); }
   static Bnd_Box BoxOf(const Handle(Geom_Curve) & iCurve, double iFrom, double iTo);
   static double FootOn(const Handle(Geom_Curve) & iCurve, double iFrom, double iTo, const gp_Pnt& iPoint, double& oParam);

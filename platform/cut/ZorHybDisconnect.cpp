@@ -11,7 +11,7 @@
 
 namespace {
 
-struct Cut : ZorPlaceOnEdge {
+struct CutOnEdge : ZorPlaceOnEdge {
   ZorVertex* Vertex;
 };
 
@@ -48,7 +48,7 @@ int ZorHybDisconnect::GetCorrespondingSide(const ZorCell* iCell) const { return 
 
 void ZorHybDisconnect::RunOnWire() {
   ZorTopCheckType::IsBodyOneDimensionValid(_Cutter, 0, 0, 1);
-  std::vector<Cut> cuts;
+  std::vector<CutOnEdge> cuts;
   for (ZorVertex* vertex : _Cutter->GetCells<ZorVertex>()) {
     const ZorBodyPlace place = ZorFindNearestOnBody(_Body, vertex->GetMathPoint(), GetFactory()->GetResolution());
     if (!place.Cell) continue;
@@ -56,22 +56,22 @@ void ZorHybDisconnect::RunOnWire() {
       _Images.emplace_back(vertex, place.Cell);
       continue;
     }
-    const auto known = std::ranges::find_if(cuts, [&](const Cut& cut) {
+    const auto known = std::ranges::find_if(cuts, [&](const CutOnEdge& cut) {
       return cut.Vertex->GetMathPoint().DistanceTo(vertex->GetMathPoint()) <= GetFactory()->GetResolution();
     });
     _Images.emplace_back(vertex, known == cuts.end() ? vertex : known->Vertex);
     if (known == cuts.end()) cuts.push_back({{static_cast<ZorEdge*>(place.Cell), place.CurveParam}, vertex});
   }
   if (_Images.empty()) return;
-  std::ranges::stable_sort(cuts, {}, [](const Cut& cut) { return cut.Param.GetValue(); });
+  std::ranges::stable_sort(cuts, {}, [](const CutOnEdge& cut) { return cut.Param.GetValue(); });
 
   ZorTopBuilder builder(GetFactory());
   std::map<const ZorEdge*, std::vector<ZorEdge*>> cutEdges;  // wires may share an edge: they then share its pieces
   const auto cutEdge = [&](ZorEdge* edge) {
     short onCurve = 1;
     ZorEdgeCurve* const curve = edge->GetEdgeCurve(&onCurve);
-    std::vector<Cut> stops{{{edge, edge->GetStartParam()}, edge->GetStartVertex()}};
-    std::ranges::copy_if(cuts, std::back_inserter(stops), [&](const Cut& cut) { return cut.Edge == edge; });
+    std::vector<CutOnEdge> stops{{{edge, edge->GetStartParam()}, edge->GetStartVertex()}};
+    std::ranges::copy_if(cuts, std::back_inserter(stops), [&](const CutOnEdge& cut) { return cut.Edge == edge; });
     if (onCurve == -1) std::reverse(stops.begin() + 1, stops.end());
     if (stops.size() == 1) return std::vector{edge};
     stops.push_back({{edge, edge->GetEndParam()}, edge->GetEndVertex()});

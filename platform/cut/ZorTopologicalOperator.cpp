@@ -122,7 +122,7 @@ static ZorListVal<ZorEdgeCurveMember> CurvesAlong(const ZorEdge* iEdge) {
   return members;
 }
 
-static ZorEdgeCurveMember Turn(const ZorEdgeCurveMember& iMember) {
+static ZorEdgeCurveMember TurnMember(const ZorEdgeCurveMember& iMember) {
   const Handle(Geom_Curve) curve = EngineCurveOf(iMember.Curve);
   if (curve.IsNull()) ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntAllGeo);
   const ZorMathInterval part{curve->ReversedParameter(iMember.Limits.GetHigh().GetValue()),
@@ -153,7 +153,7 @@ ZorEdgeCurve* ZorTopologicalOperator::ComputeMerge(const ZorEdge* iFirst, const 
   };
   ZorListVal<ZorEdgeCurveMember> ordered;
   const auto reference = std::ranges::find_if(members, isReference);
-  ordered.Append(reference != members.end() ? *reference : Turn(members[1]));
+  ordered.Append(reference != members.end() ? *reference : TurnMember(members[1]));
   for (const ZorEdgeCurveMember& member : members)
     if (member.Curve != ordered[1].Curve) ordered.Append(member);
   return _Factory->CreateEdgeCurve(
@@ -165,7 +165,7 @@ ZorTopologicalOperator* ZorCreateTopologicalOperator(ZorGeoFactory* iFactory, Zo
 }
 
 // Any vertex of the other body tells, once their borders are known not to meet.
-static bool IsInside(const ZorBody* iSolid, const ZorBody* iOther, double iTolerance) {
+static bool IsInsideSolid(const ZorBody* iSolid, const ZorBody* iOther, double iTolerance) {
   const auto vertices = iOther->GetTable().Vertices();
   if (iSolid->GetTable().Volumes().empty() || vertices.empty()) return false;
   bool isInside = false;
@@ -185,7 +185,8 @@ int ZorTopologicalOperator::IsIntersecting(ZorBody* iFirst, ZorBody* iSecond) {
   ZorDistanceMinBodyBody distance(_Factory, &silent, iFirst, iSecond);
   distance.SetDistanceMax(2 * resolution);
   distance.Run();
-  return distance.GetDistance() <= resolution || IsInside(iFirst, iSecond, resolution) || IsInside(iSecond, iFirst, resolution);
+  return distance.GetDistance() <= resolution || IsInsideSolid(iFirst, iSecond, resolution) ||
+         IsInsideSolid(iSecond, iFirst, resolution);
 }
 
 // Bodies are what operators hand out: they stay, with all that they use. What older objects are used for is not asked: they are

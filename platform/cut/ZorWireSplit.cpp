@@ -13,7 +13,7 @@ namespace {
 
 // A place on a wire: its edge, in travel order from 0, and the parameter there. The start of an edge stands for the joint before
 // it.
-struct Cut {
+struct CutOfWire {
   int Edge;
   bool IsAtStart;
   ZorCrvParam Param;
@@ -44,9 +44,9 @@ class WireSplitter {
 
   // One domain for each stretch that is left.
   std::vector<ZorDomain*> Split(bool iKeepsLater) {
-    const Cut start{0, true, _Edges.front().GetFirstParam(), _Edges.front().GetFirstVertex()}, end = GetEnd();
-    std::ranges::stable_sort(_Cuts, [&](const Cut& a, const Cut& b) { return IsBefore(a, b); });
-    std::vector<std::pair<Cut, Cut>> stretches;
+    const CutOfWire start{0, true, _Edges.front().GetFirstParam(), _Edges.front().GetFirstVertex()}, end = GetEnd();
+    std::ranges::stable_sort(_Cuts, [&](const CutOfWire& a, const CutOfWire& b) { return IsBefore(a, b); });
+    std::vector<std::pair<CutOfWire, CutOfWire>> stretches;
     if (_Cuts.size() == 1)
       stretches = {iKeepsLater ? std::pair(_Cuts[0], end) : std::pair(start, _Cuts[0])};
     else if (iKeepsLater)
@@ -81,11 +81,11 @@ class WireSplitter {
   }
 
  private:
-  Cut GetEnd() const {
+  CutOfWire GetEnd() const {
     return {static_cast<int>(_Edges.size()), true, _Edges.back().GetLastParam(), _Edges.back().GetLastVertex()};
   }
 
-  bool IsBefore(const Cut& iFirst, const Cut& iSecond) const {
+  bool IsBefore(const CutOfWire& iFirst, const CutOfWire& iSecond) const {
     if (iFirst.Edge != iSecond.Edge) return iFirst.Edge < iSecond.Edge;
     if (iFirst.IsAtStart || iSecond.IsAtStart) return iFirst.IsAtStart && !iSecond.IsAtStart;
     const bool runsAlongCurve = _Edges[static_cast<std::size_t>(iFirst.Edge)].GetFirstParam() <
@@ -93,7 +93,7 @@ class WireSplitter {
     return runsAlongCurve ? iFirst.Param < iSecond.Param : iSecond.Param < iFirst.Param;
   }
 
-  std::vector<ZorCellUse> Cover(const Cut& iFrom, const Cut& iTo) {
+  std::vector<ZorCellUse> Cover(const CutOfWire& iFrom, const CutOfWire& iTo) {
     std::vector<ZorCellUse> chain;
     for (int i = iFrom.Edge; i <= iTo.Edge && i < static_cast<int>(_Edges.size()); i++) {
       const ZorDirectedEdge& edge = _Edges[static_cast<std::size_t>(i)];
@@ -117,7 +117,7 @@ class WireSplitter {
 
   ZorGeoFactory* _Factory;
   std::vector<ZorDirectedEdge> _Edges;
-  std::vector<Cut> _Cuts;
+  std::vector<CutOfWire> _Cuts;
   std::vector<std::pair<ZorEdge*, ZorEdge*>> _Pieces;  // old and new
 };
 

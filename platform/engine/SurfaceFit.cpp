@@ -16,7 +16,7 @@ constexpr int UsualDegree = 5, HighestDegree = 14;
 constexpr double ShortestArc = 1.0 / 2048;  // of the way between two breaks: what jumps there is never followed
 
 // The surface along one of its parameters. The other one takes a few values that stand for all.
-struct Direction {
+struct FitDirection {
   const SurfaceFormula& Surface;
   const SurfaceFormula::Side& Side;
   bool IsU;
@@ -45,7 +45,7 @@ std::vector<double> SpreadOver(const std::vector<double>& iBreaks) {
 // between them.
 class ArcTest {
  public:
-  ArcTest(const Direction& iDirection, int iDegree, double iTolerance) : _Direction(iDirection), _Tolerance(iTolerance) {
+  ArcTest(const FitDirection& iDirection, int iDegree, double iTolerance) : _Direction(iDirection), _Tolerance(iTolerance) {
     for (int i = 0; i <= iDegree; i++) _Nodes.push_back((1 - std::cos(M_PI * (i + 0.5) / (iDegree + 1))) / 2);
     std::vector<double> places{0, 1};
     for (std::size_t i = 1; i < _Nodes.size(); i++) places.push_back((_Nodes[i - 1] + _Nodes[i]) / 2);
@@ -75,13 +75,13 @@ class ArcTest {
     double Place;
     std::vector<double> Weights;  // of the nodes
   };
-  const Direction& _Direction;
+  const FitDirection& _Direction;
   double _Tolerance;
   std::vector<double> _Nodes;
   std::vector<Test> _Tests;
 };
 
-Knots ChooseKnots(const Direction& iDirection, int iDegree, double iTolerance) {
+Knots ChooseKnots(const FitDirection& iDirection, int iDegree, double iTolerance) {
   const std::vector<double>& breaks = iDirection.Side.Breaks;
   if (iDirection.Side.IsStraight) return {1, {breaks.front(), breaks.back()}, {2, 2}};
   const ArcTest test(iDirection, iDegree, iTolerance);
@@ -148,7 +148,7 @@ Handle(Geom_BSplineSurface) Interpolate(const SurfaceFormula& iSurface, const Kn
 }
 
 // Few arcs of a higher degree where many of the usual one are too many.
-std::optional<Knots> ChooseKnotsWithin(const Direction& iDirection, const Bounds& iBounds, double iTolerance) {
+std::optional<Knots> ChooseKnotsWithin(const FitDirection& iDirection, const Bounds& iBounds, double iTolerance) {
   const int lowest = iBounds.Continuity + 1, highest = std::min(iBounds.MaxDegree, HighestDegree);
   if (iDirection.Side.IsStraight && highest >= 1) return ChooseKnots(iDirection, 1, iTolerance);
   for (int degree = std::min(highest, UsualDegree); degree >= lowest && degree <= highest; degree += 3) {
@@ -202,7 +202,7 @@ SurfaceFormula::Side SideOf(const GeomAdaptor_Surface& iSurface, bool iIsU) {
 }
 
 SurfaceFit FitSurface(const SurfaceFormula& iSurface, const Bounds& iU, const Bounds& iV, double iTolerance) {
-  const Direction u{iSurface, iSurface.U, true, SpreadOver(iSurface.V.Breaks)},
+  const FitDirection u{iSurface, iSurface.U, true, SpreadOver(iSurface.V.Breaks)},
       v{iSurface, iSurface.V, false, SpreadOver(iSurface.U.Breaks)};
   for (double share = 0.4; share > 1e-3; share /= 4) {
     const std::optional<Knots> knotsU = ChooseKnotsWithin(u, iU, share * iTolerance);

@@ -35,7 +35,7 @@
 namespace {
 
 // Radians; what the engine's readers take for smooth.
-constexpr double smoothAngle = 0.01;
+constexpr double smoothEdgeAngle = 0.01;
 
 TopAbs_Orientation ToOrientation(int iSign) { return iSign > 0 ? TopAbs_FORWARD : TopAbs_REVERSED; }
 
@@ -165,7 +165,7 @@ void MarkSmoothness(const ZorEdge& iEdge, const TopoDS_Edge& ioEdge) {
       }
       // Neighbours that look the same way run through the edge in opposite senses.
       if (sides[first].Sign == sides[second].Sign) faces[1].Reverse();
-      const GeomAbs_Shape continuity = BRepLib::ContinuityOfFaces(ioEdge, faces[0], faces[1], smoothAngle);
+      const GeomAbs_Shape continuity = BRepLib::ContinuityOfFaces(ioEdge, faces[0], faces[1], smoothEdgeAngle);
       if (continuity > GeomAbs_C0) builder.Continuity(ioEdge, faces[0], faces[1], continuity);
     }
 }

@@ -29,7 +29,7 @@
 namespace {
 
 // A dividing line joins its neighbours without a kink; without the mark for it drafts of the pieces fail.
-constexpr double smoothAngle = 1e-4;
+constexpr double smoothSeamAngle = 1e-4;
 
 using PieceFinder = std::function<void(const TopoDS_Shape&, TopTools_ListOfShape&)>;
 
@@ -217,7 +217,7 @@ void CompleteNewEdges(const TopoDS_Shape& iOld, const TopoDS_Shape& ioNew) {
     all.Add(edge);
   }
   WidenToFaces(ioNew, all);
-  BRepLib::EncodeRegularity(ioNew, fresh, smoothAngle);
+  BRepLib::EncodeRegularity(ioNew, fresh, smoothSeamAngle);
 }
 
 bool IsDivided(const TopoDS_Shape& iOld, const DividedShape& iNew) {

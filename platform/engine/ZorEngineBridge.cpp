@@ -24,7 +24,7 @@
 namespace {
 
 // Edges may have curves on surfaces alone. The given shape stays as it is.
-TopoDS_Shape CompleteCurves(const TopoDS_Shape& iShape) {
+TopoDS_Shape CompleteCurvesOfShape(const TopoDS_Shape& iShape) {
   double low = 0, high = 0;
   const std::vector<TopoDS_Edge> edges = EdgesIn(iShape);
   const bool isComplete = std::ranges::none_of(edges, [&](const TopoDS_Edge& iEdge) {
@@ -158,7 +158,7 @@ ZorBody* ZorCreateBodyFromShape(ZorGeoFactory* iFactory, const TopoDS_Shape& iSh
   if (!iFactory || PartsOf(iShape).empty()) ZorRaise(ZorErrors::TopOpInNull);
   ZorBody* body = nullptr;
   CallEngine("import of a shape", [&] {
-    const TopoDS_Shape divided = DivideClosed(CompleteCurves(MoveToPlace(iShape))).Shape;
+    const TopoDS_Shape divided = DivideClosed(CompleteCurvesOfShape(MoveToPlace(iShape))).Shape;
     if (divided.IsNull()) ZorRaise(ZorErrors::TopOpInNonConnectedBody);
     ZorShapeImport import(iFactory);
     body = import.ImportBody(OrientSolids(divided));

@@ -108,7 +108,7 @@ static Frame TakeFrame(ZorNumberReader& ioNumbers) {
 static double TakeSize(ZorNumberReader& ioNumbers) { return ioNumbers.TakeReal(0, largestSize); }
 
 // The knots of one direction. How many poles there are follows from them, so it isn't recorded.
-struct Knots {
+struct WrittenKnots {
   int Degree;
   bool IsPeriodic;
   TColStd_Array1OfReal Values;
@@ -125,11 +125,11 @@ static void PutKnots(int iDegree, bool iIsPeriodic, const TColStd_Array1OfReal& 
   for (const int multiplicity : iMultiplicities) ioNumbers.Put(multiplicity);
 }
 
-static Knots TakeKnots(ZorNumberReader& ioNumbers) {
+static WrittenKnots TakeKnots(ZorNumberReader& ioNumbers) {
   const int degree = ioNumbers.TakeInteger(1, highestDegree);
   const bool isPeriodic = ioNumbers.TakeInteger(0, 1) == 1;
   const int count = ioNumbers.TakeCount(2, 1, 1);
-  Knots knots{degree, isPeriodic, TColStd_Array1OfReal(1, count), TColStd_Array1OfInteger(1, count), 0};
+  WrittenKnots knots{degree, isPeriodic, TColStd_Array1OfReal(1, count), TColStd_Array1OfInteger(1, count), 0};
   int sum = 0;
   for (int index = 1; index <= count; ++index) {
     const bool isEnd = index == 1 || index == count;
@@ -297,7 +297,7 @@ static Handle(typename Kind::Curve) TakeCurve(ZorNumberReader& ioNumbers, int iD
                                return new typename Kind::Bezier(poles);
                              });
     case BSpline: {
-      const Knots knots = TakeKnots(ioNumbers);
+      const WrittenKnots knots = TakeKnots(ioNumbers);
       return TakePoles<Kind>(knots.PoleCount, ioNumbers, [&](const auto& poles, const auto& weights, bool isRational) -> Curve {
         if (isRational)
           return new typename Kind::BSpline(poles, weights, knots.Values, knots.Multiplicities, knots.Degree, knots.IsPeriodic);
@@ -380,7 +380,7 @@ static Handle(Geom_Surface) TakeSurface(ZorNumberReader& ioNumbers, int iDepth) 
                               });
     }
     case BSplineSurface: {
-      const Knots u = TakeKnots(ioNumbers), v = TakeKnots(ioNumbers);
+      const WrittenKnots u = TakeKnots(ioNumbers), v = TakeKnots(ioNumbers);
       return TakeSurfacePoles(u.PoleCount, v.PoleCount, ioNumbers,
                               [&](const auto& poles, const auto& weights, bool isRational) -> Handle(Geom_Surface) {
                                 if (isRational)

@@ -33,8 +33,6 @@ constexpr double toleranceSlack = 1.001;
   ZorRaise({ZorErrors::TopOpInNonConnectedBody, iPlace});
 }
 
-int SignOf(const TopoDS_Shape& iShape) { return iShape.Orientation() == TopAbs_REVERSED ? -1 : 1; }
-
 // A shape that stands inside a cell, not around it, bounds it from both sides.
 std::vector<int> SidesOf(const TopoDS_Shape& iShape) {
   if (iShape.Orientation() == TopAbs_INTERNAL || iShape.Orientation() == TopAbs_EXTERNAL) return {1, -1};

@@ -7,6 +7,9 @@
 
 // Walks over engine shapes, for the bridge alone. The order is that of the shape, so it is the same on every run.
 
+// 1, or -1 for one that is reversed.
+inline int SignOf(const TopoDS_Shape& iShape) { return iShape.Orientation() == TopAbs_REVERSED ? -1 : 1; }
+
 // What lies side by side in a shape: compounds opened at every depth, everything else whole.
 std::vector<TopoDS_Shape> PartsOf(const TopoDS_Shape& iShape);
 

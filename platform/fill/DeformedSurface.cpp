@@ -7,8 +7,8 @@
 
 #include "fill/SplineFit.h"
 
-static constexpr double LeastCosine = 0.12;  // between both normals: 83 degrees
-static constexpr int GridSteps = 40;         // each way, at which the changed surface is taken down
+static constexpr double LeastCosineOfNormals = 0.12;  // between both normals: 83 degrees
+static constexpr int GridSteps = 40;                  // each way, at which the changed surface is taken down
 
 DeformedSurface::DeformedSurface(const Handle(Geom_Surface) & iStart, const std::vector<RingPoint>& iPoints)
     : _Start(iStart), _Points(iPoints) {
@@ -49,7 +49,7 @@ Handle(Geom_BSplineSurface) DeformedSurface::Fit(int iCells, double iMargin) con
     if (wanted.IsTangent()) {
       const gp_XYZ normal = start.AlongU.Crossed(start.AlongV).Normalized();
       const double cosine = normal * wanted.Normal;
-      if (std::abs(cosine) < LeastCosine) return {};
+      if (std::abs(cosine) < LeastCosineOfNormals) return {};
       change.HasSlopes = true;
       change.AlongU = normal * -(start.AlongU * wanted.Normal / cosine);
       change.AlongV = normal * -(start.AlongV * wanted.Normal / cosine);

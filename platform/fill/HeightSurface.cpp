@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr double LeastCosine = 0.12;  // between a normal and the view: 83 degrees
+constexpr double LeastCosineOfView = 0.12;  // between a normal and the view: 83 degrees
 
 // The middle of the smallest cone round all directions.
 gp_XYZ MiddleOf(std::span<const gp_XYZ> iDirections) {
@@ -24,7 +24,7 @@ gp_XYZ MiddleOf(std::span<const gp_XYZ> iDirections) {
 }
 
 bool AllPointTo(const gp_XYZ& iViewer, std::span<const gp_XYZ> iNormals) {
-  return std::ranges::all_of(iNormals, [&iViewer](const gp_XYZ& normal) { return normal * iViewer >= LeastCosine; });
+  return std::ranges::all_of(iNormals, [&iViewer](const gp_XYZ& normal) { return normal * iViewer >= LeastCosineOfView; });
 }
 
 }  // namespace
@@ -101,7 +101,7 @@ Handle(Geom_BSplineSurface)
     FitPlace place{local.X(), local.Y(), point.Point, point.Tolerance};
     if (point.IsTangent()) {
       const double up = point.Normal * iView.Z;
-      if (std::abs(up) < LeastCosine) return {};
+      if (std::abs(up) < LeastCosineOfView) return {};
       place.HasSlopes = true;
       place.AlongU = iView.X - iView.Z * (point.Normal * iView.X / up);
       place.AlongV = iView.Y - iView.Z * (point.Normal * iView.Y / up);

@@ -15,7 +15,7 @@
 
 namespace {
 
-constexpr int Degree = 5;
+constexpr int DegreeAcross = 5;
 constexpr int MostCells = 256;
 constexpr double SameBreak = 1e-6;
 
@@ -46,21 +46,21 @@ Knots SpreadKnots(const std::vector<double>& iBreaks, int iCells) {
     const int cells = std::max(1, static_cast<int>(std::ceil(iCells * width)));
     for (int cell = 0; cell < cells; cell++) {
       values.push_back(iBreaks[i] + width * cell / cells);
-      multiplicities.push_back(cell > 0 ? 1 : i > 0 ? Degree - 1 : Degree + 1);
+      multiplicities.push_back(cell > 0 ? 1 : i > 0 ? DegreeAcross - 1 : DegreeAcross + 1);
     }
   }
   values.push_back(iBreaks.back());
-  multiplicities.push_back(Degree + 1);
+  multiplicities.push_back(DegreeAcross + 1);
   const int count = static_cast<int>(values.size());
   Knots knots{TColStd_Array1OfReal(1, count), TColStd_Array1OfInteger(1, count), {}, {}};
   for (int i = 1; i <= count; i++) {
     knots.Values(i) = values[static_cast<std::size_t>(i) - 1];
     knots.Multiplicities(i) = multiplicities[static_cast<std::size_t>(i) - 1];
   }
-  knots.Flat.Resize(1, BSplCLib::KnotSequenceLength(knots.Multiplicities, Degree, false), false);
+  knots.Flat.Resize(1, BSplCLib::KnotSequenceLength(knots.Multiplicities, DegreeAcross, false), false);
   BSplCLib::KnotSequence(knots.Values, knots.Multiplicities, knots.Flat);
-  knots.Places.Resize(1, knots.Flat.Length() - Degree - 1, false);
-  BSplCLib::BuildSchoenbergPoints(Degree, knots.Flat, knots.Places);
+  knots.Places.Resize(1, knots.Flat.Length() - DegreeAcross - 1, false);
+  BSplCLib::BuildSchoenbergPoints(DegreeAcross, knots.Flat, knots.Places);
   return knots;
 }
 
@@ -72,7 +72,7 @@ Handle(Geom_BSplineSurface) Interpolate(const LoftSections& iSections, const Kno
   TColStd_Array1OfInteger contacts(1, sections);
   contacts.Init(0);
   int problem = 0;
-  BSplCLib::Interpolate(Degree, iKnots.Flat, iKnots.Places, contacts, 3 * rows, values.front(), problem);
+  BSplCLib::Interpolate(DegreeAcross, iKnots.Flat, iKnots.Places, contacts, 3 * rows, values.front(), problem);
   if (problem != 0) return {};
   TColgp_Array2OfPnt poles(1, sections, 1, rows);
   const double* value = values.data();
@@ -83,7 +83,7 @@ Handle(Geom_BSplineSurface) Interpolate(const LoftSections& iSections, const Kno
   across(2) = 1;
   TColStd_Array1OfInteger ends(1, 2);
   ends.Init(rows);
-  return new Geom_BSplineSurface(poles, iKnots.Values, across, iKnots.Multiplicities, ends, Degree, rows - 1);
+  return new Geom_BSplineSurface(poles, iKnots.Values, across, iKnots.Multiplicities, ends, DegreeAcross, rows - 1);
 }
 
 bool IsMet(const LoftSections& iSections, const Knots& iKnots, const Handle(Geom_BSplineSurface) & iSurface, double iTolerance) {

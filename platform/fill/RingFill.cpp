@@ -23,7 +23,7 @@ constexpr int StepsToCheck = 37;      // shares no place but the ends with the n
 constexpr double WidestJoint = 0.02;  // between two sides, in parts of the ring's length
 constexpr int StepsToFollow = 8;      // an edge round a closed surface, each far below half a period
 constexpr int FewestChecks = 200;     // of a curve on the surface, which may waver within the gap
-constexpr int CellsTried[] = {8, 16, 28, 48, 80};
+constexpr int CellsOfRing[] = {8, 16, 28, 48, 80};
 
 // A surface, and where a point of the ring lies on it, next to the last place.
 struct Candidate {
@@ -211,7 +211,7 @@ Candidate FitFreeSurface(const RingOutline& iRing, const std::vector<RingPoint>&
   };
   std::vector<int> leftOut;
   Forecast heights, developed;
-  for (const int cells : view ? std::span<const int>(CellsTried) : std::span<const int>()) {
+  for (const int cells : view ? std::span<const int>(CellsOfRing) : std::span<const int>()) {
     if (!heights.MaySuffice(cells)) {
       leftOut.push_back(cells);
       continue;
@@ -222,8 +222,8 @@ Candidate FitFreeSurface(const RingOutline& iRing, const std::vector<RingPoint>&
     heights.Note(cells, miss);
   }
   int skipped = 0;
-  for (const int cells : CellsTried) {
-    if (cells != CellsTried[std::size(CellsTried) - 1] && !developed.MaySuffice(cells)) {  // the most at once
+  for (const int cells : CellsOfRing) {
+    if (cells != CellsOfRing[std::size(CellsOfRing) - 1] && !developed.MaySuffice(cells)) {  // the most at once
       skipped = cells;
       continue;
     }

@@ -12,7 +12,7 @@
 namespace {
 
 constexpr int StepsPerEdge = 48;
-constexpr int CellsTried[] = {8, 16, 28};
+constexpr int CellsOfHeight[] = {8, 16, 28};
 constexpr double Margin = 0.1;       // beyond all places, in parts of their extent
 constexpr double WidestMiss = 0.01;  // of an edge, in the same parts: what misses it by more is no fill
 constexpr int StepsOfRoom = 32;      // each way over a face that makes room
@@ -94,7 +94,7 @@ std::vector<RingPoint> MakeRoom(const std::vector<RingPoint>& iPoints, const gp_
     if (point.IsTangent()) moved.push_back({point.Point + point.Normal * iOffset, point.Normal, point.Tolerance});
   if (moved.empty()) return {};
   const ViewFrame view = MakeViewAlong(moved, iUp);
-  const Handle(Geom_BSplineSurface) surface = FitHeight(moved, view, CellsTried[0], Margin);
+  const Handle(Geom_BSplineSurface) surface = FitHeight(moved, view, CellsOfHeight[0], Margin);
   if (surface.IsNull()) return {};
   const double side = moved.front().Normal * view.Z > 0 ? 1 : -1;
   double low[] = {1e300, 1e300}, high[] = {-1e300, -1e300};  // the surface is only known between the places
@@ -199,7 +199,7 @@ int ZorFilling::RunOperator() {
       const gp_XY& place = footing.Places[iPoint];
       return surface->Value(place.X(), place.Y()).Distance(gp_Pnt(points[iPoint].Point)) <= iTolerance;
     };
-    for (const int cells : CellsTried) {
+    for (const int cells : CellsOfHeight) {
       surface = footing.Fit(cells);
       if (surface.IsNull()) ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntAllGeo);
       bool isMet = true;

@@ -11,11 +11,6 @@ namespace {
 constexpr std::size_t smallestPart = 40;  // vertices; dividing further costs more than it saves
 constexpr int threadedDepth = 3;
 
-template <class T>
-auto& At(T& ioVector, int iIndex) {
-  return ioVector[static_cast<std::size_t>(iIndex)];
-}
-
 Eigen::VectorXd Gather(const std::vector<int>& iVertices, const std::vector<FlatPoint>& iFrom) {
   Eigen::VectorXd values(2 * static_cast<Eigen::Index>(iVertices.size()));
   Eigen::Index row = 0;

@@ -9,6 +9,11 @@
 using FlatPoint = Eigen::Vector2d;
 using MeshTriangle = std::array<int, 3>;  // vertices, from 0
 
+template <class T>
+auto& At(T& ioVector, int iIndex) {
+  return ioVector[static_cast<std::size_t>(iIndex)];
+}
+
 // Cholesky factors of a symmetric system with two unknowns at each vertex of a mesh that is a sum over its triangles. The mesh is
 // cut in halves again and again, and the vertices on a cut are solved after both halves: so all work is done in small dense
 // blocks, and the halves at once.

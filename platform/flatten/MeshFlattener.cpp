@@ -14,11 +14,6 @@ static constexpr int MostTries = 20;
 
 namespace {
 
-template <class T>
-auto& At(T& ioVector, int iIndex) {
-  return ioVector[static_cast<std::size_t>(iIndex)];
-}
-
 double GetLengthOnSkin(const ZorMathVector& iChord, const ZorMathVector& iFirstNormal, const ZorMathVector& iLastNormal) {
   const ZorMathVector turn = iLastNormal - iFirstNormal;
   const double sine = turn.Norm() / 2;

@@ -61,7 +61,7 @@ void AddBreaks(const Adaptor& iCurve, const std::function<double(double)>& iToEd
 }
 
 // Those of its curves on the faces, and of the one in space: that has them too where it crosses the breaks of a surface.
-std::vector<SplineKnots::Break> FindBreaks(const Seam& iSeam) {
+std::vector<SplineKnots::Break> FindBreaksOfSeam(const Seam& iSeam) {
   const ZorEdgeCurve* const edgeCurve = iSeam.Edge->GetEdgeCurve();
   const ZorCrvLimits limits = iSeam.Edge->GetLimits();
   std::vector<SplineKnots::Break> breaks;
@@ -139,7 +139,7 @@ void ZorSkinFit::Data::Prepare() {
   for (FaceFit& face : Faces) face.Prepare();
   for (Seam& seam : Seams) {
     const ZorCrvLimits limits = seam.Edge->GetLimits();
-    seam.Knots = SplineKnots(limits.GetLow().GetValue(), limits.GetHigh().GetValue(), FindBreaks(seam));
+    seam.Knots = SplineKnots(limits.GetLow().GetValue(), limits.GetHigh().GetValue(), FindBreaksOfSeam(seam));
     constexpr int steps = 20;
     for (int i = 0; i <= steps && seam.Sides.size() > 1; i++) {
       const double param = std::lerp(seam.Knots.GetLow(), seam.Knots.GetHigh(), static_cast<double>(i) / steps);

@@ -62,7 +62,7 @@ int ZorCrvLimits::SetToIntersection(const ZorCrvLimits& iOther) {
 ZorCurve::ZorCurve(ZorGeoFactory* iFactory, const ZorEngineRef& iEngineCurve, const ZorMathInterval& iLimits)
     : ZorGeometry(iFactory), _Engine(iEngineCurve), _Limits(iLimits) {}
 
-static const Geom_Curve& EngineOf(const ZorEngineRef& iCurve) {
+static const Geom_Curve& EngineCurveOf(const ZorEngineRef& iCurve) {
   return *static_cast<const Geom_Curve*>(static_cast<Standard_Transient*>(iCurve.Get()));
 }
 
@@ -77,7 +77,7 @@ void ZorCurve::SetLimits(const ZorCrvLimits& iLimits) {
 }
 
 ZorCurve::Domain ZorCurve::GetDomain(double iFar) const {
-  const Geom_Curve& curve = EngineOf(_Engine);
+  const Geom_Curve& curve = EngineCurveOf(_Engine);
   return {FindFarEnd(curve, curve.FirstParameter(), iFar), FindFarEnd(curve, curve.LastParameter(), iFar),
           curve.IsPeriodic() != 0};
 }
@@ -110,7 +110,7 @@ int ZorCurve::GetParam(const ZorMathPoint& iPoint, ZorCrvParam& oParam) const {
 }
 
 ZorCrvEvalLocal ZorCurve::Eval(const ZorCrvParam& iParam, int iCommand) const {
-  const Geom_Curve& curve = EngineOf(_Engine);
+  const Geom_Curve& curve = EngineCurveOf(_Engine);
   gp_Pnt point;
   gp_Vec first, second;
   try {
@@ -158,11 +158,13 @@ ZorMathBox ZorCurve::ComputeBox(const ZorMathInterval& iPart) const {
 }
 
 ZorMathLine ZorLine::GetMathLine() const {
-  const gp_Ax1& position = static_cast<const Geom_Line&>(EngineOf(_Engine)).Position();
+  const gp_Ax1& position = static_cast<const Geom_Line&>(EngineCurveOf(_Engine)).Position();
   return ZorMathLine(FromEngine(position.Location()), FromEngine(position.Direction()));
 }
 
-static const gp_Circ CircleOf(const ZorEngineRef& iCurve) { return static_cast<const Geom_Circle&>(EngineOf(iCurve)).Circ(); }
+static const gp_Circ CircleOf(const ZorEngineRef& iCurve) {
+  return static_cast<const Geom_Circle&>(EngineCurveOf(iCurve)).Circ();
+}
 ZorMathPoint ZorCircle::GetCenter() const { return FromEngine(CircleOf(_Engine).Location()); }
 double ZorCircle::GetRadius() const { return CircleOf(_Engine).Radius(); }
 ZorMathDirection ZorCircle::GetNormal() const { return FromEngine(CircleOf(_Engine).Axis().Direction()); }

@@ -19,7 +19,7 @@ constexpr double SameJump = 1e-3;    // of a derivative: noise, or made even on 
 constexpr double Probes[] = {0.17, 0.31, 0.5, 0.69, 0.83};
 
 // What the curve takes over from the formula at a place, seen from either side.
-struct Node {
+struct FormulaNode {
   double Param;
   ZorCrvEvalLocal Before, After;
   int Continuity;  // number of derivatives that go on through it
@@ -30,7 +30,7 @@ struct Piece {
   int Degree;
   ZorMathPoint Poles[6];
 
-  Piece(const Node& iLow, const Node& iHigh, int iDegree) : Degree(iDegree) {
+  Piece(const FormulaNode& iLow, const FormulaNode& iHigh, int iDegree) : Degree(iDegree) {
     const ZorCrvEvalLocal &low = iLow.After, &high = iHigh.Before;
     const double step = (iHigh.Param - iLow.Param) / Degree, square = step * step * Degree / (Degree - 1);
     Poles[0] = low.Point;
@@ -64,35 +64,35 @@ class Fitter {
       : _Formula(iFormula), _Fit(iFit), _Angle(iAngle) {}
 
   // Halves each span until it fits. Nothing when one never does.
-  std::vector<Node> Halve(const std::vector<double>& iKnots) const {
-    std::vector<Node> nodes{MakeKnot(iKnots, 0)};
+  std::vector<FormulaNode> Halve(const std::vector<double>& iKnots) const {
+    std::vector<FormulaNode> nodes{MakeKnot(iKnots, 0)};
     for (std::size_t i = 1; i < iKnots.size(); i++)
       if (!Follow(MakeKnot(iKnots, i), 0, nodes)) return {};
     return nodes;
   }
   // Makes each arc as long as it can be: fewer of them, for more work. Stops when there are too many all the same.
-  std::vector<Node> Stretch(const std::vector<double>& iKnots) const {
-    std::vector<Node> nodes{MakeKnot(iKnots, 0)};
+  std::vector<FormulaNode> Stretch(const std::vector<double>& iKnots) const {
+    std::vector<FormulaNode> nodes{MakeKnot(iKnots, 0)};
     for (std::size_t i = 1; i < iKnots.size(); i++) {
-      const Node knot = MakeKnot(iKnots, i);
+      const FormulaNode knot = MakeKnot(iKnots, i);
       while (!IsClose(nodes.back(), knot) && !HasTooManyArcs(nodes)) nodes.push_back(FindFarthest(nodes.back(), knot));
       nodes.push_back(knot);
     }
     return nodes;
   }
-  bool HasTooManyArcs(const std::vector<Node>& iNodes) const {
+  bool HasTooManyArcs(const std::vector<FormulaNode>& iNodes) const {
     return _Fit.MostArcs > 0 && iNodes.size() > static_cast<std::size_t>(_Fit.MostArcs) + 1;
   }
 
  private:
-  Node MakeNode(double iParam) const {
+  FormulaNode MakeNode(double iParam) const {
     const ZorCrvEvalLocal local = _Formula(iParam);
     return {iParam, local, local, _Fit.Degree == 5 ? 2 : 1};
   }
 
-  Node MakeKnot(const std::vector<double>& iKnots, std::size_t iIndex) const {
+  FormulaNode MakeKnot(const std::vector<double>& iKnots, std::size_t iIndex) const {
     const double knot = iKnots[iIndex];
-    Node node{knot, {}, {}, 0};
+    FormulaNode node{knot, {}, {}, 0};
     if (iIndex > 0) node.Before = _Formula(knot - JustBeside * (knot - iKnots[iIndex - 1]));
     if (iIndex + 1 < iKnots.size()) node.After = _Formula(knot + JustBeside * (iKnots[iIndex + 1] - knot));
     node.Before.Point = node.After.Point = _Formula(knot).Point;
@@ -112,8 +112,8 @@ class Fitter {
   }
 
   // Adds the nodes from the last one to this one.
-  bool Follow(const Node& iTo, int iDepth, std::vector<Node>& ioNodes) const {
-    const Node from = ioNodes.back();
+  bool Follow(const FormulaNode& iTo, int iDepth, std::vector<FormulaNode>& ioNodes) const {
+    const FormulaNode from = ioNodes.back();
     if (IsClose(from, iTo)) {
       ioNodes.push_back(iTo);
       return true;
@@ -122,7 +122,7 @@ class Fitter {
     return Follow(MakeNode((from.Param + iTo.Param) / 2), iDepth + 1, ioNodes) && Follow(iTo, iDepth + 1, ioNodes);
   }
 
-  Node FindFarthest(const Node& iFrom, const Node& iTo) const {
+  FormulaNode FindFarthest(const FormulaNode& iFrom, const FormulaNode& iTo) const {
     double reached = iFrom.Param, missed = iTo.Param;
     for (int step = 0; step < StretchSteps || reached == iFrom.Param; step++) {
       const double middle = (reached + missed) / 2;
@@ -134,7 +134,7 @@ class Fitter {
     return MakeNode(reached);
   }
 
-  bool IsClose(const Node& iLow, const Node& iHigh) const {
+  bool IsClose(const FormulaNode& iLow, const FormulaNode& iHigh) const {
     const Piece piece(iLow, iHigh, _Fit.Degree);
     return std::ranges::all_of(Probes, [&](double ratio) {
       const ZorMathPoint exact = _Formula(iLow.Param + (iHigh.Param - iLow.Param) * ratio).Point;
@@ -149,17 +149,17 @@ class Fitter {
 };
 
 // Every derivative that goes on through a node takes a knot and a pole away.
-ZorFormulaSpline Join(const std::vector<Node>& iNodes, int iDegree) {
+ZorFormulaSpline Join(const std::vector<FormulaNode>& iNodes, int iDegree) {
   std::vector<ZorMathPoint> poles{iNodes.front().After.Point};
   std::vector<double> knots;
   std::vector<int> multiplicities;
   for (std::size_t i = 0; i < iNodes.size(); i++) {
-    const Node& node = iNodes[i];
+    const FormulaNode& node = iNodes[i];
     const bool isLast = i + 1 == iNodes.size();
     knots.push_back(node.Param);
     multiplicities.push_back(i == 0 || isLast ? iDegree + 1 : iDegree - node.Continuity);
     if (isLast) break;
-    const Node& next = iNodes[i + 1];
+    const FormulaNode& next = iNodes[i + 1];
     const Piece piece(node, next, iDegree);
     if (node.Continuity == 2 && i > 0) {
       const double back = (node.Param - iNodes[i - 1].Param) / (next.Param - node.Param);
@@ -180,7 +180,7 @@ ZorFormulaSpline Join(const std::vector<Node>& iNodes, int iDegree) {
 std::optional<ZorFormulaSpline> ZorFitFormula(const ZorGeoFactory* iFactory, const ZorCurveFormula& iFormula,
                                               const std::vector<double>& iKnots, const ZorFormulaFit& iFit) {
   const Fitter fitter(iFormula, iFit, iFactory->GetResolution(1));
-  std::vector<Node> nodes = fitter.Halve(iKnots);
+  std::vector<FormulaNode> nodes = fitter.Halve(iKnots);
   if (fitter.HasTooManyArcs(nodes)) nodes = fitter.Stretch(iKnots);
   if (nodes.empty() || fitter.HasTooManyArcs(nodes)) return {};
   return Join(nodes, iFit.Degree);

@@ -7,16 +7,16 @@
 #include "geometry/ZorEdgeCurve.h"
 
 namespace {
-struct Node {
+struct GaussNode {
   double Place, Weight;
 };
 }  // namespace
 // Gauss and Legendre's rule with ten points, the half with positive places.
-static constexpr std::array<Node, 5> Nodes = {{{0.1488743389816312, 0.2955242247147529},
-                                               {0.4333953941292472, 0.2692667193099963},
-                                               {0.6794095682990244, 0.2190863625159820},
-                                               {0.8650633666889845, 0.1494513491505806},
-                                               {0.9739065285171717, 0.0666713443086881}}};
+static constexpr std::array<GaussNode, 5> Nodes = {{{0.1488743389816312, 0.2955242247147529},
+                                                    {0.4333953941292472, 0.2692667193099963},
+                                                    {0.6794095682990244, 0.2190863625159820},
+                                                    {0.8650633666889845, 0.1494513491505806},
+                                                    {0.9739065285171717, 0.0666713443086881}}};
 static constexpr double RelativeError = 1e-13;
 // Where a spline has no more continuous derivatives than that, both halves of an interval may agree and be wrong: a joint near
 // its end lies beyond the last place.
@@ -48,7 +48,7 @@ template <class Function>
 static double Integrate(const Function& iFunction, double iLow, double iHigh) {
   const double middle = (iLow + iHigh) / 2, half = (iHigh - iLow) / 2;
   double sum = 0;
-  for (const Node& node : Nodes)
+  for (const GaussNode& node : Nodes)
     sum += node.Weight * (iFunction(middle - half * node.Place) + iFunction(middle + half * node.Place));
   return sum * half;
 }

@@ -16,23 +16,23 @@ ZorPCurve::ZorPCurve(ZorGeoFactory* iFactory, const ZorEngineRef& iEnginePCurve,
                      const ZorMathInterval& iLimits)
     : ZorCurve(iFactory, {}, iLimits), _EnginePCurve(iEnginePCurve), _Surface(iSurface) {}
 
-static const Geom2d_Curve* EngineOf(const ZorEngineRef& iRef) {
+static const Geom2d_Curve* EnginePCurveOf(const ZorEngineRef& iRef) {
   return static_cast<const Geom2d_Curve*>(static_cast<Standard_Transient*>(iRef.Get()));
 }
 
 ZorCurve::Domain ZorPCurve::GetDomain(double iFar) const {
-  const Geom2d_Curve& curve = *EngineOf(_EnginePCurve);
+  const Geom2d_Curve& curve = *EnginePCurveOf(_EnginePCurve);
   return {FindFarEnd(curve, curve.FirstParameter(), iFar), FindFarEnd(curve, curve.LastParameter(), iFar),
           curve.IsPeriodic() != 0};
 }
-int ZorPCurve::IsPLine() const { return EngineOf(_EnginePCurve)->IsKind(STANDARD_TYPE(Geom2d_Line)); }
+int ZorPCurve::IsPLine() const { return EnginePCurveOf(_EnginePCurve)->IsKind(STANDARD_TYPE(Geom2d_Line)); }
 int ZorPCurve::GetTypeCode() const { return IsPLine() ? ZorType::PLine : ZorType::PCurve; }
 
 ZorSurParam ZorPCurve::EvalSurParam(const ZorCrvParam& iParam, int iDerivative) const {
   gp_XY value;
   try {
-    value = iDerivative == 0 ? EngineOf(_EnginePCurve)->Value(iParam.GetValue()).XY()
-                             : EngineOf(_EnginePCurve)->DN(iParam.GetValue(), iDerivative).XY();
+    value = iDerivative == 0 ? EnginePCurveOf(_EnginePCurve)->Value(iParam.GetValue()).XY()
+                             : EnginePCurveOf(_EnginePCurve)->DN(iParam.GetValue(), iDerivative).XY();
   } catch (const Standard_Failure& failure) {
     RaiseGeometryFailure("evaluation of a p-curve", failure);
   }
@@ -41,7 +41,7 @@ ZorSurParam ZorPCurve::EvalSurParam(const ZorCrvParam& iParam, int iDerivative) 
 
 // All in the engine's parameters of the surface: the scales would cancel out.
 ZorCrvEvalLocal ZorPCurve::Eval(const ZorCrvParam& iParam, int iCommand) const {
-  const Geom2d_Curve& curve = *EngineOf(_EnginePCurve);
+  const Geom2d_Curve& curve = *EnginePCurveOf(_EnginePCurve);
   const auto& surface = *static_cast<const Geom_Surface*>(static_cast<Standard_Transient*>(_Surface->GetEngineSurface().Get()));
   const double value = iParam.GetValue();
   gp_Pnt2d at;

@@ -63,13 +63,13 @@ int ZorSurLimits::IsIntersecting(const ZorSurLimits& iOther, double iTolerance) 
          _Low.V <= iOther._High.V + iTolerance && iOther._Low.V <= _High.V + iTolerance;
 }
 
-static const Geom_Surface& EngineOf(const ZorEngineRef& iSurface) {
+static const Geom_Surface& EngineSurfaceOf(const ZorEngineRef& iSurface) {
   return *static_cast<const Geom_Surface*>(static_cast<Standard_Transient*>(iSurface.Get()));
 }
 
 ZorSurface::ZorSurface(ZorGeoFactory* iFactory, const ZorEngineRef& iEngineSurface, const ZorSurLimits& iLimits)
     : ZorGeometry(iFactory), _Engine(iEngineSurface) {
-  const Geom_Surface& surface = EngineOf(_Engine);
+  const Geom_Surface& surface = EngineSurfaceOf(_Engine);
   if (const auto* const cylinder = dynamic_cast<const Geom_CylindricalSurface*>(&surface)) {
     _ScaleU = cylinder->Radius();
   } else if (const auto* const cone = dynamic_cast<const Geom_ConicalSurface*>(&surface)) {
@@ -97,7 +97,7 @@ void ZorSurface::SetLimits(const ZorSurLimits& iLimits) {
   ForgetBoundingBox();
 }
 ZorSurLimits ZorSurface::GetMaxLimits() const {
-  const Geom_Surface& surface = EngineOf(_Engine);
+  const Geom_Surface& surface = EngineSurfaceOf(_Engine);
   const double far = 2 * ZorGetFarLength(GetFactory());
   const auto widen = [&](double low, double high, double scale, bool isPeriodic, double ownLow, double ownHigh) {
     if (isPeriodic) return std::pair(ownLow, ownLow + (high - low) * scale);
@@ -117,7 +117,7 @@ static double BringIntoLimits(double iValue, double iPeriod, double iLow, double
 }
 
 int ZorSurface::GetParam(const ZorMathPoint& iPoint, ZorSurParam& oParam) const {
-  const Geom_Surface& surface = EngineOf(_Engine);
+  const Geom_Surface& surface = EngineSurfaceOf(_Engine);
   const gp_Pnt point = ToEngine(iPoint);
   double u = 0, v = 0;
   if (const auto* const plane = dynamic_cast<const Geom_Plane*>(&surface)) {
@@ -149,7 +149,7 @@ int ZorSurface::FindParam(const ZorMathPoint& iPoint, ZorSurParam& oParam) const
   if (!feet) feet = std::make_unique<ZorSurfaceFeet>(this, GetMaxLimits(), resolution);
   ZorSurfaceMinimum nearest = feet->FindNearest(iPoint);
   // An endless one is searched by its lines, each from where the point stands beside it.
-  if (const auto* const extruded = dynamic_cast<const Geom_SurfaceOfLinearExtrusion*>(&EngineOf(_Engine))) {
+  if (const auto* const extruded = dynamic_cast<const Geom_SurfaceOfLinearExtrusion*>(&EngineSurfaceOf(_Engine))) {
     constexpr int lines = 24;
     for (int line = 0; line <= lines && nearest.Distance > resolution; line++) {
       const ZorSurParam start = _Limits.GetParam(static_cast<double>(line) / lines, 0.5);
@@ -183,7 +183,7 @@ static int FindNormal(const ZorMathVector& iU, const ZorMathVector& iV, const Ge
 }
 
 int ZorSurface::Eval(const ZorSurParam& iParam, int iCommand, ZorSurEvalLocal& oLocal) const {
-  const Geom_Surface& surface = EngineOf(_Engine);
+  const Geom_Surface& surface = EngineSurfaceOf(_Engine);
   const double u = iParam.U / _ScaleU, v = iParam.V / _ScaleV;
   gp_Pnt point;
   gp_Vec alongU, alongV, bendU, bendV, twist;
@@ -228,11 +228,11 @@ int ZorSurface::GetNormal(const ZorSurParam& iParam, ZorMathDirection& oNormal) 
   return found;
 }
 
-int ZorSurface::IsClosedU() const { return EngineOf(_Engine).IsUClosed(); }
-int ZorSurface::IsClosedV() const { return EngineOf(_Engine).IsVClosed(); }
+int ZorSurface::IsClosedU() const { return EngineSurfaceOf(_Engine).IsUClosed(); }
+int ZorSurface::IsClosedV() const { return EngineSurfaceOf(_Engine).IsVClosed(); }
 ZorSurface* ZorSurface::GetBaseSurface() const { return const_cast<ZorSurface*>(this); }
 int ZorSurface::GetTypeCode() const {
-  return dynamic_cast<const Geom_ToroidalSurface*>(&EngineOf(_Engine)) ? ZorType::Torus : ZorType::Surface;
+  return dynamic_cast<const Geom_ToroidalSurface*>(&EngineSurfaceOf(_Engine)) ? ZorType::Torus : ZorType::Surface;
 }
 int ZorSurface::IsInfinite() const {
   for (const double u : {0, 1})
@@ -250,29 +250,29 @@ ZorMathBox ZorSurface::ComputeBox(const ZorSurLimits& iPart) const {
 }
 
 ZorMathPlane ZorPlane::GetMathPlane() const {
-  const gp_Ax3& frame = static_cast<const Geom_Plane&>(EngineOf(_Engine)).Position();
+  const gp_Ax3& frame = static_cast<const Geom_Plane&>(EngineSurfaceOf(_Engine)).Position();
   return ZorMathPlane(FromEngine(frame.Location()), FromEngine(frame.XDirection()), FromEngine(frame.YDirection()));
 }
 
 int ZorQuadric::GetTypeCode() const {
-  if (dynamic_cast<const Geom_CylindricalSurface*>(&EngineOf(_Engine))) return ZorType::Cylinder;
-  return dynamic_cast<const Geom_ConicalSurface*>(&EngineOf(_Engine)) ? ZorType::Cone : ZorType::Sphere;
+  if (dynamic_cast<const Geom_CylindricalSurface*>(&EngineSurfaceOf(_Engine))) return ZorType::Cylinder;
+  return dynamic_cast<const Geom_ConicalSurface*>(&EngineSurfaceOf(_Engine)) ? ZorType::Cone : ZorType::Sphere;
 }
 ZorMathAxis ZorQuadric::GetAxis() const {
-  const gp_Ax3& frame = static_cast<const Geom_ElementarySurface&>(EngineOf(_Engine)).Position();
+  const gp_Ax3& frame = static_cast<const Geom_ElementarySurface&>(EngineSurfaceOf(_Engine)).Position();
   return {FromEngine(frame.Location()), FromEngine(frame.XDirection()), FromEngine(frame.YDirection()),
           FromEngine(frame.Direction())};
 }
 double ZorQuadric::GetRadius() const {
-  const auto* const cone = dynamic_cast<const Geom_ConicalSurface*>(&EngineOf(_Engine));
+  const auto* const cone = dynamic_cast<const Geom_ConicalSurface*>(&EngineSurfaceOf(_Engine));
   return cone ? cone->RefRadius() : _ScaleU;
 }
 double ZorQuadric::GetHalfAngle() const {
-  const auto* const cone = dynamic_cast<const Geom_ConicalSurface*>(&EngineOf(_Engine));
+  const auto* const cone = dynamic_cast<const Geom_ConicalSurface*>(&EngineSurfaceOf(_Engine));
   return cone ? cone->SemiAngle() : 0;
 }
 
 ZorOffsetSurface::ZorOffsetSurface(ZorGeoFactory* iFactory, const ZorEngineRef& iEngineSurface, const ZorSurLimits& iLimits,
                                    ZorSurface* iBase)
     : ZorSurface(iFactory, iEngineSurface, iLimits), _Base(iBase) {}
-double ZorOffsetSurface::GetOffset() const { return static_cast<const Geom_OffsetSurface&>(EngineOf(_Engine)).Offset(); }
+double ZorOffsetSurface::GetOffset() const { return static_cast<const Geom_OffsetSurface&>(EngineSurfaceOf(_Engine)).Offset(); }

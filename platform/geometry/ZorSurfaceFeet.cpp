@@ -14,12 +14,12 @@
 
 namespace {
 
-constexpr double TurnOfStep = ZorPI / 9;  // a step of the grid turns the tangent by less
-constexpr int MostSteps = 18;             // between two knots
-constexpr int ManyKnots = 24;             // from here on the knots alone are close enough
-constexpr double NearPole = 0.01;         // one direction is shorter than the other by more
-constexpr double Boundless = 10;          // times the longest step
-constexpr double Still = 1e-10;           // mm: a step as short as this ends a descent
+constexpr double TurnOfGridStep = ZorPI / 9;  // a step of the grid turns the tangent by less
+constexpr int MostGridSteps = 18;             // between two knots
+constexpr int ManyKnots = 24;                 // from here on the knots alone are close enough
+constexpr double NearPole = 0.01;             // one direction is shorter than the other by more
+constexpr double Boundless = 10;              // times the longest step
+constexpr double Still = 1e-10;               // mm: a step as short as this ends a descent
 
 // One direction of the parameter plane.
 struct Range {
@@ -43,7 +43,7 @@ struct Range {
 };
 
 // A place of the grid, and what a point sees of it: the slopes of half the square distance, or the place across a line.
-struct Node {
+struct GridNode {
   gp_Pnt Point;
   gp_Vec AlongU, AlongV;
 };
@@ -89,7 +89,7 @@ struct ZorSurfaceFeet::Data {
   double ScaleU = 1, ScaleV = 1;  // own parameter / engine's
   double Resolution = 0;
   Range U, V;
-  std::vector<Node> Grid;  // column by column
+  std::vector<GridNode> Grid;  // column by column
   std::vector<Seen> Views;
   std::vector<ZorSurfaceMinimum> Minima;  // kept for their memory
 
@@ -135,7 +135,7 @@ ZorSurfaceFeet::ZorSurfaceFeet(const ZorSurface* iSurface, const ZorSurLimits& i
 ZorSurfaceFeet::~ZorSurfaceFeet() = default;
 
 std::size_t ZorSurfaceFeet::GetSize() const {
-  return sizeof(Data) + _Data->Grid.capacity() * sizeof(Node) + _Data->Views.capacity() * sizeof(Seen);
+  return sizeof(Data) + _Data->Grid.capacity() * sizeof(GridNode) + _Data->Views.capacity() * sizeof(Seen);
 }
 
 void ZorSurfaceFeet::FindMinima(const ZorMathPoint& iPoint, std::vector<ZorSurfaceMinimum>& oMinima) {
@@ -335,7 +335,7 @@ void ZorSurfaceFeet::Data::SpreadNodes(Range& ioRange, bool iAlongU) const {
       mostTurn = std::max(mostTurn, turn);
     }
     const int least = count >= ManyKnots ? 1 : count >= ManyKnots / 4 ? 2 : 4;
-    const int steps = std::clamp(static_cast<int>(std::ceil(mostTurn / TurnOfStep)), least, MostSteps);
+    const int steps = std::clamp(static_cast<int>(std::ceil(mostTurn / TurnOfGridStep)), least, MostGridSteps);
     for (int k = 1; k <= steps; k++) ioRange.Nodes.push_back(from + length * k / steps);
   }
 }
@@ -345,7 +345,7 @@ void ZorSurfaceFeet::Data::TakeGrid() {
   SpreadNodes(V, false);
   for (const double u : U.Nodes)
     for (const double v : V.Nodes) {
-      Node& node = Grid.emplace_back();
+      GridNode& node = Grid.emplace_back();
       Surface.D1(u, v, node.Point, node.AlongU, node.AlongV);
     }
   const std::size_t columns = U.Nodes.size(), rows = V.Nodes.size();

@@ -1,6 +1,9 @@
 #pragma once
 
+#include <BRep_Tool.hxx>
+#include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
+#include <TopoDS.hxx>
 
 #include "lean/DraftSkins.h"
 #include "lean/SoundSplitter.h"
@@ -37,3 +40,9 @@ bool HasVolumeOf(const TopoDS_Shape& iShape, const TopTools_ListOfShape& iSolids
 double AreaOf(const TopoDS_Shape& iFace);
 // The result of an operation of the engine, when that is a single sound solid; else null.
 TopoDS_Shape FindSolid(BRepAlgoAPI_BuilderAlgo& ioOperation);
+
+template <class Visit>
+void VisitEdges(const TopoDS_Shape& iFace, const Visit& iVisit) {  // poles are left out
+  for (TopExp_Explorer edge(iFace, TopAbs_EDGE); edge.More(); edge.Next())
+    if (!BRep_Tool::Degenerated(TopoDS::Edge(edge.Current()))) iVisit(TopoDS::Edge(edge.Current()));
+}

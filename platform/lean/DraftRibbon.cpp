@@ -38,7 +38,7 @@ struct Piece {
   }
 };
 using Line = std::vector<Piece>;
-double LengthOf(const Line& iLine) {
+double LengthOfLine(const Line& iLine) {
   double length = 0;
   for (const Piece& piece : iLine) length += piece.GetLength();
   return length;
@@ -93,7 +93,7 @@ class RibbonMaker {
       Line line;
       for (const RimEdge& edge : chain.Edges) line.push_back({edge});
       for (const Line& part : CutWhereSteep(line, chain.IsClosed)) {
-        const bool isWhole = chain.IsClosed && LengthOf(part) > LengthOf(line) - 1e-9;
+        const bool isWhole = chain.IsClosed && LengthOfLine(part) > LengthOfLine(line) - 1e-9;
         const Line rest = CutAtEnds(part, isWhole);
         if (!rest.empty()) Hang(rest, isWhole && rest.size() == part.size() && !_Request.Start && !_Request.End, shells, ribbon);
       }
@@ -252,7 +252,7 @@ class RibbonMaker {
     if (!_Request.Start && !_Request.End) return iLine;
     const Spot first{0, iLine.front().From, 0}, last{iLine.size() - 1, iLine.back().To, 0};
     const auto choose = [this](const Line& iOne, const Line& iOther) {
-      if (!_Request.Inner || iOne.empty() || iOther.empty()) return LengthOf(iOne) < LengthOf(iOther) ? iOther : iOne;
+      if (!_Request.Inner || iOne.empty() || iOther.empty()) return LengthOfLine(iOne) < LengthOfLine(iOther) ? iOther : iOne;
       return FindSpot(iOther, *_Request.Inner).Distance < FindSpot(iOne, *_Request.Inner).Distance ? iOther : iOne;
     };
     if (_Request.Start && _Request.End) {

@@ -233,12 +233,6 @@ class WallProfile {
   std::vector<WallProfile> _Beside;     // the planes that a round one touches
 };
 
-template <class Visit>
-void VisitEdges(const TopoDS_Shape& iFace, const Visit& iVisit) {
-  for (TopExp_Explorer edge(iFace, TopAbs_EDGE); edge.More(); edge.Next())
-    if (!BRep_Tool::Degenerated(TopoDS::Edge(edge.Current()))) iVisit(TopoDS::Edge(edge.Current()));
-}
-
 // The largest answer at points of an edge.
 template <class Measure>
 double FindMost(const TopoDS_Edge& iEdge, const Measure& iMeasure) {

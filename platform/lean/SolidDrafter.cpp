@@ -15,12 +15,6 @@
 
 namespace {
 
-template <class Visit>
-void VisitEdges(const TopoDS_Shape& iFace, const Visit& iVisit) {
-  for (TopExp_Explorer edge(iFace, TopAbs_EDGE); edge.More(); edge.Next())
-    if (!BRep_Tool::Degenerated(TopoDS::Edge(edge.Current()))) iVisit(TopoDS::Edge(edge.Current()));
-}
-
 // Of some faces those that have an edge in common with one.
 TopTools_ListOfShape FacesBeside(const TopoDS_Shape& iFace, const TopTools_ListOfShape& iFaces) {
   TopTools_IndexedMapOfShape edges;

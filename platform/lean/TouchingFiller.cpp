@@ -32,7 +32,7 @@ class SomePairs : public BOPDS_Iterator {
   BOPDS_VectorOfPair Left;
 };
 
-double ToleranceOf(const TopoDS_Shape& iCell) {
+double ToleranceOfCell(const TopoDS_Shape& iCell) {
   return iCell.ShapeType() == TopAbs_EDGE ? BRep_Tool::Tolerance(TopoDS::Edge(iCell)) : BRep_Tool::Tolerance(TopoDS::Face(iCell));
 }
 
@@ -90,7 +90,7 @@ bool TouchingFiller::StayApart(int iCell, int iOther) {
   const TopoDS_Shape &cell = myDS->Shape(iCell), &other = myDS->Shape(iOther);
   for (const TopoDS_Shape& each : {cell, other})
     if (each.ShapeType() == TopAbs_EDGE && BRep_Tool::Degenerated(TopoDS::Edge(each))) return false;
-  const double gap = ToleranceOf(cell) + ToleranceOf(other) + myFuzzyValue;
+  const double gap = ToleranceOfCell(cell) + ToleranceOfCell(other) + myFuzzyValue;
   TopTools_IndexedMapOfShape cells;
   TopExp::MapShapes(cell, cells);
   std::vector<CommonVertex> common;

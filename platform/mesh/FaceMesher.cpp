@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "math/ZorMathConstants.h"
+#include "mesh/MeshIndex.h"
 
 namespace {
 
@@ -12,8 +13,6 @@ constexpr std::int64_t GridMargin = PlaneTriangulation::Size / 64;
 constexpr double LeastGap = 0.45;  // between the lattice and the border, in units
 constexpr int MostPasses = 60;
 constexpr double LeastMiss = 1e-7;  // between a point in space and its parameters on the surface, worth mending
-
-std::size_t At(int iNumber) { return static_cast<std::size_t>(iNumber); }
 
 double SquareDistance(const double (&iFirst)[2], const double (&iSecond)[2]) {
   const double x = iSecond[0] - iFirst[0], y = iSecond[1] - iFirst[1];

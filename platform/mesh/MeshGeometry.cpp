@@ -8,7 +8,7 @@
 namespace {
 
 // Pieces are planned a little shorter than allowed, so that rounding and higher terms seldom make one fail its test.
-constexpr double PlannedSag = 0.95;
+constexpr double PlannedCurveSag = 0.95;
 constexpr int MostHalvings = 24;
 constexpr double MostPieces = 1e7;
 
@@ -19,7 +19,7 @@ double PieceDensity(const MeshCurve& iCurve, double iParam, const MeshLimits& iL
   double density = speed / iLimits.Step;
   if (speed == 0) return density;
   const double bend = (local.First ^ local.Second).Norm() / speed;  // of the second derivative across the curve
-  density = std::max(density, std::sqrt(bend / (8 * PlannedSag * iLimits.Sag)));
+  density = std::max(density, std::sqrt(bend / (8 * PlannedCurveSag * iLimits.Sag)));
   return std::max(density, bend / speed / iLimits.Angle);
 }
 
@@ -94,7 +94,7 @@ void Halve(const MeshCurve& iCurve, double iFrom, double iTo, const MeshLimits& 
   const double middle = (iFrom + iTo) / 2;
   const double length = (iCurve.Derivatives(iTo).Point - iCurve.Derivatives(iFrom).Point).Norm();
   if (iDepth < MostHalvings && length > iLimits.Step &&
-      iLimits.IsTooLong(length / PlannedSag, iCurve.Derivatives(middle).Point)) {
+      iLimits.IsTooLong(length / PlannedCurveSag, iCurve.Derivatives(middle).Point)) {
     Halve(iCurve, iFrom, middle, iLimits, iDepth + 1, ioParams);
     Halve(iCurve, middle, iTo, iLimits, iDepth + 1, ioParams);
   } else {

@@ -17,10 +17,9 @@
 #include <optional>
 
 #include "engine/EngineSampling.h"
+#include "mesh/MeshIndex.h"
 
 namespace {
-
-std::size_t At(int iNumber) { return static_cast<std::size_t>(iNumber); }
 
 // Runs the calls on several threads when that pays, and answers the numbers of those that failed. Engine errors are failures.
 template <class Call>

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "math/ZorMathConstants.h"
+#include "mesh/MeshIndex.h"
 
 namespace {
 
@@ -13,8 +14,6 @@ constexpr double PlannedSag = 0.95, PlannedStep = 0.85;
 // Rows lie this many units apart in v, and every second one is moved by half a unit along u: equilateral triangles.
 constexpr double RowHeight = ZorSQRT3 / 2;
 constexpr double MostPoints = 3e7;
-
-std::size_t At(int iNumber) { return static_cast<std::size_t>(iNumber); }
 
 }  // namespace
 

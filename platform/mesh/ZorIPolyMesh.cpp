@@ -2,12 +2,11 @@
 
 #include <algorithm>
 
+#include "mesh/MeshIndex.h"
 #include "system/ZorMetaClass.h"
 
 ZorImplementClass(ZorIPolyMesh, 1, ZorBaseUnknown, "ZorNull");
 ZorImplementClass(ZorPolyFactory, 1, ZorBaseUnknown, "ZorNull");
-
-static std::size_t At(int iNumber) { return static_cast<std::size_t>(iNumber); }
 
 ZorIPolyMesh::ZorIPolyMesh() : _Points(1), _Triangles(1), _Corners(1, Retired), _NextCorners(3, None) {}
 

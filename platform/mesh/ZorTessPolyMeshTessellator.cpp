@@ -5,13 +5,12 @@
 
 #include "engine/SkinMesher.h"
 #include "engine/ZorEngineAccess.h"
+#include "mesh/MeshIndex.h"
 #include "topology/ZorBodyTable.h"
 #include "topology/ZorTopBuilder.h"
 #include "topology/ZorTopOperator.h"
 
 namespace {
-
-std::size_t At(int iNumber) { return static_cast<std::size_t>(iNumber); }
 
 MeshLimits LimitsOf(const ZorTessSettings& iSettings, double iResolution) {
   // Zero and less would ask for endless meshes.

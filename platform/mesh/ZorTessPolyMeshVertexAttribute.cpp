@@ -1,5 +1,7 @@
 #include "mesh/ZorTessPolyMeshVertexAttribute.h"
 
+#include "mesh/MeshIndex.h"
+
 ZorMathPoint ZorTessPolyMeshVertexUV::EvalPoint() const { return _Face->GetSurface()->EvalPoint(_Param); }
 
 ZorMathDirection ZorTessPolyMeshVertexUV::EvalNormal() const {
@@ -9,8 +11,6 @@ ZorMathDirection ZorTessPolyMeshVertexUV::EvalNormal() const {
 }
 
 ZorCrvParam ZorTessPolyMeshVertexW::GetParam() const { return _Edge->GetEdgeCurve()->CreateParam(_Param); }
-
-static std::size_t At(int iNumber) { return static_cast<std::size_t>(iNumber); }
 
 void ZorTessPolyMeshVertexAttributeLayer::Assign(Contexts&& iContexts) {
   _Contexts = std::move(iContexts);

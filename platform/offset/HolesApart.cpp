@@ -127,7 +127,7 @@ TopoDS_Solid MakeSolid(const std::vector<TopoDS_Face>& iFaces) {
   return solid;
 }
 
-void AddImages(const MovedFacesResult& iPart, const TopTools_DataMapOfShapeShape& iOriginals, MovedFacesResult& ioWhole) {
+void AddImagesOfPart(const MovedFacesResult& iPart, const TopTools_DataMapOfShapeShape& iOriginals, MovedFacesResult& ioWhole) {
   TopTools_IndexedMapOfShape cells;
   TopExp::MapShapes(ioWhole.Shape, cells);
   for (TopTools_DataMapIteratorOfDataMapOfShapeListOfShape part(iPart.Images); part.More(); part.Next()) {
@@ -223,7 +223,7 @@ MovedFacesResult MoveHolesApart(const TopoDS_Shape& iSolid, const FaceMoves& iMo
   holes.push_back(matter);
   for (MovedFacesResult& part : holes) {
     FollowImages(cut, part);
-    AddImages(part, originals, result);
+    AddImagesOfPart(part, originals, result);
   }
   return result;
 }

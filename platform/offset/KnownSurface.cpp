@@ -16,7 +16,7 @@
 // on a circle, those of a sphere meet in its centre, those of a torus meet its axis.
 namespace {
 
-constexpr int Grid = 6;
+constexpr int StepsOfGrid = 6;
 
 struct Samples {
   std::vector<gp_XYZ> Points, Normals;
@@ -24,11 +24,11 @@ struct Samples {
   double Count() const { return static_cast<double>(Points.size()); }
 };
 
-Samples TakeSamples(const Geom_Surface& iSurface, const ParamBox& iBox) {
+Samples TakeSurfaceSamples(const Geom_Surface& iSurface, const ParamBox& iBox) {
   Samples samples;
-  for (int i = 0; i <= Grid; i++)
-    for (int j = 0; j <= Grid; j++) {
-      const gp_XY place = iBox.At(0.03 + 0.94 * i / Grid, 0.03 + 0.94 * j / Grid);
+  for (int i = 0; i <= StepsOfGrid; i++)
+    for (int j = 0; j <= StepsOfGrid; j++) {
+      const gp_XY place = iBox.At(0.03 + 0.94 * i / StepsOfGrid, 0.03 + 0.94 * j / StepsOfGrid);
       gp_Pnt point;
       gp_Vec du, dv;
       iSurface.D1(place.X(), place.Y(), point, du, dv);
@@ -245,9 +245,9 @@ bool IsNear(const Geom_Surface& iSurface, const ParamBox& iBox, const Handle(Geo
   MovedSheet sheet;
   sheet.Set(iGuess);
   gp_XY foot;
-  for (int i = 0; i <= Grid; i++)
-    for (int j = 0; j <= Grid; j++) {
-      const gp_XY place = iBox.At(static_cast<double>(i) / Grid, static_cast<double>(j) / Grid);
+  for (int i = 0; i <= StepsOfGrid; i++)
+    for (int j = 0; j <= StepsOfGrid; j++) {
+      const gp_XY place = iBox.At(static_cast<double>(i) / StepsOfGrid, static_cast<double>(j) / StepsOfGrid);
       const gp_XYZ point = iSurface.Value(place.X(), place.Y()).XYZ();
       if ((sheet.FindFoot(point, foot).Point - point).Modulus() >= iDeviation) return false;
     }
@@ -258,7 +258,7 @@ bool IsNear(const Geom_Surface& iSurface, const ParamBox& iBox, const Handle(Geo
 
 Handle(Geom_Surface) RecogniseSurface(const Handle(Geom_Surface) & iSurface, const ParamBox& iBox, double iDeviation) {
   if (GeomAdaptor_Surface(iSurface).GetType() <= GeomAbs_Torus) return {};
-  const Samples samples = TakeSamples(*iSurface, iBox);
+  const Samples samples = TakeSurfaceSamples(*iSurface, iBox);
   if (samples.Points.size() < 20) return {};
   try {
     for (const Handle(Geom_Surface) & guess : iDeviation > ExactDeviation ? GuessRoughly(samples) : GuessSurfaces(samples))

@@ -7,10 +7,10 @@
 
 namespace {
 
-constexpr int StepsPerEdge = 12;
-constexpr double Range = 1.5;   // of faces that count, in ways
-constexpr double Slack = 0.01;  // by which an origin may miss its heights, in ways
-constexpr int Rounds = 12;
+constexpr int StepsPerBorder = 12;
+constexpr double Range = 1.5;           // of faces that count, in ways
+constexpr double MissedHeights = 0.01;  // by which an origin may miss its heights, in ways
+constexpr int StepsToOrigin = 12;
 
 }  // namespace
 
@@ -19,8 +19,8 @@ std::vector<gp_XYZ> TakeBorder(const MovedSkin& iSkin, const MovedFace& iFace) {
   for (const auto& loop : iFace.Loops)
     for (const MovedUse& use : loop) {
       const MovedEdge& edge = iSkin.Edges[use.Edge];
-      for (int i = 0; i <= StepsPerEdge && !edge.IsPole; i++) {
-        const double ratio = static_cast<double>(use.IsForward ? i : StepsPerEdge - i) / StepsPerEdge;
+      for (int i = 0; i <= StepsPerBorder && !edge.IsPole; i++) {
+        const double ratio = static_cast<double>(use.IsForward ? i : StepsPerBorder - i) / StepsPerBorder;
         points.push_back(edge.Curve->Value(edge.First + ratio * (edge.Last - edge.First)).XYZ());
       }
     }
@@ -81,7 +81,7 @@ bool MovedInside::Contains(const gp_XYZ& iPoint) {
   if (isInSolid ? isLeft : isReached) return !isInSolid;
   gp_XYZ origin = iPoint;
   double missed = 0;
-  for (int round = 0; round < Rounds; round++) {
+  for (int round = 0; round < StepsToOrigin; round++) {
     std::vector<StepWish> wishes;
     missed = 0;
     for (Near& near : faces) {
@@ -93,5 +93,5 @@ bool MovedInside::Contains(const gp_XYZ& iPoint) {
     if (step.Modulus() < 1e-6 * _Ways.Longest || step.Modulus() > 10 * _Ways.Longest) break;
     origin += step;
   }
-  return missed < Slack * _Ways.Longest ? IsInSolid(origin) : isInSolid;
+  return missed < MissedHeights * _Ways.Longest ? IsInSolid(origin) : isInSolid;
 }

@@ -21,10 +21,10 @@
 
 namespace {
 
-constexpr double SmoothAngle = 0.01;  // below it two faces count as tangent
-constexpr double SurfaceReserve = 4;  // ways by which a spline surface goes on beyond its border
-constexpr double GrowthReserve = 2;   // the same where borders grow: a longer one bends more
-constexpr double NewReserve = 1;      // the same for surfaces that take the place of others
+constexpr double TangentAngle = 0.01;  // below it two faces count as tangent
+constexpr double SurfaceReserve = 4;   // ways by which a spline surface goes on beyond its border
+constexpr double GrowthReserve = 2;    // the same where borders grow: a longer one bends more
+constexpr double NewReserve = 1;       // the same for surfaces that take the place of others
 constexpr double CurvatureMargin = 1e-6;
 constexpr double TightBend = 0.7;        // way times curvature from which a spline's own ripples count
 constexpr double RoughDeviation = 0.01;  // in ways, by which a round surface may then miss it
@@ -263,7 +263,7 @@ void MovedSkin::Classify(MovedEdge& ioEdge) const {
   if (ioEdge.IsPole || ioEdge.IsFree()) return;
   const auto normalOn = [&](const MovedSide& iSide, double iRatio) { return Faces[iSide.Face].Sheet.Normal(iSide.At(iRatio)); };
   ioEdge.IsSmooth = std::ranges::all_of(std::array{0.1, 0.5, 0.9}, [&](double iRatio) {
-    return (normalOn(ioEdge.Sides[0], iRatio) - normalOn(ioEdge.Sides[1], iRatio)).Modulus() < SmoothAngle;
+    return (normalOn(ioEdge.Sides[0], iRatio) - normalOn(ioEdge.Sides[1], iRatio)).Modulus() < TangentAngle;
   });
 }
 

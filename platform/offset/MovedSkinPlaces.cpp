@@ -10,7 +10,7 @@ namespace {
 constexpr double WallWeight = 0.05;  // walls steer only what the faces leave free
 constexpr double LastStep = 1e-11;   // mm
 constexpr double Touching = 0.01;    // way of one end, as a share of the other one's
-constexpr int Rounds = 60;
+constexpr int RoundsOfPlaces = 60;
 constexpr double LongestStep = 5;  // in ways
 
 gp_XYZ Shorten(const gp_XYZ& iStep, double iLongest) {
@@ -103,7 +103,7 @@ MovedSkin::Station MovedSkin::FindStation(const MovedEdge& iEdge, double iParam,
       station.Places[i] = iStart ? iStart->Places[i] : homes[i];
     }
   std::vector<StepWish> wishes;
-  for (int round = 0; round < Rounds; round++) {
+  for (int round = 0; round < RoundsOfPlaces; round++) {
     wishes = {{tangent, tangent * (on.Point - station.Point), 1}};
     for (const int i : {0, 1})
       if (iEdge.Sides[i].Face >= 0) wishes.push_back(WishOfFace(iEdge.Sides[i].Face, station.Point, station.Places[i], homes[i]));
@@ -274,7 +274,7 @@ void MovedSkin::Refine(int iVertex) {
       walls.push_back({&edge, edge.Ends[0] == iVertex ? edge.First : edge.Last});
   std::map<int, gp_XY> places = vertex.Places;
   std::vector<StepWish> wishes;
-  for (int round = 0; round < Rounds; round++) {
+  for (int round = 0; round < RoundsOfPlaces; round++) {
     wishes.clear();
     vertex.Miss = 0;
     for (const int face : faces) {

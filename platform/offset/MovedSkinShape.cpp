@@ -15,7 +15,7 @@
 namespace {
 
 constexpr double LeastTolerance = 1e-7;  // mm
-constexpr double Slack = 1.01;           // of tolerances over what was measured
+constexpr double ToleranceSlack = 1.01;  // of tolerances over what was measured
 
 double ToleranceOf(const MovedEdge& iEdge) {
   double tolerance = 0;
@@ -50,7 +50,7 @@ bool MovedSkin::MakeVertices() {
     MovedVertex& vertex = Vertices[number];
     if (vertex.IsDead || !vertex.New.IsNull()) continue;
     double& tolerance = _VertexTolerances[number];
-    tolerance = std::max(tolerance, Slack * vertex.Miss);
+    tolerance = std::max(tolerance, ToleranceSlack * vertex.Miss);
     if (!IsGrownAt(number) || (_Moves.Surface && vertex.Now.IsEqual(vertex.Old, LeastTolerance)))
       tolerance = std::max(tolerance, BRep_Tool::Tolerance(TopoDS::Vertex(vertex.Origins.front())));
     if (Misses(number)) {
@@ -62,7 +62,7 @@ bool MovedSkin::MakeVertices() {
     const double apart = twin ? (twin->Now - vertex.Now).Modulus() : 0;
     if (twin && !twin->IsDead && apart < 10 * _Moves.Tolerance) {  // they touch still
       vertex.New = twin->New;
-      tolerance = std::max(tolerance, Slack * apart);
+      tolerance = std::max(tolerance, ToleranceSlack * apart);
     } else {
       builder.MakeVertex(vertex.New, gp_Pnt(vertex.Now), LeastTolerance);
     }
@@ -125,7 +125,7 @@ bool MovedSkin::MakeEdges() {
       for (const int end : {0, 1}) {
         double& tolerance = _VertexTolerances[edge.Ends[end]];
         const double distance = shape.Curve->Value(end == 0 ? first : last).Distance(gp_Pnt(Vertices[edge.Ends[end]].Now));
-        tolerance = std::max({tolerance, shape.Gap, Slack * distance});
+        tolerance = std::max({tolerance, shape.Gap, ToleranceSlack * distance});
       }
       for (const int i : {0, 1}) {
         const Handle(Geom2d_Curve)& curve = shape.OnFaces[i];
@@ -139,7 +139,7 @@ bool MovedSkin::MakeEdges() {
           const double distance =
               surface.Surface->Value(tips[end].X(), tips[end].Y()).Distance(gp_Pnt(Vertices[edge.Ends[end]].Now));
           double& tolerance = _VertexTolerances[edge.Ends[end]];
-          tolerance = std::max(tolerance, Slack * distance);
+          tolerance = std::max(tolerance, ToleranceSlack * distance);
         }
       }
     }

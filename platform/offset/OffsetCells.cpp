@@ -31,7 +31,7 @@ constexpr int Certain = 1000000;     // votes
 constexpr int MostFreeForms = 4;     // the engine is slow with their offsets
 constexpr int SamplesPerWall = 2;    // in each direction
 
-struct Range {
+struct ParamRange {
   double Low, High;
   bool IsWhole = false;  // all round
   void Grow(double iLength, double iFirst, double iLast, double iPeriod) {
@@ -98,7 +98,7 @@ TopoDS_Face GrowFace(const Carrier& iCarrier, double iLength) {
   const MovedSheet::MovedSurface moved = sheet.Moved();
   if (moved.Surface.IsNull()) return {};
   const ParamBox& box = iCarrier.Box;
-  Range u{box.LowU, box.HighU}, v{box.LowV + moved.ShiftV, box.HighV + moved.ShiftV};
+  ParamRange u{box.LowU, box.HighU}, v{box.LowV + moved.ShiftV, box.HighV + moved.ShiftV};
   gp_Pnt point;
   gp_Vec du, dv;
   moved.Surface->D1((u.Low + u.High) / 2, (v.Low + v.High) / 2, point, du, dv);
@@ -120,7 +120,7 @@ struct WallSample {
   gp_Pnt Point;
   gp_Vec Normal;
 };
-std::vector<WallSample> TakeSamples(const TopoDS_Face& iWall, const Handle(IntTools_Context) & iContext) {
+std::vector<WallSample> TakeWallSamples(const TopoDS_Face& iWall, const Handle(IntTools_Context) & iContext) {
   std::vector<gp_Pnt2d> places;
   gp_Pnt point;
   gp_Pnt2d inside;
@@ -210,7 +210,7 @@ TopoDS_Shape CellOffset::ChooseCells() {
   for (int wall = 1; wall <= _Cells->Walls.Extent(); wall++) {
     std::vector<int>& faces = _FacesOfWalls[wall];
     double least = std::numeric_limits<double>::infinity();
-    for (const auto& [point, normal] : TakeSamples(TopoDS::Face(_Cells->Walls(wall)), context)) {
+    for (const auto& [point, normal] : TakeWallSamples(TopoDS::Face(_Cells->Walls(wall)), context)) {
       const gp_XYZ step = normal.XYZ() * (BesideWall * _Reach);
       votes[_Cells->SidesOf(wall).Above] += moved.Contains(point.XYZ() + step) ? 1 : -1;
       votes[_Cells->SidesOf(wall).Below] += moved.Contains(point.XYZ() - step) ? 1 : -1;

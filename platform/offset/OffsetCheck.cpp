@@ -61,7 +61,7 @@ bool HasSweptVolume(const TopoDS_Shape& iOld, const FaceMoves& iMoves, const Mov
 }
 
 // Points on the border and inside of a face; those of edges that are known already are left out.
-std::vector<gp_Pnt> TakeSamples(const TopoDS_Face& iFace, TopTools_MapOfShape& ioEdges) {
+std::vector<gp_Pnt> TakeFacePoints(const TopoDS_Face& iFace, TopTools_MapOfShape& ioEdges) {
   std::vector<gp_Pnt> samples;
   for (const TopoDS_Edge& edge : EdgesIn(iFace)) {
     double low = 0, high = 0;
@@ -103,7 +103,7 @@ std::vector<TopoDS_Face> FindNearFaces(const ZorBody* iBody, const FaceMoves& iM
     if (!images || move == 0) continue;
     for (const TopoDS_Shape& image : *images) {
       if (image.ShapeType() != TopAbs_FACE) continue;  // an edge that the face has got on the way
-      for (const gp_Pnt& point : TakeSamples(TopoDS::Face(image), edges[move > 0])) {
+      for (const gp_Pnt& point : TakeFacePoints(TopoDS::Face(image), edges[move > 0])) {
         const ZorBodyPlace nearest = ZorFindNearestOnBody(iBody, FromEngine(point), (1 - DistanceSlack) * ways.Longest);
         if (!nearest.Cell || nearest.Distance >= (1 - DistanceSlack) * ways.Of(nearest.Cell, move > 0)) continue;
         const TopoDS_Shape& carrier = ShapeOf(nearest.Carrier);

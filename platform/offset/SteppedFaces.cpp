@@ -16,11 +16,11 @@
 #include "engine/ZorShapeParts.h"
 #include "topology/ZorBodyTable.h"
 
-static constexpr double SmoothAngle = M_PI / 360;
+static constexpr double SmoothStepAngle = M_PI / 360;
 
-static constexpr double VolumeSlack = 0.01;  // of what a plane sweeps
+static constexpr double SweptSlack = 0.01;  // of what a plane sweeps
 
-static double VolumeOf(const TopoDS_Shape& iShape) {
+static double RoughVolumeOf(const TopoDS_Shape& iShape) {
   GProp_GProps properties;
   BRepGProp::VolumeProperties(iShape, properties, 1e-5, false);
   return std::abs(properties.Mass());
@@ -39,7 +39,7 @@ SteppedFaces::SteppedFaces(const ZorBody* iSolid, const FaceMoves& iMoves) : _Mo
     if (uses.size() != 2 || std::abs(ways[uses[0].Face] - ways[uses[1].Face]) <= iMoves.Tolerance) continue;
     ZorTopSharpness sharpness;
     table.Edges()[edge]->GetSharpness(nullptr, table.Faces()[uses[0].Face], table.Faces()[uses[1].Face], sharpness, nullptr,
-                                      nullptr, SmoothAngle);
+                                      nullptr, SmoothStepAngle);
     if (sharpness.Kind != 2) continue;
     int rare = uses[0].Face, common = uses[1].Face;
     if (std::ranges::count(ways, ways[rare]) > std::ranges::count(ways, ways[common])) std::swap(rare, common);
@@ -84,10 +84,10 @@ bool SteppedFaces::Raise(const Step& iStep, MovedFacesResult& ioMoved) const {
     gp_Dir outwards = BRepAdaptor_Surface(face, false).Plane().Axis().Direction();
     if (BRepAdaptor_Surface(face, false).Plane().Direct() == (face.Orientation() == TopAbs_REVERSED)) outwards.Reverse();
     BRepPrimAPI_MakePrism prism(face, gp_Vec(outwards) * iStep.Rest);
-    const double before = VolumeOf(ioMoved.Shape), swept = VolumeOf(prism.Shape());
+    const double before = RoughVolumeOf(ioMoved.Shape), swept = RoughVolumeOf(prism.Shape());
     const auto apply = [&](BRepAlgoAPI_BooleanOperation& ioStep) {
-      const double change = ioStep.HasErrors() ? 0 : VolumeOf(ioStep.Shape()) - before;
-      if (std::abs(std::abs(change) - swept) > VolumeSlack * swept + 1e-5 * before) return false;
+      const double change = ioStep.HasErrors() ? 0 : RoughVolumeOf(ioStep.Shape()) - before;
+      if (std::abs(std::abs(change) - swept) > SweptSlack * swept + 1e-5 * before) return false;
       if (HasFreeEdges(ioStep.Shape()) || !BRepCheck_Analyzer(ioStep.Shape()).IsValid()) return false;
       FollowImages(ioStep, ioMoved);
       for (const TopoDS_Face& fresh : FacesIn(prism.Shape())) {  // the walls come from the plane too

@@ -21,7 +21,7 @@
 
 namespace {
 
-constexpr int FaceSamples = 12, EdgeSamples = 24;
+constexpr int StepsOnFace = 12, StepsOnEdge = 24;
 constexpr double LeastLean = 0.2;  // cosine between old and new normal
 
 class VariedSkin {
@@ -87,9 +87,9 @@ class VariedSkin {
     moved.Set(fit);
     moved.Middle = sheet.Middle;
     moved.Side = sheet.Side;
-    for (int i = 1; i < FaceSamples; i++)
-      for (int j = 1; j < FaceSamples; j++) {
-        const gp_XY place = box.At(static_cast<double>(i) / FaceSamples, static_cast<double>(j) / FaceSamples);
+    for (int i = 1; i < StepsOnFace; i++)
+      for (int j = 1; j < StepsOnFace; j++) {
+        const gp_XY place = box.At(static_cast<double>(i) / StepsOnFace, static_cast<double>(j) / StepsOnFace);
         if (sheet.Normal(place) * moved.Normal(place) < LeastLean) return Refuse(iFace, "bent", OffsetRefusal::Curved);
       }
     _Surfaces.Bind(iFace, fit);
@@ -164,8 +164,8 @@ class VariedSkin {
     const Handle(Geom_Curve) curve = BRep_Tool::Curve(edge, first, last);
     double gap = 0;
     for (const TopoDS_Shape& face : faces)
-      for (int i = 0; i <= EdgeSamples; i++) {
-        const double ratio = static_cast<double>(i) / EdgeSamples;
+      for (int i = 0; i <= StepsOnEdge; i++) {
+        const double ratio = static_cast<double>(i) / StepsOnEdge;
         gap = std::max(gap, (curve->Value(first + ratio * (last - first)).XYZ() - Eval(old, face, ratio)).Modulus());
       }
     if (gap > 20 * _Tolerance + 2 * BRep_Tool::Tolerance(iEdge)) return Refuse(faces.First(), "sharp", OffsetRefusal::Other);

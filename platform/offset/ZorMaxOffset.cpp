@@ -10,7 +10,7 @@
 namespace {
 
 constexpr double LeastCurvature = 1e-9;  // per mm; what bends less counts as flat
-constexpr int Grid = 12, CurveSamples = 48, Refinements = 24;
+constexpr int SurfaceSamples = 12, CurveSamples = 48, Refinements = 24;
 
 // The largest normal curvature towards the side of the normal, for -1 towards the other one. Not a number where there is no
 // normal.
@@ -66,8 +66,8 @@ int ZorMaxOffset::Run() {
   if (!_Surface) ZorRaise(ZorErrors::TopOpInNull);
   const ZorSurLimits box = _Box.IsEmpty() ? _Surface->GetLimits() : _Box;
   for (const int side : {1, -1}) {
-    const Place highest =
-        FindHighest(Grid, Grid, [&](double iU, double iV) { return FindCurvature(*_Surface, box.GetParam(iU, iV), side); });
+    const Place highest = FindHighest(SurfaceSamples, SurfaceSamples,
+                                      [&](double iU, double iV) { return FindCurvature(*_Surface, box.GetParam(iU, iV), side); });
     (side == 1 ? _Positive : _Negative) = MakeThreshold(highest.Value, side, box.GetParam(highest.U, highest.V));
   }
   return 0;

@@ -8,7 +8,7 @@
 namespace {
 
 constexpr int MostSteps = 200;
-constexpr double Precision = 1e-4;  // of the distance
+constexpr double PrecisionOfMove = 1e-4;  // of the distance
 
 std::vector<ZorMathVector> FindNormals(const ZorIPolyMesh& iMesh) {
   std::vector<ZorMathVector> normals(iMesh.GetPoints().size(), ZorMathVector(0, 0, 0));
@@ -63,7 +63,7 @@ bool ZorPolyMeshOffset::MoveOut(std::vector<ZorMathPoint>& ioPoints) const {
       ZorMathVector from(0, 0, 0);
       for (int i = 0; i < 3; i++) from += (point - _Mesh->GetPoint(corners[i])) * foot.Weight[i];
       const double length = from.Norm();
-      isFree = length >= (1 - Precision) * distance;
+      isFree = length >= (1 - PrecisionOfMove) * distance;
       if (!isFree) point = point + (length > 0 ? from * (distance / length - 1) : way);
     }
     if (!isFree) return false;

@@ -20,7 +20,7 @@ double EvalLocalAngle(const ZorEdge* iEdge, const ZorFace* iFirst, const ZorFace
   return sides[0] == sides[1] ? ZorPI - angle : angle;
 }
 
-static const ZorFace* FaceAt(const ZorBodyTable& iTable, const ZorBodyTable::FaceUse& iUse) {
+static const ZorFace* FaceOfUse(const ZorBodyTable& iTable, const ZorBodyTable::FaceUse& iUse) {
   return iTable.Faces()[static_cast<std::size_t>(iUse.Face)];
 }
 
@@ -32,7 +32,7 @@ bool CommonEdgesBetweenFacesAreSmooth(ZorTopData*, const ZorListPtr<ZorCell>& iF
   for (int edge = 0; edge < std::ssize(table.Edges()); edge++) {
     std::vector<const ZorFace*> faces;
     for (const ZorBodyTable::FaceUse& use : table.FacesOf(edge))
-      if (listed.Find(FaceAt(table, use)) != ZorCellIndex::Absent) faces.push_back(FaceAt(table, use));
+      if (listed.Find(FaceOfUse(table, use)) != ZorCellIndex::Absent) faces.push_back(FaceOfUse(table, use));
     for (std::size_t i = 1; i < faces.size(); i++) {
       ZorTopSharpness sharpness;
       TopologicalBasic::GetGlobalSharpness(nullptr, table.Edges()[static_cast<std::size_t>(edge)], faces[i - 1], faces[i],

@@ -2,7 +2,7 @@
 
 #include "ZorAdvancedEngine.h"
 
-static constexpr const char* Source = "AdvancedFillet.m/src/ZorDynAdvancedChamfer";
+static constexpr const char* ChamferSource = "AdvancedFillet.m/src/ZorDynAdvancedChamfer";
 
 ZorDynAdvancedChamfer::ZorDynAdvancedChamfer(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorDynSolidChamferQel* iEngine)
     : ZorDynChamfer(iFactory, iTopData, iEngine) {
@@ -11,7 +11,7 @@ ZorDynAdvancedChamfer::ZorDynAdvancedChamfer(ZorGeoFactory* iFactory, ZorTopData
 ZorDynAdvancedChamfer::~ZorDynAdvancedChamfer() = default;
 
 void ZorDynAdvancedChamfer::SetContinuityLevel(int iLevel, double) {
-  if (iLevel != 0 && iLevel != 1) ZorRaiseBadOption(Source);
+  if (iLevel != 0 && iLevel != 1) ZorRaiseBadOption(ChamferSource);
   if (auto* const engine = EngineOf<ZorDynSolidXQel>(this))
     engine->SetHealer(iLevel == 1 ? CreateHealer(this, *GetTopData()) : nullptr);
 }

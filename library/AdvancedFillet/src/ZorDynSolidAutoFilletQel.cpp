@@ -7,9 +7,9 @@
 #include "topology/ZorQelJournal.h"
 #include "topology/ZorTopTools.h"
 
-using Engine = ZorDynSolidAutoFilletQel;
+using SolidAutoFillet = ZorDynSolidAutoFilletQel;
 
-int Engine::RunOperator() {
+int SolidAutoFillet::RunOperator() {
   Request request;
   ZorBody* const rounded = IsPlain() && FindRequest(request) ? RoundAutomatically(request) : nullptr;
   if (!rounded) return ZorDynSolidFilletQel::RunOperator();
@@ -17,7 +17,7 @@ int Engine::RunOperator() {
   return 0;
 }
 
-bool Engine::IsPlain() const {
+bool SolidAutoFillet::IsPlain() const {
   if (!GetInputBody() || GetRemoveFaceRibbons().Size() > 0 || GetFaceFaceRibbons().Size() > 0 || GetEdgeRibbons().Size() == 0 ||
       GetFurtherBodies().Size() > 0 || GetVertexBlendList().Size() > 0 || GetRadiusLawMode() != 0 || _IsSkinAlone)
     return false;
@@ -46,7 +46,7 @@ static ZorListPtrZorEdge FindSharpEdgesBetween(const ZorListPtrZorFace& iFaces, 
   return sharp;
 }
 
-bool Engine::FindRequest(Request& oRequest) const {
+bool SolidAutoFillet::FindRequest(Request& oRequest) const {
   ZorBody* const body = GetInputBody();
   ZorListPtrZorEdge chosen;
   for (const ZorDynEdgeFilletRibbon* const ribbon : GetEdgeRibbons())
@@ -73,7 +73,7 @@ bool Engine::FindRequest(Request& oRequest) const {
 }
 
 // Null when it fails or leaves a part of an edge sharp.
-ZorBody* Engine::RoundAutomatically(const Request& iRequest) const {
+ZorBody* SolidAutoFillet::RoundAutomatically(const Request& iRequest) const {
   ZorSoftwareConfiguration* const configuration = GetTopData()->GetSoftwareConfiguration();
   auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(configuration));
   ZorTopData topData(configuration, journal);

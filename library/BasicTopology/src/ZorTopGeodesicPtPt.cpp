@@ -117,7 +117,7 @@ std::vector<ZorGeodesicShot> ZorTopGeodesicPtPtVq11::Solve(const ZorGeodesicWalk
 // What a way over a coarse mesh may be too short, as a share.
 static constexpr double CoarseError = 0.03;
 
-static double LengthOf(const std::vector<ZorGeodesicShot>& iLegs) {
+static double LengthOfWay(const std::vector<ZorGeodesicShot>& iLegs) {
   if (iLegs.empty()) return ZorMathInfinite;
   double length = 0;
   for (const ZorGeodesicShot& leg : iLegs) length += leg.Length;
@@ -137,12 +137,12 @@ int ZorTopGeodesicPtPtVq11::RunOperator() {
   const auto solve = [&](int sense) { return sense == 1 ? Solve(walker, end, start) : Solve(walker, start, end); };
   std::vector<ZorGeodesicShot> legs = solve(_Sense);
   // From the other end the way may be seen that corners hide from this one.
-  const double length = LengthOf(legs);
+  const double length = LengthOfWay(legs);
   if (length > start.Point.DistanceTo(end.Point) * (1 + CoarseError) &&
       length > ZorSkinWays::Of(_Support)->Find(start.Point, end.Point).Length * (1 + CoarseError)) {
     const int otherSense = _Sense == 1 ? 0 : 1;
     std::vector<ZorGeodesicShot> others = solve(otherSense);
-    if (LengthOf(others) < length) {
+    if (LengthOfWay(others) < length) {
       legs = std::move(others);
       _Sense = otherSense;
     }
@@ -153,7 +153,7 @@ int ZorTopGeodesicPtPtVq11::RunOperator() {
     ZorRaise(ZorErrors::TopOpInLineGeodesicPtPt_ERR_7100);
   }
   _Direction = legs.front().Direction;
-  _Length = LengthOf(legs);
+  _Length = LengthOfWay(legs);
   Trace("GeodesicPtPt->Recuperation longueur et init\nGeodesicPtPt-> Longueur de la geodesique = ", _Length,
         "\nGeodesicPtPt-> Derniere Init calculee    = ", _Direction.X, " ", _Direction.Y, " ", _Direction.Z);
 

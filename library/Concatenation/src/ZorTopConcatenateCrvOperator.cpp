@@ -13,7 +13,7 @@ ZorCell* ZorTopConcatenateCrvOperator::GetDescendant(ZorCell*) { return nullptr;
 
 namespace {
 
-struct ConcatenationRecord {
+struct CurvesRecord {
   double Tolerance = 0;
   int Mode = 0;
   void Fields(ZorRecordFields& ioFields) { ioFields(Tolerance, Mode); }
@@ -158,7 +158,7 @@ void ZorTopConcatenateCrvOperatorVq5::RequireDefinitionOfInputAndOutputObjects()
 
 void ZorTopConcatenateCrvOperatorVq5::WriteInput(ZorQelStream& ioStream) {
   ZorTopConcatenateCrvOperator::WriteInput(ioStream);
-  ZorWriteRecord(ioStream, ConcatenationRecord{_Tolerance, _Mode});
+  ZorWriteRecord(ioStream, CurvesRecord{_Tolerance, _Mode});
 }
 
 void ZorTopConcatenateCrvOperatorVq5::Dump(ZorQelOutput& ioOutput) {
@@ -176,7 +176,7 @@ ZorTopConcatenateCrvOperator* ZorCreateTopConcatenateCrvOperator(ZorGeoFactory* 
 
 ZorTopConcatenateCrvOperator* ZorLoadTopConcatenateCrvOperator(ZorQelStream& ioStream) {
   ZorLoadedBase base(ioStream);
-  ConcatenationRecord record{.Tolerance = base.Factory ? base.Factory->GetResolution() : 0};
+  CurvesRecord record{.Tolerance = base.Factory ? base.Factory->GetResolution() : 0};
   if (!base.Factory || !ZorReadRecord(ioStream, record)) {
     ZorQelnull();
     return nullptr;

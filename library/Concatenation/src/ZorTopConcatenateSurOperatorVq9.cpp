@@ -12,7 +12,7 @@
 
 namespace {
 
-struct ConcatenationRecord {
+struct SurfacesRecord {
   int Continuity = 1, KindOfContinuity = 1, OptimisationMode = 1;
   double Tolerance = -1, MaxAngle = 0;
   int Count = 0;
@@ -251,8 +251,8 @@ void ZorTopConcatenateSurOperatorVq9::RequireDefinitionOfInputAndOutputObjects()
 
 void ZorTopConcatenateSurOperatorVq9::WriteInput(ZorQelStream& ioStream) {
   ZorTopConcatenateSurOperator::WriteInput(ioStream);
-  ConcatenationRecord record{
-      _Continuity, _KindOfContinuity, _OptimisationMode, _Tolerance, _MaxAngle, static_cast<int>(_Lists.size()), {}};
+  SurfacesRecord record{_Continuity, _KindOfContinuity, _OptimisationMode, _Tolerance, _MaxAngle, static_cast<int>(_Lists.size()),
+                        {}};
   for (const ZorListPtrZorFace& list : _Lists) record.Sizes.push_back(list.Size());
   ZorWriteRecord(ioStream, record);
 }
@@ -287,7 +287,7 @@ ZorTopConcatenateSurOperator* ZorCreateTopConcatenateSurOperator(ZorGeoFactory* 
 
 ZorTopConcatenateSurOperator* ZorLoadTopConcatenateSurOperatorAdv(ZorQelStream& ioStream) {
   ZorLoadedBase base(ioStream);
-  ConcatenationRecord record;
+  SurfacesRecord record;
   const bool isKnown = base.Factory && ZorReadRecord(ioStream, record);
   // Each face of a list is one of the record's objects.
   const auto isPossible = [&](std::int32_t size) { return size >= 0 && size < base.First.Size(); };

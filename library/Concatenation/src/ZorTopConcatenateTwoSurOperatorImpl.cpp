@@ -10,7 +10,7 @@
 
 namespace {
 
-struct ConcatenationRecord {
+struct TwoSurfacesRecord {
   double Tolerance = -1;
   void Fields(ZorRecordFields& ioFields) { ioFields(Tolerance); }
 };
@@ -171,7 +171,7 @@ void ZorTopConcatenateTwoSurOperatorImpl::RequireDefinitionOfInputAndOutputObjec
 
 void ZorTopConcatenateTwoSurOperatorImpl::WriteInput(ZorQelStream& ioStream) {
   ZorTopConcatenateSurOperator::WriteInput(ioStream);
-  ZorWriteRecord(ioStream, ConcatenationRecord{_Tolerance});
+  ZorWriteRecord(ioStream, TwoSurfacesRecord{_Tolerance});
 }
 
 void ZorTopConcatenateTwoSurOperatorImpl::Dump(ZorQelOutput& ioOutput) {
@@ -191,7 +191,7 @@ ZorTopConcatenateSurOperator* ZorCreateTopConcatenateSurOperator(ZorGeoFactory* 
 
 ZorTopConcatenateSurOperator* ZorLoadTopConcatenateSurOperator(ZorQelStream& ioStream) {
   ZorLoadedBase base(ioStream);
-  ConcatenationRecord record;
+  TwoSurfacesRecord record;
   if (!base.Factory || !ZorReadRecord(ioStream, record)) {
     ZorQelnull();
     return nullptr;

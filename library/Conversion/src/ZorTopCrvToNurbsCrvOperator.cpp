@@ -12,8 +12,8 @@ ZorTopCrvToNurbsCrvOperator::~ZorTopCrvToNurbsCrvOperator() = default;
 ZorGeometry* ZorTopCrvToNurbsCrvOperator::GetDescendant(ZorGeometry*) { return nullptr; }
 ZorQelJournal::Type ZorTopCrvToNurbsCrvOperator::GetJournalBodyType(ZorBody*) { return ZorQelJournal::None; }
 
-static ZorTopCrvToNurbsCrvOperator* Create(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody,
-                                           const ZorListPtrZorEdge& iEdges, bool iIsSingle) {
+static ZorTopCrvToNurbsCrvOperator* CreateCurveConversion(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody,
+                                                          const ZorListPtrZorEdge& iEdges, bool iIsSingle) {
   auto conversion = std::make_unique<ZorTopCrvToNurbsCrvOperatorVq4>(iFactory, iTopData);
   return conversion->SetInputs(iBody, iEdges, iIsSingle) ? conversion.release() : nullptr;
 }
@@ -21,11 +21,11 @@ static ZorTopCrvToNurbsCrvOperator* Create(ZorGeoFactory* iFactory, ZorTopData* 
 ZorTopCrvToNurbsCrvOperator* ZorCreateTopCrvToNurbsCrvOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody,
                                                                ZorCell* iEdge) {
   auto* const edge = dynamic_cast<ZorEdge*>(iEdge);
-  return iFactory && iBody && edge ? Create(iFactory, iTopData, iBody, ZorListPtrZorEdge(edge), true) : nullptr;
+  return iFactory && iBody && edge ? CreateCurveConversion(iFactory, iTopData, iBody, ZorListPtrZorEdge(edge), true) : nullptr;
 }
 ZorTopCrvToNurbsCrvOperator* ZorCreateTopCrvToNurbsCrvOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody,
                                                                ZorListPtrZorEdge* iEdges) {
-  return iFactory && iBody && iEdges ? Create(iFactory, iTopData, iBody, *iEdges, false) : nullptr;
+  return iFactory && iBody && iEdges ? CreateCurveConversion(iFactory, iTopData, iBody, *iEdges, false) : nullptr;
 }
 
 ZorTopCrvToNurbsCrvOperator* ZorLoadTopCrvToNurbsCrvOperator(ZorQelStream& ioStream) {

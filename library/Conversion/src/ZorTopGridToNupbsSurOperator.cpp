@@ -5,8 +5,6 @@
 
 namespace {
 
-enum Code { Done = 0, WrongFace = 1, WrongGrid = 2, NoPlainSpline = 3, NoSurface = 10 };
-
 class ZorTopGridToNupbsSurOperatorImpl final : public ZorTopGridToNupbsSurOperator {
  public:
   ZorTopGridToNupbsSurOperatorImpl(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorFace* iFace,
@@ -25,6 +23,8 @@ class ZorTopGridToNupbsSurOperatorImpl final : public ZorTopGridToNupbsSurOperat
   }
 
  private:
+  enum Code { Done = 0, WrongFace = 1, WrongGrid = 2, NoPlainSpline = 3, NoSurface = 10 };
+
   bool DoesGridFit() const {
     return _KnotsU.IsValid() && _KnotsV.IsValid() && _KnotsU.GetNumberOfControlPoints() == _Grid.GetNumberU() &&
            _KnotsV.GetNumberOfControlPoints() == _Grid.GetNumberV();

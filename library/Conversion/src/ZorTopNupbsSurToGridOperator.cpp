@@ -4,8 +4,6 @@
 
 namespace {
 
-enum Code { Done = 0, WrongFace = 1, NoPlainSpline = 2, NoSurface = 10 };
-
 class ZorTopNupbsSurToGridOperatorImpl final : public ZorTopNupbsSurToGridOperator {
  public:
   ZorTopNupbsSurToGridOperatorImpl(ZorGeoFactory* iFactory, ZorTopData* iTopData, const ZorFace* iFace)
@@ -35,6 +33,8 @@ class ZorTopNupbsSurToGridOperatorImpl final : public ZorTopNupbsSurToGridOperat
   }
 
  private:
+  enum Code { Done = 0, WrongFace = 1, NoPlainSpline = 2, NoSurface = 10 };
+
   ZorHandle<ZorFace> _Face;  // null when it was refused
   ZorNurbsSurface* _Surface = nullptr;
 };

@@ -289,8 +289,8 @@ void ZorTopSurToNurbsSurOperatorVq4::Dump(ZorQelOutput& ioOutput) {
 
 }  // namespace
 
-static ZorTopSurToNurbsSurOperator* Create(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody,
-                                           const ZorListPtrZorFace& iFaces, bool iIsSingle) {
+static ZorTopSurToNurbsSurOperator* CreateSurfaceConversion(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody,
+                                                            const ZorListPtrZorFace& iFaces, bool iIsSingle) {
   if (!iFactory || !iBody || iBody->GetNumberOfDomains() == 0) return nullptr;
   for (int i = 1; i <= iBody->GetNumberOfDomains(); i++)
     if (iBody->GetDomain(i)->GetDimension() != 2) return nullptr;
@@ -300,12 +300,12 @@ static ZorTopSurToNurbsSurOperator* Create(ZorGeoFactory* iFactory, ZorTopData* 
 }
 ZorTopSurToNurbsSurOperator* ZorCreateTopSurToNurbsSurOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody,
                                                                const ZorListPtrZorFace* iFaces) {
-  return iFaces ? Create(iFactory, iTopData, iBody, *iFaces, false) : nullptr;
+  return iFaces ? CreateSurfaceConversion(iFactory, iTopData, iBody, *iFaces, false) : nullptr;
 }
 ZorTopSurToNurbsSurOperator* ZorCreateTopSurToNurbsSurOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody,
                                                                ZorCell* iFace) {
   auto* const face = dynamic_cast<ZorFace*>(iFace);
-  return face ? Create(iFactory, iTopData, iBody, ZorListPtrZorFace(face), true) : nullptr;
+  return face ? CreateSurfaceConversion(iFactory, iTopData, iBody, ZorListPtrZorFace(face), true) : nullptr;
 }
 
 ZorTopSurToNurbsSurOperator* ZorLoadTopSurToNurbsSurOperator(ZorQelStream& ioStream) {
@@ -316,7 +316,7 @@ ZorTopSurToNurbsSurOperator* ZorLoadTopSurToNurbsSurOperator(ZorQelStream& ioStr
   ZorListPtrZorFace faces;
   for (ZorIQelObject* object : base.Second) faces.Append(dynamic_cast<ZorFace*>(object));
   ZorTopSurToNurbsSurOperator* const loaded =
-      Create(base.Factory, &base.TopData, dynamic_cast<ZorBody*>(base.First[1]), faces, faces.Size() == 1);
+      CreateSurfaceConversion(base.Factory, &base.TopData, dynamic_cast<ZorBody*>(base.First[1]), faces, faces.Size() == 1);
   if (!loaded) return nullptr;
   // Bounds that were never set are refused, and stay so.
   loaded->SetTolerance(record.Tolerance);

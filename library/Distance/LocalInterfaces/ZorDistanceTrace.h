@@ -7,6 +7,10 @@
 #include "stream/ZorQelOutput.h"
 #include "system/ZorEnvironment.h"
 
+// Lines between the parts of what is told.
+inline constexpr char Rule[] = "======================================================\n";
+inline constexpr char ShortRule[] = "-----------------------------------------\n";
+
 // What the distance operators tell the modeller's output on every run. While nobody reads that, it costs nothing: clocks aren't
 // asked either.
 class ZorDistanceTimer {

@@ -9,6 +9,8 @@ class ZorDistanceUtilities {
   static bool IsInModel(const ZorGeoFactory* iFactory, const ZorMathPoint& iPoint);
   static bool IsUnbounded(const ZorCell* iCell);  // reaches beyond every model, as endless lines and planes do
   static bool IsPlanar(const ZorBody* iBody);     // all its faces are planes
+  static ZorListPtrZorCell CellsOf(ZorCell* iCell) { return iCell; }
+  static ZorListPtrZorCell CellsOf(const ZorDomain* iDomain);
   // A point of the factory on the site's own curve or surface.
   static ZorPoint* CreatePoint(ZorGeoFactory* iFactory, const ZorDistancePointOnCell& iSite);
 

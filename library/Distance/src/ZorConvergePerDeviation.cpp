@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "ZorDistanceTrace.h"
 #include "ZorGeometricSupport.h"
 #include "ZorPairSystem.h"
 #include "search/ZorFacePosition.h"
@@ -16,13 +17,11 @@ struct ZorConvergePerDeviation::Pair {
 namespace {
 
 constexpr double TolConverge = 1e-10;
-constexpr char Rule[] = "======================================================\n";
-constexpr char ShortRule[] = "-----------------------------------------\n";
 
 // What carries a point, as far as the steps know it.
-enum Kind { AtVertex = 0, OnEdge = 1, InFace = 2 };
+enum SupportKind { AtVertex = 0, OnEdge = 1, InFace = 2 };
 
-Kind KindOf(const ZorGeometricSupport& iSide) {
+SupportKind KindOf(const ZorGeometricSupport& iSide) {
   if (!iSide.Edge) return InFace;
   const double resolution = iSide.Edge->GetFactory()->GetResolution();
   for (const ZorVertex* vertex : {iSide.Edge->GetStartVertex(), iSide.Edge->GetEndVertex()})
@@ -165,7 +164,7 @@ ZorMathDiagnostic ZorConvergePerDeviation::Converge() {
     if (outcome == Grown) continue;
     if (diagnostic != ZorMathOK) {
       for (int side = 0; side < 2; side++)
-        if (const Kind kind = KindOf(_Current->Sides[side]); kind != InFace)
+        if (const SupportKind kind = KindOf(_Current->Sides[side]); kind != InFace)
           ZorQelOutput::GetOut() << "Body " << side + 1 << (kind == AtVertex ? " Vertex Case\n" : " Edge Case\n");
     }
     break;

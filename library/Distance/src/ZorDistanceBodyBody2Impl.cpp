@@ -220,7 +220,8 @@ void ZorDistanceBodyBody2Impl::ReplaceBody(ZorBody* iOld, ZorGeoFactory* iFactor
 namespace {
 
 // Runs it when the caller wants that. An error takes the operator along.
-ZorDistanceBodyBody2* Finish(std::unique_ptr<ZorDistanceBodyBody2Impl> ioOperator, ZorSkillValue iSkill, int iForm) {
+ZorDistanceBodyBody2* FinishBetweenFactories(std::unique_ptr<ZorDistanceBodyBody2Impl> ioOperator, ZorSkillValue iSkill,
+                                             int iForm) {
   if (iSkill != 0) return ioOperator.release();
   try {
     ioOperator->Run();
@@ -229,13 +230,6 @@ ZorDistanceBodyBody2* Finish(std::unique_ptr<ZorDistanceBodyBody2Impl> ioOperato
     throw;
   }
   return ioOperator.release();
-}
-
-ZorListPtrZorCell CellsOf(ZorCell* iCell) { return iCell; }
-ZorListPtrZorCell CellsOf(const ZorDomain* iDomain) {
-  ZorListPtrZorCell cells;
-  for (int position = 1; position <= iDomain->GetNumberOfCells(); position++) cells.Append(iDomain->GetCell(position));
-  return cells;
 }
 
 template <class Input>
@@ -257,8 +251,9 @@ ZorDistanceBodyBody2* Create(ZorTopData* iTopData, ZorGeoFactory* iFactory1, Inp
     second.Body = iSecond;
   }
   auto distance = std::make_unique<ZorDistanceBodyBody2Impl>(iTopData, std::move(first), std::move(second), iType, iMode);
-  if constexpr (!IsOfBodies) distance->SetTargetCells(CellsOf(iFirst), CellsOf(iSecond));
-  return Finish(std::move(distance), iSkill, IsOfBodies ? 1 : std::is_same_v<Input, ZorCell> ? 2 : 3);
+  if constexpr (!IsOfBodies)
+    distance->SetTargetCells(ZorDistanceUtilities::CellsOf(iFirst), ZorDistanceUtilities::CellsOf(iSecond));
+  return FinishBetweenFactories(std::move(distance), iSkill, IsOfBodies ? 1 : std::is_same_v<Input, ZorCell> ? 2 : 3);
 }
 
 }  // namespace

@@ -1,7 +1,6 @@
 #include "ZorDistanceBodyBodyConverge.h"
 
-static constexpr char Rule[] = "======================================================\n";
-static constexpr char ShortRule[] = "-----------------------------------------\n";
+#include "ZorDistanceTrace.h"
 
 static ZorTopoEvalParam* CreateFromPoint(ZorTopoEval* iEval, const ZorMathPoint& iPoint) {
   const double coords[] = {iPoint.X, iPoint.Y, iPoint.Z};

@@ -401,7 +401,7 @@ bool ZorDistanceBodyBodyImpl::ValidateOutput(ZorQelStream& ioStream, ZorQelOutpu
 namespace {
 
 // Runs it when the caller wants that. An error takes the operator along.
-ZorDistanceBodyBody* Finish(std::unique_ptr<ZorDistanceBodyBodyImpl> ioOperator, ZorSkillValue iSkill, int iForm) {
+ZorDistanceBodyBody* FinishDistance(std::unique_ptr<ZorDistanceBodyBodyImpl> ioOperator, ZorSkillValue iSkill, int iForm) {
   if (iSkill != 0) return ioOperator.release();
   try {
     ioOperator->Run();
@@ -416,13 +416,7 @@ ZorDistanceBodyBody* CreateFromCells(ZorGeoFactory* iFactory, ZorTopData* iTopDa
                                      const ZorListPtrZorCell& iSecond, int iType, int iMode, ZorSkillValue iSkill, int iForm) {
   auto distance = std::make_unique<ZorDistanceBodyBodyImpl>(iFactory, iTopData, nullptr, nullptr, iType, iMode);
   distance->SetTargetCells(iFirst, iSecond);
-  return Finish(std::move(distance), iSkill, iForm);
-}
-
-ZorListPtrZorCell CellsOf(const ZorDomain* iDomain) {
-  ZorListPtrZorCell cells;
-  for (int position = 1; position <= iDomain->GetNumberOfCells(); position++) cells.Append(iDomain->GetCell(position));
-  return cells;
+  return FinishDistance(std::move(distance), iSkill, iForm);
 }
 
 }  // namespace
@@ -433,7 +427,7 @@ ZorDistanceBodyBody* ZorCreateDistanceBodyBodyLight(ZorGeoFactory* iFactory, Zor
   // Bodies may come later, as target cells.
   const bool isRefused = iSkill == 0 ? iFirst == iSecond || !iFirst || !iSecond : iFirst == iSecond && iFirst;
   if (isRefused || !iFactory || !iTopData) return nullptr;
-  return Finish(std::make_unique<ZorDistanceBodyBodyImpl>(iFactory, iTopData, iFirst, iSecond, iType, iMode), iSkill, 1);
+  return FinishDistance(std::make_unique<ZorDistanceBodyBodyImpl>(iFactory, iTopData, iFirst, iSecond, iType, iMode), iSkill, 1);
 }
 ZorDistanceBodyBody* ZorCreateDistanceBodyBodyLight(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iFirst,
                                                     ZorBody* iSecond) {
@@ -451,7 +445,8 @@ ZorDistanceBodyBody* ZorCreateDistanceBodyBodyLight(ZorGeoFactory* iFactory, Zor
                                                     ZorDomain* iSecond, ZorDistanceBodyBody::ZorDistanceType iType,
                                                     ZorDistanceBodyBody::ZorDistanceMode iMode, ZorSkillValue iSkill) {
   if (!iFactory || !iTopData || !iFirst || !iSecond || iFirst == iSecond) return nullptr;
-  return CreateFromCells(iFactory, iTopData, CellsOf(iFirst), CellsOf(iSecond), iType, iMode, iSkill, 3);
+  return CreateFromCells(iFactory, iTopData, ZorDistanceUtilities::CellsOf(iFirst), ZorDistanceUtilities::CellsOf(iSecond), iType,
+                         iMode, iSkill, 3);
 }
 
 ZorDistanceBodyBody* ZorCreateDistanceBodyBody(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iFirst, ZorBody* iSecond,

@@ -11,7 +11,7 @@ namespace {
   ZorRaiseNotImplemented("distance of infinite bodies that are more than one line or plane", iPlace);
 }
 
-struct Plane {
+struct EndlessPlane {
   ZorFace* Face;
   ZorMathPlane Math;
   ZorMathPoint Project(const ZorMathPoint& iPoint) const {
@@ -40,7 +40,7 @@ struct Line {
   }
 };
 
-using Support = std::variant<Plane, Line>;
+using Support = std::variant<EndlessPlane, Line>;
 
 Support GetSupport(const ZorBody* iBody) {
   int isUniform = 0, isFilled = 0;
@@ -52,7 +52,7 @@ Support GetSupport(const ZorBody* iBody) {
     auto* const face = static_cast<ZorFace*>(cells[1]);
     const auto* const plane = dynamic_cast<const ZorPlane*>(face->GetSurface()->GetBaseSurface());
     if (!plane) RaiseNotImplemented();
-    return Plane{face, plane->GetMathPlane()};
+    return EndlessPlane{face, plane->GetMathPlane()};
   }
   const ZorDistancePointOnCell site = ZorDistancePointOnCell::OnEdge(static_cast<ZorEdge*>(cells[1]), 0);
   const auto* const line = dynamic_cast<const ZorLine*>(site.Curve);
@@ -65,7 +65,7 @@ class InfiniteDistance {
   InfiniteDistance(const ZorGeoFactory* iFactory, const ZorMathPoint& iReference)
       : _Factory(iFactory), _Reference(iReference), _Angle(ZorDistanceUtilities::GetAngleTolerance(iFactory)) {}
 
-  ZorDistanceBodyBodyResult FindPlanePlaneDistance(const Plane& iFirst, const Plane& iSecond) const {
+  ZorDistanceBodyBodyResult FindPlanePlaneDistance(const EndlessPlane& iFirst, const EndlessPlane& iSecond) const {
     ZorMathPoint first = iFirst.Project(_Reference), second = iSecond.Project(first);
     if (ZorMathLine common; ZorDistanceUtilities::PlanePlaneIntersection(iFirst.Math, iSecond.Math, _Angle, common)) {
       common.Project(_Reference, first);
@@ -93,7 +93,7 @@ class InfiniteDistance {
     return Join(iFirst.MakeSite(first), iSecond.MakeSite(second));
   }
 
-  ZorDistanceBodyBodyResult FindPlaneLineDistance(const Plane& iPlane, const Line& iLine) const {
+  ZorDistanceBodyBodyResult FindPlaneLineDistance(const EndlessPlane& iPlane, const Line& iLine) const {
     double param = 0;
     if (!ZorDistanceUtilities::PlaneLineRelation(iPlane.Math, iLine.Math, _Angle, param)) param = iLine.Project(_Reference);
     const double within = std::clamp(param, iLine.Low, iLine.High);
@@ -103,16 +103,16 @@ class InfiniteDistance {
   }
 
   // The same for std::visit.
-  ZorDistanceBodyBodyResult operator()(const Plane& iFirst, const Plane& iSecond) const {
+  ZorDistanceBodyBodyResult operator()(const EndlessPlane& iFirst, const EndlessPlane& iSecond) const {
     return FindPlanePlaneDistance(iFirst, iSecond);
   }
   ZorDistanceBodyBodyResult operator()(const Line& iFirst, const Line& iSecond) const {
     return FindLineLineDistance(iFirst, iSecond);
   }
-  ZorDistanceBodyBodyResult operator()(const Plane& iFirst, const Line& iSecond) const {
+  ZorDistanceBodyBodyResult operator()(const EndlessPlane& iFirst, const Line& iSecond) const {
     return FindPlaneLineDistance(iFirst, iSecond);
   }
-  ZorDistanceBodyBodyResult operator()(const Line& iFirst, const Plane& iSecond) const {
+  ZorDistanceBodyBodyResult operator()(const Line& iFirst, const EndlessPlane& iSecond) const {
     ZorDistanceBodyBodyResult pair = FindPlaneLineDistance(iSecond, iFirst);
     std::swap(pair.Sites[0], pair.Sites[1]);
     return pair;

@@ -16,6 +16,12 @@ bool ZorDistanceUtilities::IsPlanar(const ZorBody* iBody) {
                              [](const ZorFace* face) { return dynamic_cast<const ZorPlane*>(face->GetSurface()) != nullptr; });
 }
 
+ZorListPtrZorCell ZorDistanceUtilities::CellsOf(const ZorDomain* iDomain) {
+  ZorListPtrZorCell cells;
+  for (int position = 1; position <= iDomain->GetNumberOfCells(); position++) cells.Append(iDomain->GetCell(position));
+  return cells;
+}
+
 ZorPoint* ZorDistanceUtilities::CreatePoint(ZorGeoFactory* iFactory, const ZorDistancePointOnCell& iSite) {
   if (const auto* const face = dynamic_cast<const ZorFace*>(iSite.Cell))
     return iFactory->CreatePoint(face->GetSurface(), iSite.GetSurParam());

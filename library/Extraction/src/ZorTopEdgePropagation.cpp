@@ -14,7 +14,7 @@
 
 namespace {
 
-struct InputRecord {
+struct PropagationInput {
   static constexpr short Version = 2;
   short OnlyFreeEdges = 0, Continuity = 0;
   double Tolerances[3];  // gap, turn, ratio of curvatures
@@ -24,7 +24,7 @@ struct InputRecord {
     if (ioFields.GetVersion() >= 2) ioFields(Orientation);
   }
 };
-struct OutputRecord {
+struct PropagationOutput {
   static constexpr short Version = 4;
   short Codes[2] = {0, 0};  // of the start and the end
   double Values[2] = {0, 0};
@@ -223,22 +223,22 @@ void ZorTopEdgePropagationVq3::RequireDefinitionOfInputAndOutputObjects() {
 
 void ZorTopEdgePropagationVq3::WriteInput(ZorQelStream& ioStream) {
   ZorTopEdgePropagation::WriteInput(ioStream);
-  ZorWriteRecord(ioStream, InputRecord{_OnlyFreeEdges,
-                                       static_cast<short>(_Continuity),
-                                       {_Tolerances[0], _Tolerances[1], _Tolerances[2]},
-                                       _ReferenceFace != nullptr,
-                                       _Orientation});
+  ZorWriteRecord(ioStream, PropagationInput{_OnlyFreeEdges,
+                                            static_cast<short>(_Continuity),
+                                            {_Tolerances[0], _Tolerances[1], _Tolerances[2]},
+                                            _ReferenceFace != nullptr,
+                                            _Orientation});
 }
 
 void ZorTopEdgePropagationVq3::WriteOutput(ZorQelStream& ioStream) {
   ZorTopEdgePropagation::WriteOutput(ioStream);
-  ZorWriteRecord(ioStream, OutputRecord{{static_cast<short>(_Ends[0].Code), static_cast<short>(_Ends[1].Code)},
-                                        {_Ends[0].Value, _Ends[1].Value}});
+  ZorWriteRecord(ioStream, PropagationOutput{{static_cast<short>(_Ends[0].Code), static_cast<short>(_Ends[1].Code)},
+                                             {_Ends[0].Value, _Ends[1].Value}});
 }
 
 void ZorTopEdgePropagationVq3::ReadReference(ZorQelStream& ioStream) {
   if (_Reference) return;
-  OutputRecord record;
+  PropagationOutput record;
   const int version = ZorReadRecord(ioStream, record, std::numeric_limits<short>::max());  // later ones begin alike
   if (version < 3) return;
   _Reference.emplace();
@@ -333,7 +333,7 @@ ZorTopEdgePropagation* ZorCreateTopEdgePropagation(ZorGeoFactory* iFactory, ZorT
 ZorTopEdgePropagation* ZorLoadTopEdgePropagation(ZorQelStream& ioStream) {
   ZorLoadedBase base(ioStream);
   if (!base.Factory) return nullptr;
-  InputRecord record{.Tolerances = {base.Factory->GetResolution(), base.Factory->GetResolution(1), 0.98}};
+  PropagationInput record{.Tolerances = {base.Factory->GetResolution(), base.Factory->GetResolution(1), 0.98}};
   if (!ZorReadRecord(ioStream, record)) return nullptr;
 
   auto* const edge = base.Second.Size() >= 2 ? dynamic_cast<ZorEdge*>(base.Second[2]) : nullptr;

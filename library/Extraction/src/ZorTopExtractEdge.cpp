@@ -7,24 +7,24 @@
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorCloneManager.h"
 
-[[noreturn]] static void Refuse(const char* iReason) {
+[[noreturn]] static void RefuseEdges(const char* iReason) {
   ZorRaiseBasicTop<ZorBasicTopInputError>(ZorBasicTopInputError::InvalidArguments, {iReason});
 }
 
 ZorTopExtractEdge::ZorTopExtractEdge(ZorGeoFactory* iFactory, ZorTopData* iTopData, const ZorListPtrZorCell* iEdges,
                                      ZorBodyFreezeMode iMode)
     : ZorTopExtractCells(iFactory, iTopData, iMode) {
-  if (!iEdges) Refuse("List of edge is NULL");
+  if (!iEdges) RefuseEdges("List of edge is NULL");
   for (ZorCell* cell : *iEdges) {
-    if (!cell) Refuse("One of the Edge is NULL");
-    if (cell->GetDimension() != 1) Refuse("One of the cell is not an Edge");
+    if (!cell) RefuseEdges("One of the Edge is NULL");
+    if (cell->GetDimension() != 1) RefuseEdges("One of the cell is not an Edge");
     AddCell(cell);
   }
 }
 
 ZorTopExtractEdge::ZorTopExtractEdge(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorEdge* iEdge, ZorBodyFreezeMode iMode)
     : ZorTopExtractCells(iFactory, iTopData, iMode) {
-  if (!iEdge) Refuse("Edge pointer is NULL");
+  if (!iEdge) RefuseEdges("Edge pointer is NULL");
   AddCell(iEdge);
 }
 
@@ -36,7 +36,7 @@ void ZorTopExtractEdge::CloneEdgeCurve(ZorEdgeCurve* iCurve, ZorEdgeCurve*& oClo
 }
 
 ZorEdge* ZorTopExtractEdge::CloneEdge(ZorEdge* iEdge) {
-  if (!iEdge) Refuse("Edge pointer is NULL");
+  if (!iEdge) RefuseEdges("Edge pointer is NULL");
   auto* const copy = static_cast<ZorEdge*>(CloneIntoDraft(iEdge));
   CheckOrientation(copy, iEdge);
   return copy;

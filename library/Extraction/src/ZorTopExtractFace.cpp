@@ -10,7 +10,7 @@
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorCloneManager.h"
 
-[[noreturn]] static void Refuse(const char* iReason) {
+[[noreturn]] static void RefuseFaces(const char* iReason) {
   ZorRaiseBasicTop<ZorBasicTopInputError>(ZorBasicTopInputError::InvalidArguments, {iReason});
 }
 
@@ -20,14 +20,14 @@ ZorTopExtractFace::ZorTopExtractFace(ZorGeoFactory* iFactory, ZorTopData* iTopDa
   if (!iFaces) return;
   for (ZorCell* cell : *iFaces) {
     if (!cell) continue;
-    if (cell->GetDimension() != 2) Refuse("One of the cell is not a face");
+    if (cell->GetDimension() != 2) RefuseFaces("One of the cell is not a face");
     AddCell(cell);
   }
 }
 
 ZorTopExtractFace::ZorTopExtractFace(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorFace* iFace, ZorBodyFreezeMode iMode)
     : ZorTopExtractCells(iFactory, iTopData, iMode) {
-  if (!iFace) Refuse("Face pointer is NULL");
+  if (!iFace) RefuseFaces("Face pointer is NULL");
   AddCell(iFace);
 }
 
@@ -82,7 +82,7 @@ void ZorTopExtractFace::UpDateLoops(FatLoop* ioLoops, int iCount) const {
 }
 
 ZorFace* ZorTopExtractFace::CloneFace(ZorFace* iFace) {
-  if (!iFace) Refuse("Face pointer is NULL");
+  if (!iFace) RefuseFaces("Face pointer is NULL");
   return static_cast<ZorFace*>(CloneIntoDraft(iFace));
 }
 

@@ -15,13 +15,13 @@
 
 namespace {
 
-struct InputRecord {
+struct ExtremumInput {
   ZorMathVector PolarAxis;
   int Kind = AllPolarExtrema;
   int ReportModes[2] = {ZorQelJournal::Copy, ZorQelJournal::Copy};  // of the wire and the origin
   void Fields(ZorRecordFields& ioFields) { ioFields(PolarAxis, Kind, ReportModes); }
 };
-struct OutputRecord {
+struct ExtremumOutput {
   ZorListPtrZorBody Bodies;
   std::vector<double> Values;
   void Fields(ZorRecordFields& ioFields) { ioFields(Bodies, Values); }
@@ -229,12 +229,12 @@ void ZorTopPolarExtremumOperatorVq6::RequireDefinitionOfInputAndOutputObjects() 
 
 void ZorTopPolarExtremumOperatorVq6::WriteInput(ZorQelStream& ioStream) {
   ZorTopPolarExtremumOperator::WriteInput(ioStream);
-  ZorWriteRecord(ioStream, InputRecord{.PolarAxis = _PolarAxis, .Kind = _Kind});
+  ZorWriteRecord(ioStream, ExtremumInput{.PolarAxis = _PolarAxis, .Kind = _Kind});
 }
 
 void ZorTopPolarExtremumOperatorVq6::WriteOutput(ZorQelStream& ioStream) {
   ZorTopPolarExtremumOperator::WriteOutput(ioStream);
-  OutputRecord output;
+  ExtremumOutput output;
   for (const ZocTopPolarExtremum kind : Kinds) {
     if (!IsSelected(kind)) continue;
     const Extremum& result = _Results[kind];
@@ -248,7 +248,7 @@ void ZorTopPolarExtremumOperatorVq6::WriteOutput(ZorQelStream& ioStream) {
 // Keeps figures alone: the recorded bodies are gone with the stream.
 void ZorTopPolarExtremumOperatorVq6::ReadReference(ZorQelStream& ioStream) {
   if (_Reference) return;
-  OutputRecord output;
+  ExtremumOutput output;
   ZorReadRecord(ioStream, output);
   if (!output.Bodies.GetOrNull(1)) return;
   _Reference.emplace();
@@ -346,7 +346,7 @@ ZorTopPolarExtremumOperator* ZorCreateTopPolarExtremumOperator(ZorGeoFactory* iF
 
 ZorTopPolarExtremumOperator* ZorLoadTopPolarExtremumOperator(ZorQelStream& ioStream) {
   ZorLoadedBase base(ioStream);
-  InputRecord record;
+  ExtremumInput record;
   if (!base.Factory || !ZorReadRecord(ioStream, record) || record.Kind < AllPolarExtrema || record.Kind > MaxPolarAngle)
     return nullptr;
 

@@ -8,7 +8,7 @@
 #include "topology/ZorTopBuilder.h"
 
 // Null, with a notice, unless the body's first domain is a wire with edges.
-static const ZorWire* WireOf(const ZorBody* iBody) {
+static const ZorWire* NeedWireOf(const ZorBody* iBody) {
   const auto* const wire = iBody && iBody->GetNumberOfDomains() > 0 ? dynamic_cast<const ZorWire*>(iBody->GetDomain(1)) : nullptr;
   if (wire && wire->GetNumberOfCells() > 0) return wire;
   ZorQelnull();
@@ -17,7 +17,7 @@ static const ZorWire* WireOf(const ZorBody* iBody) {
 
 int StaticGlobalRatio::ZorGRFromMathPoint(ZorBody* iWire, ZorTopData* iTopData, const ZorMathPoint& iPoint, double& oRatio) {
   oRatio = -1;
-  const ZorWire* const domain = iTopData ? WireOf(iWire) : nullptr;
+  const ZorWire* const domain = iTopData ? NeedWireOf(iWire) : nullptr;
   if (!domain) return 1;
   ZorQelUpdateConfiguration(iTopData->GetSoftwareConfiguration(), "StaticGlobalRatio::ZorGRFromMathPoint");
   const ZorMeasuredWire wire(domain);
@@ -43,7 +43,7 @@ int StaticGlobalRatio::ZorGRFromMathPoint(ZorBody* iWire, const ZorMathPoint& iP
 
 int StaticGlobalRatio::ZorGRFromLocale(ZorBody* iWire, ZorEdge* iEdge, const double& iLocal, double& oRatio, ZorTopData*) {
   oRatio = -1;
-  const ZorWire* const domain = WireOf(iWire);
+  const ZorWire* const domain = NeedWireOf(iWire);
   if (!domain) return 0;
   const ZorMeasuredWire wire(domain);
   const auto piece = std::ranges::find(wire.GetPieces(), iEdge, &ZorMeasuredWire::Piece::Edge);
@@ -55,7 +55,7 @@ int StaticGlobalRatio::ZorGRFromLocale(ZorBody* iWire, ZorEdge* iEdge, const dou
 int StaticGlobalRatio::ZorLocaleFromGR(ZorBody* iWire, const double& iRatio, ZorEdge*& oEdge, double& oLocal, ZorTopData*) {
   oEdge = nullptr;
   oLocal = -1;
-  const ZorWire* const domain = WireOf(iWire);
+  const ZorWire* const domain = NeedWireOf(iWire);
   if (!domain) return 1;
   const ZorMeasuredWire wire(domain);
   const double position = iRatio * wire.GetLength();
@@ -75,7 +75,7 @@ int StaticGlobalRatio::ZorLocaleFromGR(ZorBody* iWire, const double& iRatio, Zor
 }
 
 int StaticGlobalRatio::ZorMathPointFromGR(ZorBody* iWire, ZorTopData* iTopData, const double& iRatio, ZorMathPoint& oPoint) {
-  const ZorWire* const domain = WireOf(iWire);
+  const ZorWire* const domain = NeedWireOf(iWire);
   if (!domain) return 0;
   if (iTopData) ZorQelUpdateConfiguration(iTopData->GetSoftwareConfiguration(), "StaticGlobalRatio::ZorMathPointFromGR");
   const ZorMeasuredWire wire(domain);

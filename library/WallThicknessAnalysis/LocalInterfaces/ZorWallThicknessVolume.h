@@ -6,6 +6,9 @@
 #include "persistent/ZorTopOracle.h"
 #include "topology/ZorBodyTable.h"
 
+// Numbers are plain integers; as places in arrays they have another type.
+inline std::size_t At(int iPlace) { return static_cast<std::size_t>(iPlace); }
+
 // One volume of a solid: its faces with their sides, and how they meet. It is the volume's own record, nothing hangs on the
 // cells: two volumes may share a face, and several threads may analyse one model. It stands for the body as it was.
 class ZorWallThicknessVolume : public ZorOracleObject {

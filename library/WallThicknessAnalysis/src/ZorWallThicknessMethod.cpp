@@ -6,8 +6,6 @@
 
 namespace {
 
-std::size_t At(int iPlace) { return static_cast<std::size_t>(iPlace); }
-
 int GetNumberOfThreads() {
   return ZorMathDebug::_integerGetEnv("QelMULTITHREAD") > 0
              ? std::max(1, ZorMathDebug::_integerGetEnv("ZorWallThickness_NbThreads"))

@@ -4,12 +4,6 @@
 
 #include "ZorWallThicknessTessellation.h"
 
-namespace {
-
-std::size_t At(int iPlace) { return static_cast<std::size_t>(iPlace); }
-
-}  // namespace
-
 class ZorWallThicknessPolyhedron::Builder {
  public:
   Builder(ZorWallThicknessPolyhedron& ioPolyhedron, const ZorWallThicknessVolume& iVolume, const ZorIPolyMesh& iMesh,

@@ -9,8 +9,6 @@ namespace {
 
 constexpr double SharpAngle = ZorPI / 360;
 
-std::size_t At(int iPlace) { return static_cast<std::size_t>(iPlace); }
-
 }  // namespace
 
 ZorWallThicknessVolume::ZorWallThicknessVolume(ZorTopOracle* iOracle, const ZorBody* iBody, const ZorVolume* iVolume)

@@ -62,7 +62,7 @@ struct OffsetRecord {
   }
 };
 
-std::vector<const ZorhvoSubBodyOffset*> GetGivenSkins(const ZorhvoHybridVariableOffsetContext& iContext) {
+std::vector<const ZorhvoSubBodyOffset*> GetRecordedSkins(const ZorhvoHybridVariableOffsetContext& iContext) {
   std::vector<const ZorhvoSubBodyOffset*> skins;
   for (const ZorhvoSubBodyOffset* skin : iContext.SubBodies.OldestFirst())
     if (skin->IsGiven()) skins.push_back(skin);
@@ -78,7 +78,7 @@ T* FindByTag(const ZorGeoFactory* iFactory, std::uint32_t iTag) {
 
 void ZorHybridVariableOffsetImp::WriteInput(ZorQelStream& ioStream) const {
   OffsetRecord record;
-  for (const ZorhvoSubBodyOffset* skin : GetGivenSkins(Context)) {
+  for (const ZorhvoSubBodyOffset* skin : GetRecordedSkins(Context)) {
     OffsetRecord::Skin& written = record.Skins.emplace_back();
     written = {
         skin->GetBody()->GetPersistentTag(), skin->GetGivenOrientation(), !skin->IsVariable(), skin->GetValue().value_or(0), {}};
@@ -138,7 +138,7 @@ ZorHybridVariableOffsetOpe* ZorLoadHybridVariableOffset(ZorQelStream& ioStream) 
 // A script for a replay tool.
 void ZorHybridVariableOffsetImp::Dump(ZorQelOutput& ioOutput) const {
   constexpr const char* rule = "# -----------------------------\n";
-  const std::vector<const ZorhvoSubBodyOffset*> skins = GetGivenSkins(Context);
+  const std::vector<const ZorhvoSubBodyOffset*> skins = GetRecordedSkins(Context);
   const std::vector<ZorhvoInputWire*> wires = Context.InputWires.OldestFirst();
   const std::vector<ZorhvoInputVertex*> vertices = Context.InputVertices.OldestFirst();
   const auto nameOfSkin = [](const ZorhvoSubBodyOffset* iSkin) {

@@ -11,7 +11,7 @@
 #include "topology/ZorTopBuilder.h"
 #include "topology/ZorTopTools.h"
 
-static constexpr double SmoothAngle = 0.0087266463, SharpEndAngle = 0.0261;
+static constexpr double SmoothContactAngle = 0.0087266463, SharpEndAngle = 0.0261;
 
 // An edge between two faces that move by different values, the first one by less.
 struct ZorhvoConnectedConstantSubBodies::Contact {
@@ -90,7 +90,7 @@ void ZorhvoConnectedConstantSubBodies::CheckInput(ZorListPtr<ZorQelDiagnosis>& i
   ZorListPtrZorCell smooth, weaklySharp, fading, fadingEnds;
   for (const Contact& contact : FindContacts()) {
     ZorEdge* const edge = contact.Edge;
-    if (contact.IsSmoothWithin(SmoothAngle)) {
+    if (contact.IsSmoothWithin(SmoothContactAngle)) {
       smooth.Append(edge);
     } else if (_Context.Options.WeaklySharpEdgeError && contact.IsSmoothWithin(_Context.AngularTolerance)) {
       weaklySharp.Append(edge);
@@ -199,7 +199,7 @@ void ZorhvoConnectedConstantSubBodies::Run() {
   const ZorhvoTimer timer(_Context, 2, "ZorhvoConnectedConstantSubBodies::RunOffset", GetNumber());
   std::vector<Contact> steps;
   if (MayHaveSteps(_Context)) steps = FindContacts();
-  std::erase_if(steps, [](const Contact& iContact) { return !iContact.IsSmoothWithin(SmoothAngle); });
+  std::erase_if(steps, [](const Contact& iContact) { return !iContact.IsSmoothWithin(SmoothContactAngle); });
   ZorListPtrZorFace tricky;
   try {
     const std::vector<ZorListPtrZorFace> parts = PartAt(steps);

@@ -8,7 +8,7 @@
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorTopTools.h"
 
-static constexpr double SmoothAngle = 0.0087266463;
+static constexpr double SmoothWireAngle = 0.0087266463;
 
 void ZorhvoInputVertex::Dump(ZorQelOutput& ioOutput) const {
   ZorhvoAlgoElt::Dump(ioOutput);
@@ -91,7 +91,7 @@ bool ZorhvoInputWire::RunsBetweenParts(const ZorhvoSubBodyOffset& iSkin) const {
       ZorTopSharpness sharpness;
       if (const ZorFace* const second = ZorhvoUtil::GetBoundedFace(border, whole, 1))
         border->GetSharpness(nullptr, ZorhvoUtil::GetBoundedFace(border, whole), second, sharpness, nullptr, nullptr,
-                             SmoothAngle);
+                             SmoothWireAngle);
       if (sharpness.Kind == 1) return true;
     }
   return false;
@@ -138,7 +138,7 @@ void ZorhvoInputWire::DetectMediumCurve(ZorListPtr<ZorQelDiagnosis>& ioDiagnoses
     return refuse(tooClose, ZorErrors::TopOpInVarOffWireTooCloseToBoundary_ERR_7651);
   }
   if (laid.Diagnostic == ZorLayDownPart) return refuse(tooClose, ZorErrors::TopOpInVarOffPartiallyLies_ERR_7656);
-  if (!ZorWireAnalysis(_Body->GetDomain(1)).IsG1(SmoothAngle))
+  if (!ZorWireAnalysis(_Body->GetDomain(1)).IsG1(SmoothWireAngle))
     return refuse("The medium curve is not continuous in tangence", ZorErrors::TopOpInVarOffWireNotG1_ERR_7652);
   _Skin = found;
 }

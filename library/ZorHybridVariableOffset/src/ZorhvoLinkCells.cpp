@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr double SmoothAngle = 0.0087266463, SharpEndAngle = 0.0261;
+constexpr double SmoothLinkAngle = 0.0087266463, SharpLinkAngle = 0.0261;
 
 }  // namespace
 
@@ -60,7 +60,7 @@ void ZorhvoLinkEdge::ComputeSharpness(const ZorBody* iBody, short iOrientation) 
   if (faces.Size() < 2) return;
   ZorTopData data = _Context.MakeData();
   ZorTopSharpness sharpness;
-  GetEdge()->GetSharpness(&data, faces[1], faces[2], sharpness, nullptr, ZorTopTools::GetShell(iBody, faces[1]), SmoothAngle);
+  GetEdge()->GetSharpness(&data, faces[1], faces[2], sharpness, nullptr, ZorTopTools::GetShell(iBody, faces[1]), SmoothLinkAngle);
   _Sharpness = Sharpness::Smooth;
   if (sharpness.Kind == 2) return;
   const auto angleAt = [&](double iRatio) {
@@ -68,7 +68,7 @@ void ZorhvoLinkEdge::ComputeSharpness(const ZorBody* iBody, short iOrientation) 
     param.SetParam(iRatio, GetEdge()->GetLimits());
     return EvalLocalAngle(GetEdge(), faces[1], faces[2], param);
   };
-  const auto isSharpAt = [&](double iRatio) { return std::min(angleAt(iRatio), ZorPI - angleAt(iRatio)) >= SharpEndAngle; };
+  const auto isSharpAt = [&](double iRatio) { return std::min(angleAt(iRatio), ZorPI - angleAt(iRatio)) >= SharpLinkAngle; };
   _Sharpness = isSharpAt(0) == isSharpAt(1) ? Sharpness::Sharp : Sharpness::Fading;
   const double largest = std::max({angleAt(0), angleAt(0.25), angleAt(0.5), angleAt(0.75), angleAt(1)});
   _Angle = sharpness.Convexity * iOrientation == -1 ? largest : -largest;

@@ -9,7 +9,7 @@
 // How medium curves may meet each other and the wires that bound their skin.
 namespace {
 
-constexpr double SmoothAngle = 0.0087266463;
+constexpr double SmoothCurveAngle = 0.0087266463;
 
 struct End {
   ZorVertex* Vertex;
@@ -60,7 +60,7 @@ class Meetings {
       };
       if (domain->GetDimension() == 0) {
         const End *const one = at(first, domain->GetCell(1)), *const other = at(second, domain->GetCell(1));
-        if (!one || !other || one->Inwards.GetAngleTo(-other->Inwards) > SmoothAngle) return false;
+        if (!one || !other || one->Inwards.GetAngleTo(-other->Inwards) > SmoothCurveAngle) return false;
       } else if (!domain->IsClosed()) {
         ZorVertex *start = nullptr, *end = nullptr;
         static_cast<const ZorWire*>(domain)->GetExtremities(start, end);

@@ -15,7 +15,7 @@ namespace {
 constexpr double SagOfMesh = 0.2, StepsOfMesh = 32;  // parts of the offset and of the group's size
 constexpr double FitOfOffset = 0.05;                 // the most that a face may miss by itself, in parts of the offset
 constexpr int StepsPerEdge = 8;
-constexpr double BallOfOffset = 1.5;  // in offsets
+constexpr double BallOfMesh = 1.5;  // in offsets
 constexpr std::size_t MostPointsInside = 400;
 
 ZorMathPoint GetPointAt(const ZorEdge* iEdge, double iRatio) {
@@ -52,7 +52,7 @@ ZorRegulDeform::ZorRegulDeform(const ZorRegulContext& iContext, const ZorBody* i
 ZorRegulFill ZorRegulDeform::Run(double iRoom) const { return Fill(iRoom, {}); }
 
 ZorHandle<ZorIPolyMesh> ZorRegulDeform::RollBall() const {
-  const double distance = BallOfOffset * _Context.Offset * FindSideOfMesh();
+  const double distance = BallOfMesh * _Context.Offset * FindSideOfMesh();
   const ZorHandle<ZorIPolyMesh> moved = MoveMesh(_Mesh->GetMesh(), distance, false);
   return moved ? MoveMesh(moved, distance, true) : nullptr;
 }

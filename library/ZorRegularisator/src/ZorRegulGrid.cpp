@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr double BallOfOffset = 1.2, Apart = 100;  // in offsets; in resolutions
+constexpr double BallOfGrid = 1.2, Apart = 100;  // in offsets; in resolutions
 constexpr int StepsOnContact = 32;
 
 // Along which the surface bends most towards that side.
@@ -115,7 +115,7 @@ ZorSurLimits ZorRegulGrid::WidenToBall(const ZorSurLimits& iBox) const {
     sides[1] = {{first.U, std::min(high.V, sharpest.V + apart)}, last};
   }
   const int sign = _Offset > 0 ? 1 : -1;
-  const ZorConstantFilletTool ball(BallOfOffset * std::abs(_Offset), _Configuration);
+  const ZorConstantFilletTool ball(BallOfGrid * std::abs(_Offset), _Configuration);
   const std::unique_ptr<ZorConnect> connection(CreateConnect(_Factory, _Configuration, _Surface, _Surface, sign, sign, &ball, 1));
   ZorSurLimits widened;
   try {

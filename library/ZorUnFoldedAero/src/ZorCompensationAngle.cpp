@@ -17,9 +17,9 @@ static constexpr double EndOfWire = 1e-9;
 
 namespace {
 
-class Compensation final : public ZorCompensationAngle {
+class AngleOfWire final : public ZorCompensationAngle {
  public:
-  Compensation(const ZorMathPlane* iPlane, ZorBody* iSupport, ZorBody* iWire, ZorFrFCompositeCurveMapping* iMapping, ZorLaw* iLaw)
+  AngleOfWire(const ZorMathPlane* iPlane, ZorBody* iSupport, ZorBody* iWire, ZorFrFCompositeCurveMapping* iMapping, ZorLaw* iLaw)
       : _Plane(iPlane ? std::make_unique<ZorMathPlane>(*iPlane) : nullptr),
         _Support(iSupport),
         _Wire(iWire),
@@ -103,7 +103,7 @@ class Definition final : public ZorCompensationAngleDefine {
 
 }  // namespace
 
-std::optional<ZorMathPoint2D> Compensation::EvalPoint(const ZorMathPoint2D& iPoint) const {
+std::optional<ZorMathPoint2D> AngleOfWire::EvalPoint(const ZorMathPoint2D& iPoint) const {
   if (!_Plane || !_Wire || !_Mapping || !_Law) {
     ZorQelnull();
     return std::nullopt;
@@ -122,8 +122,8 @@ std::optional<ZorMathPoint2D> Compensation::EvalPoint(const ZorMathPoint2D& iPoi
   return _Plane->Project(point + slide * (_SlidesByTangent ? std::tan(angle) : std::sin(angle)));
 }
 
-int Compensation::Eval(double iU, double iV, int iOrder, double iDU, double iDV, double& oU, double& oV, double& oDU,
-                       double& oDV) const {
+int AngleOfWire::Eval(double iU, double iV, int iOrder, double iDU, double iDV, double& oU, double& oV, double& oDU,
+                      double& oDV) const {
   const ZorMathPoint2D point(iU, iV);
   if (iOrder == 1) {
     const std::optional<ZorMathPoint2D> image = EvalPoint(point);
@@ -144,14 +144,14 @@ int Compensation::Eval(double iU, double iV, int iOrder, double iDU, double iDV,
 }
 
 void ZorSlideByTangent(ZorCompensationAngle* ioAngle) {
-  if (auto* const compensation = dynamic_cast<Compensation*>(ioAngle)) compensation->SlideByTangent();
+  if (auto* const compensation = dynamic_cast<AngleOfWire*>(ioAngle)) compensation->SlideByTangent();
 }
 
 ZorCompensationAngle* ZorCreateCompensationAngle(ZorGeoFactory* iFactory, ZorTopData* iTopData, const ZorMathPlane* iPlane,
                                                  ZorBody* iSupport, ZorBody* iWire, ZorFrFCompositeCurveMapping* iMapping,
                                                  ZorLaw* iLaw) {
   if (!iFactory || !iTopData || !iPlane || !iSupport || !iWire || !iMapping || !iLaw) ZorQelnull();
-  return new Compensation(iPlane, iSupport, iWire, iMapping, iLaw);
+  return new AngleOfWire(iPlane, iSupport, iWire, iMapping, iLaw);
 }
 
 int Definition::Run() {

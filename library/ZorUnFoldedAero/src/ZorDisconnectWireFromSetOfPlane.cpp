@@ -11,7 +11,7 @@
 
 namespace {
 
-struct Record {
+struct PlanesRecord {
   void Fields(ZorRecordFields&) {}
 };
 
@@ -28,7 +28,7 @@ class Disconnection final : public ZorDisconnectWireFromSetOfPlane {
   void RequireDefinitionOfInputAndOutputObjects() override;
   void WriteInput(ZorQelStream& ioStream) override {
     ZorDisconnectWireFromSetOfPlane::WriteInput(ioStream);
-    ZorWriteRecord(ioStream, Record());
+    ZorWriteRecord(ioStream, PlanesRecord());
   }
   void Dump(ZorQelOutput& ioOutput) override;
 
@@ -114,7 +114,7 @@ ZorDisconnectWireFromSetOfPlane* ZorCreateDisconnectWireFromSetOfPlane(ZorGeoFac
 
 ZorDisconnectWireFromSetOfPlane* ZorLoadDisconnectWireFromSetOfPlane(ZorQelStream& ioStream) {
   ZorLoadedBase base(ioStream);
-  Record record;
+  PlanesRecord record;
   if (!base.Factory || !ZorReadRecord(ioStream, record)) {
     ZorQelnull();
     return nullptr;

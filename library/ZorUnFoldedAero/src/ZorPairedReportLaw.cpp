@@ -94,7 +94,7 @@ bool ZorPairedReportLaw::AddPlacesOfWires() {
   return true;
 }
 
-static std::optional<Mapping::Place> FindPlace(const Mapping& iWire, const ZorUnFoldedVertex& iRecord) {
+static std::optional<Mapping::Place> FindPlaceOfVertex(const Mapping& iWire, const ZorUnFoldedVertex& iRecord) {
   if (const std::optional<Mapping::Place> place = iWire.GetPlace(iRecord.Parameter, iRecord.EdgeNumber)) return place;
   const ZorListPtr<ZorVertex> vertices = iRecord.PointBody ? iRecord.PointBody->GetCells<ZorVertex>() : ZorListPtr<ZorVertex>();
   if (!vertices.Size()) return std::nullopt;
@@ -108,7 +108,7 @@ static long Carry(const Mapping* iSource, const Mapping* iTarget, const ZorPaire
                   ZorUnFoldedVertex*& oRecord) {
   oRecord = nullptr;
   if (!iRecord || iPairs.empty()) return E_FAIL;
-  const std::optional<Mapping::Place> place = FindPlace(*iSource, *iRecord);
+  const std::optional<Mapping::Place> place = FindPlaceOfVertex(*iSource, *iRecord);
   if (!place) return E_FAIL;
   const double slack = iSource->GetWire()->GetFactory()->GetResolution() / iSource->GetMapping().GetLength();
   const auto [first, last] = std::minmax(iPairs.front().*iFrom, iPairs.back().*iFrom);

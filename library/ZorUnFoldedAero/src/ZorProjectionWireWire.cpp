@@ -30,7 +30,7 @@ static constexpr double WidestGap = 10;
 
 namespace {
 
-struct Record {
+struct ProjectionRecord {
   static constexpr short Version = 2;
   int SamplingMode = 0;
   bool ComputesExplicitSolution = false;
@@ -60,7 +60,7 @@ class Projection final : public ZorProjectionWireWire {
   }
   void SetComputeExplicitSolution(unsigned char iComputes) override { _Options.ComputesExplicitSolution = iComputes != 0; }
   void SetSamplingMode(int iMode) override { _Options.SamplingMode = iMode; }
-  void SetOptions(const Record& iOptions) { _Options = iOptions; }
+  void SetOptions(const ProjectionRecord& iOptions) { _Options = iOptions; }
   void StopAtCorners() { _PassesCorners = false; }
 
   ZorWire* GetWire1() override { return _Wires[0] ? _Wires[0]->GetWire() : nullptr; }
@@ -96,14 +96,14 @@ class Projection final : public ZorProjectionWireWire {
   static long Eval(const Wire* iWire, double iParam, double iEdge, ZorMathPoint& oPoint);
 
   ZorHandle<ZorBody> _Bodies[2], _Points[2];
-  Record _Options;
+  ProjectionRecord _Options;
   bool _PassesCorners = true;
   std::unique_ptr<Wire> _Wires[2];
   ZorWirePairs _Pairs;
   std::vector<int> _Origins;  // for each edge of the result, that of the first wire; empty for the wire itself
 };
 
-std::optional<Wire::Place> FindPlace(const Wire* iWire, double iParam, double iEdge) {
+std::optional<Wire::Place> FindPlaceOnWire(const Wire* iWire, double iParam, double iEdge) {
   return iWire ? iWire->GetPlace(iParam, iEdge) : std::nullopt;
 }
 
@@ -282,7 +282,7 @@ long Projection::GetCorrespondence(ZorListPtr<ZorMathSetOfPointsND>*& oPoints, Z
 }
 
 long Projection::CreateVertex(const Wire* iWire, double iParam, double iEdge, ZorBody*& oVertex) const {
-  const std::optional<Wire::Place> place = FindPlace(iWire, iParam, iEdge);
+  const std::optional<Wire::Place> place = FindPlaceOnWire(iWire, iParam, iEdge);
   if (!place) return E_FAIL;
   oVertex = ZorCreateVertex(GetFactory(), nullptr,
                             GetFactory()->CreatePoint(iWire->GetCurve().GetPiece(place->Curve).Curve, place->Param));
@@ -290,7 +290,7 @@ long Projection::CreateVertex(const Wire* iWire, double iParam, double iEdge, Zo
 }
 
 long Projection::Eval(const Wire* iWire, double iParam, double iEdge, ZorMathPoint& oPoint) {
-  const std::optional<Wire::Place> place = FindPlace(iWire, iParam, iEdge);
+  const std::optional<Wire::Place> place = FindPlaceOnWire(iWire, iParam, iEdge);
   if (!place) return E_FAIL;
   oPoint = iWire->Eval(*place).Point;
   return S_OK;
@@ -299,7 +299,7 @@ long Projection::Eval(const Wire* iWire, double iParam, double iEdge, ZorMathPoi
 long Projection::MapPoint(const ZorUnFoldedVertex* iPoint, ZorUnFoldedVertex*& oFoot) {
   oFoot = nullptr;
   const std::optional<Wire::Place> place =
-      iPoint ? FindPlace(_Wires[0].get(), iPoint->Parameter, iPoint->EdgeNumber) : std::nullopt;
+      iPoint ? FindPlaceOnWire(_Wires[0].get(), iPoint->Parameter, iPoint->EdgeNumber) : std::nullopt;
   const Pair* nearest = nullptr;
   const auto gapTo = [&](const Pair& pair) { return std::abs(pair.Point.Param.GetValue() - place->Param.GetValue()); };
   for (const Pair& pair : _Pairs.Pairs)
@@ -341,7 +341,7 @@ ZorProjectionWireWire* ZorCreateProjectionWireWire(ZorGeoFactory* iFactory, ZorT
 // The first wire is the modified input; records without any list all four bodies together.
 ZorProjectionWireWire* ZorLoadProjectionWireWire(ZorQelStream& ioStream) {
   ZorLoadedBase base(ioStream);
-  Record options;
+  ProjectionRecord options;
   if (!base.Factory || !ZorReadRecord(ioStream, options)) {
     ZorQelnull();
     return nullptr;

@@ -12,7 +12,7 @@ namespace {
 constexpr int NoType = 0, AngleType = 1;
 constexpr int Direct = 1, Reverse = 2;
 
-struct Record {
+struct CompensationRecord {
   std::int32_t Type = NoType;
   std::vector<double> Angles, Abscissae;
   std::int32_t ApplyMode = 0;
@@ -26,9 +26,9 @@ struct Record {
   }
 };
 
-class Compensation final : public ZorTopCompensation {
+class CompensationOperator final : public ZorTopCompensation {
  public:
-  Compensation(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iSupport, ZorBody* iWire)
+  CompensationOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iSupport, ZorBody* iWire)
       : ZorTopCompensation(iFactory, iTopData), _Support(iSupport), _Wire(iWire) {}
 
   const ZorString& GetOperatorId() const override { return ZorOperatorIds::CompensationOperator; }
@@ -65,7 +65,7 @@ class Compensation final : public ZorTopCompensation {
 
 }  // namespace
 
-int Compensation::RunOperator() {
+int CompensationOperator::RunOperator() {
   SetResult(nullptr);
   if (_Type != AngleType || !_Support || !_Wire) ZorRaise(ZorErrors::TopOpInUnFoldedAero_ERR_6900);
   const std::unique_ptr<ZorCompensationAngleDefine> definition(
@@ -84,19 +84,20 @@ int Compensation::RunOperator() {
   return 0;
 }
 
-void Compensation::RequireDefinitionOfInputAndOutputObjects() {
+void CompensationOperator::RequireDefinitionOfInputAndOutputObjects() {
   AddInputBody(_Body, ZorModifiedInput);
   AddInputBody(_Wire, ZorPlainInput);
   AddInputBody(_Support, ZorPlainInput);
   ZorTopCompensation::RequireDefinitionOfInputAndOutputObjects();
 }
 
-void Compensation::WriteInput(ZorQelStream& ioStream) {
+void CompensationOperator::WriteInput(ZorQelStream& ioStream) {
   ZorTopCompensation::WriteInput(ioStream);
-  ZorWriteRecord(ioStream, Record{_Type, {_Angles.begin(), _Angles.end()}, {_Abscissae.begin(), _Abscissae.end()}, _ApplyMode});
+  ZorWriteRecord(ioStream,
+                 CompensationRecord{_Type, {_Angles.begin(), _Angles.end()}, {_Abscissae.begin(), _Abscissae.end()}, _ApplyMode});
 }
 
-void Compensation::Dump(ZorQelOutput& ioOutput) {
+void CompensationOperator::Dump(ZorQelOutput& ioOutput) {
   ZorTopCompensation::Dump(ioOutput);
   const auto tagOf = [](const ZorBody* body) { return body ? body->GetPersistentTag() : 0; };
   ioOutput << "\n\n\nTopCompensation Operation Options: \n----------------------------------------   \n _BodyToTransform "
@@ -113,12 +114,12 @@ void Compensation::Dump(ZorQelOutput& ioOutput) {
 }
 
 ZorTopCompensation* ZorCreateTopCompensation(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iSupport, ZorBody* iWire) {
-  return new Compensation(iFactory, iTopData, iSupport, iWire);
+  return new CompensationOperator(iFactory, iTopData, iSupport, iWire);
 }
 
 ZorTopCompensation* ZorLoadCompensationOperator(ZorQelStream& ioStream) {
   ZorLoadedBase base(ioStream);
-  Record record;
+  CompensationRecord record;
   auto* const body = dynamic_cast<ZorBody*>(base.First.GetOrNull(1));
   if (!base.Factory || !ZorReadRecord(ioStream, record) || !body || !base.GetInputBody(1) || !base.GetInputBody(2)) {
     ZorQelnull();

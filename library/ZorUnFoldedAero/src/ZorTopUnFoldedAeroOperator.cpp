@@ -17,10 +17,10 @@
 
 namespace {
 
-constexpr double SmoothAngle = M_PI / 360;
+constexpr double SmoothSpineAngle = M_PI / 360;
 constexpr int WarningsWanted = 701;
 
-struct Record {
+struct UnfoldingRecord {
   static constexpr short Version = 6;
   bool HasVectors = false;
   ZorMathVector FoldToUnfold, UnFoldToFold;
@@ -174,7 +174,7 @@ void UnFolding::CheckSpines() const {
     if (spine->GetDimension() != 1) ZorRaise(ZorErrors::TopOpInUnFoldedAero_ERR_6904);
   }
   for (const ZorBody* spine : spines)
-    if (_ActivateC1Check && !ZorWireAnalysis(spine->GetDomain(1)).IsG1(SmoothAngle))
+    if (_ActivateC1Check && !ZorWireAnalysis(spine->GetDomain(1)).IsG1(SmoothSpineAngle))
       ZorRaise(ZorErrors::TopOpInUnFoldedAero_ERR_6907);
 }
 
@@ -224,7 +224,7 @@ void UnFolding::RequireDefinitionOfInputAndOutputObjects() {
 
 void UnFolding::WriteInput(ZorQelStream& ioStream) {
   ZorTopUnFoldedAeroOperator::WriteInput(ioStream);
-  Record record;
+  UnfoldingRecord record;
   record.HasVectors = _Data->GetMAPVector_FP() && _Data->GetMAPVector_FD();
   if (record.HasVectors) {
     record.FoldToUnfold = *_Data->GetMAPVector_FP();
@@ -322,7 +322,7 @@ ZorTopUnFoldedAeroOperator* ZorCreateTopUnFoldedAeroOperator(ZorGeoFactory* iFac
 
 ZorTopUnFoldedAeroOperator* ZorLoadUnFoldedAeroOperator(ZorQelStream& ioStream) {
   ZorLoadedBase base(ioStream);
-  Record record;
+  UnfoldingRecord record;
   const int version = base.Factory ? ZorReadRecord(ioStream, record) : 0;
   auto* const body = dynamic_cast<ZorBody*>(base.First.GetOrNull(1));
   if (!version || !body || !base.GetInputBody(1) || !base.GetInputBody(2)) {
@@ -347,7 +347,7 @@ ZorTopUnFoldedAeroOperator* ZorLoadUnFoldedAeroOperator(ZorQelStream& ioStream) 
   }
   if (record.HasReportLaw) {
     ZorPairedReportLaw::Pairs pairs;
-    for (const Record::Pair& pair : record.Law) pairs.push_back({pair.Folded, pair.Flat});
+    for (const UnfoldingRecord::Pair& pair : record.Law) pairs.push_back({pair.Folded, pair.Flat});
     if (pairs.size() < 2) pairs = {{0, 0}, {1, 1}};
     ZorBody *folded, *flat;
     loaded->GetSpnCurves(folded, flat);

@@ -22,7 +22,7 @@
 // Points of each edge that tell whether a wire lies on a skin.
 static constexpr int PointsOfEdge = 8;
 // In resolutions: how near images come to the edges of the target shell that they belong to.
-static constexpr double NearEdge = 2;
+static constexpr double NearTargetEdge = 2;
 
 ZorUnFoldedAeroOperator::ZorUnFoldedAeroOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData) {
   SetBuildParams(iFactory, iTopData);
@@ -298,7 +298,7 @@ long ZorUnFoldedAeroOperator::FindEquivalentCellBetweenTwoShell(ZorCell*& ioCell
   };
   const ZorMathPoint middle = count > 2 ? pointAt(count / 2) : pointAt(0) + (pointAt(count - 1) - pointAt(0)) / 2;
   const auto found = ZorFindShellCurve(iShellTarget, edge->GetStartVertex()->GetMathPoint(), middle,
-                                       edge->GetEndVertex()->GetMathPoint(), NearEdge * _Factory->GetResolution());
+                                       edge->GetEndVertex()->GetMathPoint(), NearTargetEdge * _Factory->GetResolution());
   if (!found) return E_FAIL;
   ZorTopData silent = _TopData.GetSilentCopy();
   const ZorLimitedCurve curve{found->Curve, found->Limits, 1};

@@ -11,7 +11,7 @@
 
 // Three points seen as a piece of a circle or line.
 
-using Tools = ZorUnFoldedAeroGeomTools;
+using GeomTools = ZorUnFoldedAeroGeomTools;
 
 namespace {
 
@@ -66,9 +66,9 @@ bool Interpolate(const ThreePoints& iFrom, const ThreePoints& iTo, double iPlace
 
 }  // namespace
 
-long Tools::EvalInterpolation(const ZorMathPoint* iFirst, const ZorMathPoint* iSecond, const ZorMathPoint* iThird,
-                              const ZorMathPoint* iFourth, ZorMathPoint* oCenter, double& oFirst, double& oSecond, double& oThird,
-                              double& oFourth) const {
+long GeomTools::EvalInterpolation(const ZorMathPoint* iFirst, const ZorMathPoint* iSecond, const ZorMathPoint* iThird,
+                                  const ZorMathPoint* iFourth, ZorMathPoint* oCenter, double& oFirst, double& oSecond,
+                                  double& oThird, double& oFourth) const {
   if (!_Factory || !_TopData || !_TopData->GetJournal() || !iFirst || !iSecond || !iThird) return E_FAIL;
   const ThreePoints points(*iFirst, *iSecond, *iThird, _Factory->GetResolution());
   if (oCenter) *oCenter = points.GetCenter();
@@ -79,9 +79,9 @@ long Tools::EvalInterpolation(const ZorMathPoint* iFirst, const ZorMathPoint* iS
   return S_OK;
 }
 
-long Tools::InterpolationFunction(const ZorMathPoint* iSource1, const ZorMathPoint* iSource2, const ZorMathPoint* iSource3,
-                                  const ZorMathPoint* iPoint, const ZorMathPoint* iTarget1, const ZorMathPoint* iTarget2,
-                                  const ZorMathPoint* iTarget3, ZorMathPoint* oResult) const {
+long GeomTools::InterpolationFunction(const ZorMathPoint* iSource1, const ZorMathPoint* iSource2, const ZorMathPoint* iSource3,
+                                      const ZorMathPoint* iPoint, const ZorMathPoint* iTarget1, const ZorMathPoint* iTarget2,
+                                      const ZorMathPoint* iTarget3, ZorMathPoint* oResult) const {
   if (!_Factory || !_TopData || !_TopData->GetJournal()) return E_FAIL;
   for (const ZorMathPoint* const point : {iSource1, iSource2, iSource3, iPoint, iTarget1, iTarget2, iTarget3})
     if (!point) return E_FAIL;
@@ -93,9 +93,9 @@ long Tools::InterpolationFunction(const ZorMathPoint* iSource1, const ZorMathPoi
   return S_OK;
 }
 
-long Tools::FindEquivalentPointByInterpolation(int iCurve, const ZorListPtrZorMathSetOfPointsND* iSources,
-                                               const ZorListPtrZorMathSetOfPointsND* iTargets, int& ioFirst, int& ioSecond,
-                                               const ZorMathPoint& iPoint, ZorMathPoint& oResult) const {
+long GeomTools::FindEquivalentPointByInterpolation(int iCurve, const ZorListPtrZorMathSetOfPointsND* iSources,
+                                                   const ZorListPtrZorMathSetOfPointsND* iTargets, int& ioFirst, int& ioSecond,
+                                                   const ZorMathPoint& iPoint, ZorMathPoint& oResult) const {
   if (!_Factory || !_TopData || !_TopData->GetJournal()) return E_FAIL;
   const ZorMathSetOfPointsND* const source = iSources ? iSources->GetOrNull(iCurve) : nullptr;
   const ZorMathSetOfPointsND* const target = iTargets ? iTargets->GetOrNull(iCurve) : nullptr;
@@ -121,8 +121,8 @@ long Tools::FindEquivalentPointByInterpolation(int iCurve, const ZorListPtrZorMa
   return S_OK;
 }
 
-long Tools::EvalDirectionFromPoints(const ZorGeoFactory_var& iFactory, const ZorMathPoint* iFirst, const ZorMathPoint* iSecond,
-                                    const ZorMathPoint* iThird, ZorMathDirection& oDirection) {
+long GeomTools::EvalDirectionFromPoints(const ZorGeoFactory_var& iFactory, const ZorMathPoint* iFirst,
+                                        const ZorMathPoint* iSecond, const ZorMathPoint* iThird, ZorMathDirection& oDirection) {
   if (!iFactory || !iFirst || !iSecond || !iThird) return E_FAIL;
   const ThreePoints points(*iFirst, *iSecond, *iThird, iFactory->GetResolution());
   const double sense = points.GetFirst() > 0 ? -1 : 1;  // from the first point to the second
@@ -134,7 +134,7 @@ long Tools::EvalDirectionFromPoints(const ZorGeoFactory_var& iFactory, const Zor
   return S_OK;
 }
 
-long Tools::Bracket(const ZorMathSetOfPointsND* iPoints, int iCoordinate, double iValue, int& oIndex, double iTolerance) {
+long GeomTools::Bracket(const ZorMathSetOfPointsND* iPoints, int iCoordinate, double iValue, int& oIndex, double iTolerance) {
   if (!iPoints || iCoordinate < 0 || iCoordinate >= iPoints->GetDimension() || iPoints->GetNumberOfPoints() < 2) return E_FAIL;
   const int last = iPoints->GetNumberOfPoints() - 1;
   const auto get = [&](int index) { return iPoints->GetPoint(index)[iCoordinate]; };

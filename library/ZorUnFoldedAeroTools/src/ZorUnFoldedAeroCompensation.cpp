@@ -12,7 +12,7 @@
 
 // Mapping vectors, and the angles by which sections are turned.
 
-using Tools = ZorUnFoldedAeroGeomTools;
+using GeomTools = ZorUnFoldedAeroGeomTools;
 
 namespace {
 
@@ -53,7 +53,7 @@ bool FindFrame(const ZorGeoFactory_var& iFactory, const ZorBody_var& iCurve, con
   ZorSurface* surface = nullptr;
   ZorCell* cell = nullptr;
   ZorSurParam param;
-  if (!iFoot || Tools::GetMathPoint(iFoot, point) != S_OK ||
+  if (!iFoot || GeomTools::GetMathPoint(iFoot, point) != S_OK ||
       ZorUnFoldedAeroTopoTools::FindGeometricSupportFromPoint(iFactory, iTopData, point, iSupport, iFaces, surface, cell,
                                                               oFrame.Face, param) != S_OK ||
       !oFrame.Face->GetNormal(param, oFrame.Normal))
@@ -77,9 +77,9 @@ ZorVertex* FindVertex(const ZorBody* iBody) {
 
 }  // namespace
 
-long Tools::EvalVectorialProductOnNewPoint(const ZorGeoFactory_var& iFactory, const ZorBody_var& iCurve,
-                                           const ZorBody_var& iSupport, const ZorBody_var& iPoint, ZorMathVector& ioVector,
-                                           unsigned char& oIsTangent, ZorTopData* iTopData) {
+long GeomTools::EvalVectorialProductOnNewPoint(const ZorGeoFactory_var& iFactory, const ZorBody_var& iCurve,
+                                               const ZorBody_var& iSupport, const ZorBody_var& iPoint, ZorMathVector& ioVector,
+                                               unsigned char& oIsTangent, ZorTopData* iTopData) {
   if (!iFactory || !iCurve || !iSupport || !iPoint || !iTopData) return E_FAIL;
   oIsTangent = 0;
   return ZorAnswerErrors(E_FAIL, [&]() -> long {
@@ -107,10 +107,10 @@ long Tools::EvalVectorialProductOnNewPoint(const ZorGeoFactory_var& iFactory, co
   });
 }
 
-long Tools::ReEvaluateMAPVector(const ZorGeoFactory_var& iFactory, const ZorBody_var& iBTL_FD, const ZorBody_var& iBTL_FP,
-                                ZorUnFoldedAeroReportLaw* iLaw, const ZorBody_var& iSur_FP, const ZorBody_var& iSur_FD,
-                                const ZorBody_var& iPoint, ZorMathVector& ioFlat, ZorMathVector& ioFolded, unsigned char& oStable,
-                                ZorTopData* iTopData) {
+long GeomTools::ReEvaluateMAPVector(const ZorGeoFactory_var& iFactory, const ZorBody_var& iBTL_FD, const ZorBody_var& iBTL_FP,
+                                    ZorUnFoldedAeroReportLaw* iLaw, const ZorBody_var& iSur_FP, const ZorBody_var& iSur_FD,
+                                    const ZorBody_var& iPoint, ZorMathVector& ioFlat, ZorMathVector& ioFolded,
+                                    unsigned char& oStable, ZorTopData* iTopData) {
   if (!iFactory || !iBTL_FD || !iBTL_FP || !iSur_FP || !iPoint || !iLaw || !iTopData || !iTopData->GetSoftwareConfiguration())
     return E_FAIL;
   return ZorAnswerErrors(E_FAIL, [&]() -> long {
@@ -143,9 +143,9 @@ long Tools::ReEvaluateMAPVector(const ZorGeoFactory_var& iFactory, const ZorBody
   });
 }
 
-long Tools::ReEvaluateMAPVector(const ZorGeoFactory_var& iFactory, const ZorBody_var& iBTL_FD, const ZorBody_var& iBTL_FP,
-                                const ZorBody_var& iSur_FP, const ZorBody_var&, const ZorBody_var& iPoint, ZorMathVector& ioFlat,
-                                ZorMathVector&, ZorTopData* iTopData) {
+long GeomTools::ReEvaluateMAPVector(const ZorGeoFactory_var& iFactory, const ZorBody_var& iBTL_FD, const ZorBody_var& iBTL_FP,
+                                    const ZorBody_var& iSur_FP, const ZorBody_var&, const ZorBody_var& iPoint,
+                                    ZorMathVector& ioFlat, ZorMathVector&, ZorTopData* iTopData) {
   if (!iFactory || !iBTL_FD || !iBTL_FP || !iSur_FP || !iPoint || !iTopData || !iTopData->GetSoftwareConfiguration())
     return E_FAIL;
   return ZorAnswerErrors(E_FAIL, [&]() -> long {
@@ -168,8 +168,8 @@ long Tools::ReEvaluateMAPVector(const ZorGeoFactory_var& iFactory, const ZorBody
   });
 }
 
-long Tools::ReEvaluateMAPVector(const ZorGeoFactory_var&, const ZorBody_var&, const ZorBody_var&, const ZorBody_var&,
-                                const ZorBody_var&, const ZorBody_var&, ZorMathVector&, ZorTopData*, int) {
+long GeomTools::ReEvaluateMAPVector(const ZorGeoFactory_var&, const ZorBody_var&, const ZorBody_var&, const ZorBody_var&,
+                                    const ZorBody_var&, const ZorBody_var&, ZorMathVector&, ZorTopData*, int) {
   ZorQelnull();
   return E_FAIL;
 }
@@ -188,8 +188,8 @@ ZorLaw* ZorCreateAngleLaw(ZorGeoFactory* iFactory, const ZorRawColldouble& iAngl
   return pairs.Size() ? iFactory->CreateLaw(pairs) : nullptr;
 }
 
-long Tools::CreateAngleLawOnWire(const ZorRawColldouble& iAbscissas, const ZorRawColldouble& iAngles, const ZorBody_var& iWire,
-                                 const ZorMathDirection& iAxis) {
+long GeomTools::CreateAngleLawOnWire(const ZorRawColldouble& iAbscissas, const ZorRawColldouble& iAngles,
+                                     const ZorBody_var& iWire, const ZorMathDirection& iAxis) {
   if (!iWire || !_Factory) return E_FAIL;
   ZorTemporary<ZorLaw> law(ZorCreateAngleLaw(_Factory, iAngles, iAbscissas));
   if (!law) return E_NOTIMPL;
@@ -201,8 +201,8 @@ long Tools::CreateAngleLawOnWire(const ZorRawColldouble& iAbscissas, const ZorRa
   return _CompositeMapping ? S_OK : E_FAIL;
 }
 
-long Tools::EvalCompensation(SensReport iSense, const ZorUnFoldedAeroTopoEval::WireParm& iPosition, double& oAngle,
-                             double& ioFactor) {
+long GeomTools::EvalCompensation(SensReport iSense, const ZorUnFoldedAeroTopoEval::WireParm& iPosition, double& oAngle,
+                                 double& ioFactor) {
   oAngle = 0;
   if (!_AngleLaw) return S_OK;
   if (!_CompositeCurve || !_CompositeMapping) return E_NOTIMPL;

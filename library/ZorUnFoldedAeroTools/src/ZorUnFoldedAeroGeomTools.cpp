@@ -15,7 +15,7 @@
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorNamedErrors.h"
 
-using Tools = ZorUnFoldedAeroGeomTools;
+using GeomTools = ZorUnFoldedAeroGeomTools;
 using PointSet = ZorMathSetOfPointsND;
 
 namespace {
@@ -64,26 +64,26 @@ std::vector<int> GetCodes(const PointSet& iCodes) {
 
 }  // namespace
 
-Tools::ZorUnFoldedAeroGeomTools() = default;
-Tools::~ZorUnFoldedAeroGeomTools() = default;
+GeomTools::ZorUnFoldedAeroGeomTools() = default;
+GeomTools::~ZorUnFoldedAeroGeomTools() = default;
 
-long Tools::SetBuildParams(const ZorGeoFactory_var& iFactory, ZorTopData* iTopData) {
+long GeomTools::SetBuildParams(const ZorGeoFactory_var& iFactory, ZorTopData* iTopData) {
   if (!iFactory || !iTopData) return E_FAIL;
   _Factory = iFactory;
   _TopData = iTopData;
   return S_OK;
 }
 
-bool Tools::IsReady() const { return _Factory && _TopData && _TopData->GetJournal() && _TopData->GetSoftwareConfiguration(); }
+bool GeomTools::IsReady() const { return _Factory && _TopData && _TopData->GetJournal() && _TopData->GetSoftwareConfiguration(); }
 
-long Tools::LissageNew(ZorMathSetOfPointsNDTwoTangents*, short&, ZorEdge_var&) {
+long GeomTools::LissageNew(ZorMathSetOfPointsNDTwoTangents*, short&, ZorEdge_var&) {
   ZorQelnull();
   return E_FAIL;
 }
 
-long Tools::LissageNew(ZorMathSetOfPointsNDTwoTangents* iPoints, const ZorBody_var& iSupport, ZorMathSetOfPointsND*,
-                       short& ioOrientation, ZorCurve*& oCurve, ZorEdge_var& oEdge, ZorRawCollint& oTwisted, double& oGap,
-                       double iTolerance, const ZorUnFoldedAeroDataTransfo& iData) {
+long GeomTools::LissageNew(ZorMathSetOfPointsNDTwoTangents* iPoints, const ZorBody_var& iSupport, ZorMathSetOfPointsND*,
+                           short& ioOrientation, ZorCurve*& oCurve, ZorEdge_var& oEdge, ZorRawCollint& oTwisted, double& oGap,
+                           double iTolerance, const ZorUnFoldedAeroDataTransfo& iData) {
   if (!IsReady() || !iPoints) return E_FAIL;
   oTwisted.Empty();
   if (iPoints->GetNumberOfPoints() == 0) return S_OK;
@@ -114,9 +114,9 @@ long Tools::LissageNew(ZorMathSetOfPointsNDTwoTangents* iPoints, const ZorBody_v
   });
 }
 
-long Tools::InterpolateSetOfPoints(ZorMathSetOfPointsND* iPoints, ZorCurve*& oCurve, unsigned char& oReversed,
-                                   ZorRawCollint& oTwisted, double& oGap, const ZorBody_var&,
-                                   const ZorUnFoldedAeroDataTransfo& iData) {
+long GeomTools::InterpolateSetOfPoints(ZorMathSetOfPointsND* iPoints, ZorCurve*& oCurve, unsigned char& oReversed,
+                                       ZorRawCollint& oTwisted, double& oGap, const ZorBody_var&,
+                                       const ZorUnFoldedAeroDataTransfo& iData) {
   oReversed = 0;
   if (!iPoints || iPoints->GetDimension() != 3 || iPoints->GetNumberOfPoints() == 0 || !IsReady()) return E_FAIL;
   const auto hasReached = [&](int level) {
@@ -153,7 +153,7 @@ long Tools::InterpolateSetOfPoints(ZorMathSetOfPointsND* iPoints, ZorCurve*& oCu
 }
 
 // Where the whole unfolding is flat, what should be a line is one.
-void Tools::SwitchCurveToCanonic(ZorCurve*& ioCurve, unsigned char& oReversed, const ZorUnFoldedAeroDataTransfo& iData) {
+void GeomTools::SwitchCurveToCanonic(ZorCurve*& ioCurve, unsigned char& oReversed, const ZorUnFoldedAeroDataTransfo& iData) {
   ZorSurface *flat = nullptr, *folded = nullptr;
   ZorCurve *flatLine = nullptr, *foldedLine = nullptr;
   double scale = 1, unused = 1;
@@ -181,8 +181,8 @@ void Tools::SwitchCurveToCanonic(ZorCurve*& ioCurve, unsigned char& oReversed, c
   ioCurve = line;
 }
 
-unsigned char Tools::IsSetOfPointTwisted(const ZorGeoFactory_var& iFactory, const ZorMathSetOfPointsND* iPoints,
-                                         ZorRawCollint* ioTwisted) {
+unsigned char GeomTools::IsSetOfPointTwisted(const ZorGeoFactory_var& iFactory, const ZorMathSetOfPointsND* iPoints,
+                                             ZorRawCollint* ioTwisted) {
   if (!iFactory || !iPoints || !ioTwisted) {
     ZorQelnull();
     return 0;
@@ -208,8 +208,8 @@ unsigned char Tools::IsSetOfPointTwisted(const ZorGeoFactory_var& iFactory, cons
   return 0;
 }
 
-long Tools::Interpolation(ZorMathSetOfPointsND* iPoints, ZorMathSetOfPointsND* iFirstDerivatives,
-                          ZorMathSetOfPointsND* iSecondDerivatives, ZorMathSetOfPointsND* iCodes, ZorCurve_var& oCurve) {
+long GeomTools::Interpolation(ZorMathSetOfPointsND* iPoints, ZorMathSetOfPointsND* iFirstDerivatives,
+                              ZorMathSetOfPointsND* iSecondDerivatives, ZorMathSetOfPointsND* iCodes, ZorCurve_var& oCurve) {
   if (!_TopData || !_Factory || !iPoints || !iFirstDerivatives || !iSecondDerivatives || !iCodes) return E_FAIL;
   const int count = iPoints->GetNumberOfPoints();
   for (const ZorMathSetOfPointsND* const set : {iFirstDerivatives, iSecondDerivatives, iCodes})
@@ -225,8 +225,8 @@ long Tools::Interpolation(ZorMathSetOfPointsND* iPoints, ZorMathSetOfPointsND* i
   });
 }
 
-long Tools::Interpolation(ZorMathSetOfPointsND* iPoints, ZorMathSetOfPointsND* iFirstDerivatives,
-                          ZorMathSetOfPointsND* iSecondDerivatives, ZorMathSetOfPointsND* iCodes, ZorEdge_var& oEdge) {
+long GeomTools::Interpolation(ZorMathSetOfPointsND* iPoints, ZorMathSetOfPointsND* iFirstDerivatives,
+                              ZorMathSetOfPointsND* iSecondDerivatives, ZorMathSetOfPointsND* iCodes, ZorEdge_var& oEdge) {
   ZorCurve_var curve;
   const long status = Interpolation(iPoints, iFirstDerivatives, iSecondDerivatives, iCodes, curve);
   if (status != S_OK) return status;
@@ -235,8 +235,8 @@ long Tools::Interpolation(ZorMathSetOfPointsND* iPoints, ZorMathSetOfPointsND* i
 
 // Straight runs.
 
-int Tools::IsLookLikeLinear(ZorSoftwareConfiguration* iConfiguration, const ZorMathSetOfPointsNDTwoTangents* iPoints, int iCount,
-                            const int* iCoordinates) const {
+int GeomTools::IsLookLikeLinear(ZorSoftwareConfiguration* iConfiguration, const ZorMathSetOfPointsNDTwoTangents* iPoints,
+                                int iCount, const int* iCoordinates) const {
   if (!iConfiguration || !iPoints || !iCoordinates || !_Factory) {
     ZorQelnull();
     return 0;
@@ -272,7 +272,7 @@ int Tools::IsLookLikeLinear(ZorSoftwareConfiguration* iConfiguration, const ZorM
   return 1;
 }
 
-struct Tools::Constraints {
+struct GeomTools::Constraints {
   PointSet First{3}, Second{3}, Codes{1};
 
   void Add(const double* iFirst, const double* iSecond, double iCode) {
@@ -288,8 +288,8 @@ struct Tools::Constraints {
 
 // Derivatives and codes that keep straight runs straight. With a reference length short runs and short polylines are left alone,
 // and points that almost coincide stay free.
-bool Tools::ConstrainStraightRuns(const ZorMathSetOfPointsND& iPoints, ZorMathSetOfPointsND& ioBreaks,
-                                  const double* iReferenceLength, Constraints& oConstraints) const {
+bool GeomTools::ConstrainStraightRuns(const ZorMathSetOfPointsND& iPoints, ZorMathSetOfPointsND& ioBreaks,
+                                      const double* iReferenceLength, Constraints& oConstraints) const {
   constexpr double free = 0, imposed = 3, zero[] = {0, 0, 0};
   constexpr int allCoordinates[] = {0, 1, 2};
   const double last = iPoints.GetNumberOfPoints() - 1, length = iPoints.Length(), tiny = 5 * _Factory->GetResolution();
@@ -339,10 +339,10 @@ bool Tools::ConstrainStraightRuns(const ZorMathSetOfPointsND& iPoints, ZorMathSe
   return true;
 }
 
-long Tools::RecognizeLineAndFixFirstAndSecondDerivatives(ZorMathSetOfPointsND* iPoints, ZorMathSetOfPointsND* ioBreaks,
-                                                         ZorMathSetOfPointsND*& oFirstDerivatives,
-                                                         ZorMathSetOfPointsND*& oSecondDerivatives, ZorMathSetOfPointsND*& oCodes,
-                                                         double iReferenceLength) {
+long GeomTools::RecognizeLineAndFixFirstAndSecondDerivatives(ZorMathSetOfPointsND* iPoints, ZorMathSetOfPointsND* ioBreaks,
+                                                             ZorMathSetOfPointsND*& oFirstDerivatives,
+                                                             ZorMathSetOfPointsND*& oSecondDerivatives,
+                                                             ZorMathSetOfPointsND*& oCodes, double iReferenceLength) {
   if (!iPoints || !ioBreaks || !_TopData || !_Factory || iPoints->GetNumberOfPoints() == 0) return E_FAIL;
   Constraints constraints;
   if (!ConstrainStraightRuns(*iPoints, *ioBreaks, &iReferenceLength, constraints)) return E_FAIL;
@@ -352,8 +352,8 @@ long Tools::RecognizeLineAndFixFirstAndSecondDerivatives(ZorMathSetOfPointsND* i
   return S_OK;
 }
 
-long Tools::NewInterpolateSetOfPoints(ZorMathSetOfPointsNDTwoTangents* iPoints, ZorMathSetOfPointsND* ioBreaks,
-                                      ZorCurve*& oCurve) {
+long GeomTools::NewInterpolateSetOfPoints(ZorMathSetOfPointsNDTwoTangents* iPoints, ZorMathSetOfPointsND* ioBreaks,
+                                          ZorCurve*& oCurve) {
   if (!iPoints || !ioBreaks || !_TopData || !_Factory || iPoints->GetNumberOfPoints() == 0) return E_FAIL;
   Constraints constraints;
   if (!ConstrainStraightRuns(*iPoints, *ioBreaks, nullptr, constraints)) return E_FAIL;

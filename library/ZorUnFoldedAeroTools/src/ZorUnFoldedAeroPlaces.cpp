@@ -14,40 +14,40 @@
 
 // Point bodies, places on wires and samples of edges.
 
-using Tools = ZorUnFoldedAeroGeomTools;
+using GeomTools = ZorUnFoldedAeroGeomTools;
 
-ZorBody* Tools::Create3DPoint(const double* iPoint) const {
+ZorBody* GeomTools::Create3DPoint(const double* iPoint) const {
   return iPoint ? Create3DPoint(ZorMathPoint(iPoint[0], iPoint[1], iPoint[2])) : nullptr;
 }
-ZorBody* Tools::Create3DPoint(const ZorMathPoint& iPoint) const {
+ZorBody* GeomTools::Create3DPoint(const ZorMathPoint& iPoint) const {
   return _TopData && _Factory ? ZorMakePointBody(_Factory, iPoint).release() : nullptr;
 }
 
-ZorBody* Tools::CreatePointBodyFromVertex(ZorGeoFactory* iFactory, ZorVertex* iVertex) {
+ZorBody* GeomTools::CreatePointBodyFromVertex(ZorGeoFactory* iFactory, ZorVertex* iVertex) {
   return iFactory ? CreateBodyMonoVertex(iVertex, iFactory) : nullptr;
 }
 
-long Tools::GetMathPoint(const ZorBody* iBody, ZorMathPoint& oPoint) {
+long GeomTools::GetMathPoint(const ZorBody* iBody, ZorMathPoint& oPoint) {
   const ZorListPtr<ZorVertex> vertices = iBody ? iBody->GetCells<ZorVertex>() : ZorListPtr<ZorVertex>();
   if (vertices.Size() != 1) return E_FAIL;
   oPoint = vertices[1]->GetMathPoint();
   return S_OK;
 }
 
-long Tools::GetVertex(const ZorBody* iBody, ZorVertex*& oVertex) {
+long GeomTools::GetVertex(const ZorBody* iBody, ZorVertex*& oVertex) {
   oVertex = nullptr;
   if (iBody && iBody->GetDimension() == 0 && iBody->GetDomain(1)->GetNumberOfCells() > 0)
     oVertex = static_cast<ZorVertex*>(iBody->GetDomain(1)->GetCell(1));
   return oVertex ? S_OK : E_FAIL;
 }
 
-long Tools::GetWire(const ZorBody* iBody, ZorWire*& oWire) {
+long GeomTools::GetWire(const ZorBody* iBody, ZorWire*& oWire) {
   oWire = iBody && iBody->GetDimension() == 1 ? static_cast<ZorWire*>(iBody->GetDomain(1)) : nullptr;
   return oWire ? S_OK : E_FAIL;
 }
 
-long Tools::CreatePointOnWire(const ZorGeoFactory_var& iFactory, const ZorBody_var& iWire, const ZorBody_var& iOrigin,
-                              ZorBody_var& oPoint, const double& iLength, ZorTopData* iTopData) {
+long GeomTools::CreatePointOnWire(const ZorGeoFactory_var& iFactory, const ZorBody_var& iWire, const ZorBody_var& iOrigin,
+                                  ZorBody_var& oPoint, const double& iLength, ZorTopData* iTopData) {
   if (!iFactory || !iWire || !iOrigin || !iTopData) {
     ZorQelnull();
     return E_FAIL;
@@ -56,8 +56,8 @@ long Tools::CreatePointOnWire(const ZorGeoFactory_var& iFactory, const ZorBody_v
   return S_OK;
 }
 
-long Tools::LengthPtPtAlongWire(const ZorGeoFactory_var& iFactory, const ZorBody_var& iStart, const ZorBody_var& iEnd,
-                                const ZorBody_var& iWire, double& oLength, ZorTopData* iTopData) {
+long GeomTools::LengthPtPtAlongWire(const ZorGeoFactory_var& iFactory, const ZorBody_var& iStart, const ZorBody_var& iEnd,
+                                    const ZorBody_var& iWire, double& oLength, ZorTopData* iTopData) {
   oLength = 0;
   if (!iTopData) return E_FAIL;
   oLength = std::abs(ZorLengthFromBodyOnWire(iFactory, iStart, iEnd, iWire, 0).GetDistance());
@@ -85,8 +85,8 @@ ZorPlaceOnEdge FindPlaceOnWire(const ZorVertex* iVertex, const ZorBody* iWire) {
 
 }  // namespace
 
-long Tools::EvalPointLyingOnWire(const ZorGeoFactory_var& iFactory, const ZorBody_var& iPoint, const ZorBody_var& iWire,
-                                 ZorEdge*& oEdge, ZorCurve*& oCurve, ZorCrvParam& oParam, ZorTopData*) {
+long GeomTools::EvalPointLyingOnWire(const ZorGeoFactory_var& iFactory, const ZorBody_var& iPoint, const ZorBody_var& iWire,
+                                     ZorEdge*& oEdge, ZorCurve*& oCurve, ZorCrvParam& oParam, ZorTopData*) {
   if (!iFactory || !iPoint || !iWire) return E_FAIL;
   return ZorAnswerErrors(E_FAIL, [&]() -> long {
     ZorVertex* vertex = nullptr;
@@ -102,8 +102,9 @@ long Tools::EvalPointLyingOnWire(const ZorGeoFactory_var& iFactory, const ZorBod
   });
 }
 
-long Tools::EvalPointLyingOnWire(const ZorGeoFactory_var& iFactory, const ZorUnFoldedVertex* iRecord, const ZorBody_var& iWire,
-                                 ZorEdge*& oEdge, ZorCurve*& oCurve, ZorCrvParam& oParam, ZorTopData* iTopData) {
+long GeomTools::EvalPointLyingOnWire(const ZorGeoFactory_var& iFactory, const ZorUnFoldedVertex* iRecord,
+                                     const ZorBody_var& iWire, ZorEdge*& oEdge, ZorCurve*& oCurve, ZorCrvParam& oParam,
+                                     ZorTopData* iTopData) {
   if (!iFactory || !iWire || !iRecord) return E_FAIL;
   if (iRecord->EdgeNumber == -1)
     return EvalPointLyingOnWire(iFactory, iRecord->PointBody, iWire, oEdge, oCurve, oParam, iTopData);
@@ -118,9 +119,9 @@ long Tools::EvalPointLyingOnWire(const ZorGeoFactory_var& iFactory, const ZorUnF
   return S_OK;
 }
 
-long Tools::EvalPointLyingOnWireLyingOnShell(const ZorGeoFactory_var& iFactory, const ZorBody_var& iPoint,
-                                             const ZorBody_var& iWire, const ZorBody_var& iShell, ZorFace*& oFace,
-                                             ZorSurface*& oSurface, ZorSurParam& oParam, ZorTopData*) {
+long GeomTools::EvalPointLyingOnWireLyingOnShell(const ZorGeoFactory_var& iFactory, const ZorBody_var& iPoint,
+                                                 const ZorBody_var& iWire, const ZorBody_var& iShell, ZorFace*& oFace,
+                                                 ZorSurface*& oSurface, ZorSurParam& oParam, ZorTopData*) {
   ZorVertex* vertex = nullptr;
   if (!iFactory || !iWire || !iShell || GetVertex(iPoint, vertex) != S_OK) return E_FAIL;
   const ZorListPtrZorFace faces = iShell->GetCells<ZorFace>();
@@ -166,9 +167,9 @@ ZorMathAttrRepartition ChooseSteps(const ZorCurve* iCurve, const ZorMathInterval
 
 }  // namespace
 
-long Tools::ExtractPointFromEdge(const ZorGeoFactory_var& iFactory, const ZorEdge_var& iEdge, ZorMathSetOfPointsND& oPoints,
-                                 ZorMathSetOfPointsND& oParameters, ZorTopData* iTopData, unsigned char iRefines,
-                                 unsigned char iInvertsReversed) {
+long GeomTools::ExtractPointFromEdge(const ZorGeoFactory_var& iFactory, const ZorEdge_var& iEdge, ZorMathSetOfPointsND& oPoints,
+                                     ZorMathSetOfPointsND& oParameters, ZorTopData* iTopData, unsigned char iRefines,
+                                     unsigned char iInvertsReversed) {
   if (!iFactory || !iEdge || !iTopData || !iTopData->GetSoftwareConfiguration()) return E_FAIL;
   ZorSoftwareConfiguration* const configuration = iTopData->GetSoftwareConfiguration();
   const int level = GetQelLevel(configuration, "ZorUnFoldedAeroGeomTools::ExtractPointFromEdge");

@@ -14,7 +14,7 @@
 
 // Planes across wires, the sections that they make, and points at a length along them.
 
-using Tools = ZorUnFoldedAeroGeomTools;
+using GeomTools = ZorUnFoldedAeroGeomTools;
 
 namespace {
 
@@ -39,7 +39,7 @@ int GetWayInwards(const ZorBody* iSection, const ZorBody* iPlace) {
   ZorWire* wire = nullptr;
   ZorVertex *start = nullptr, *end = nullptr;
   const ZorVertex* const place = ZorGetFirstVertex(iPlace);
-  if (Tools::GetWire(iSection, wire) != S_OK) return 0;
+  if (GeomTools::GetWire(iSection, wire) != S_OK) return 0;
   wire->GetExtremities(start, end);
   if (!start || !end || !place) return 0;
   const double resolution = iSection->GetFactory()->GetResolution();
@@ -71,8 +71,8 @@ int FollowDirection(const ZorGeoFactory_var& iFactory, const ZorBody* iSection, 
 
 }  // namespace
 
-long Tools::CreatePlnAtPtOnWire(SensReport iSense, const ZorUnFoldedAeroTopoEval::WireParm& iPosition, ZorBody_var& oPlane,
-                                double& ioLength) {
+long GeomTools::CreatePlnAtPtOnWire(SensReport iSense, const ZorUnFoldedAeroTopoEval::WireParm& iPosition, ZorBody_var& oPlane,
+                                    double& ioLength) {
   if (!iPosition.Curve || !_Factory) return E_FAIL;
   double angle = 0, factor = 1;
   if (const long status = EvalCompensation(iSense, iPosition, angle, factor); status != S_OK) return status;
@@ -87,8 +87,8 @@ long Tools::CreatePlnAtPtOnWire(SensReport iSense, const ZorUnFoldedAeroTopoEval
   return S_OK;
 }
 
-long Tools::CreatePlaneNrmlToCrvPnt(const ZorGeoFactory_var& iFactory, const ZorBody_var& iWire, const ZorBody_var& iPoint,
-                                    ZorBody_var& oPlane, ZorTopData* iTopData) {
+long GeomTools::CreatePlaneNrmlToCrvPnt(const ZorGeoFactory_var& iFactory, const ZorBody_var& iWire, const ZorBody_var& iPoint,
+                                        ZorBody_var& oPlane, ZorTopData* iTopData) {
   if (!iTopData || !iFactory || !iPoint || !iWire) {
     ZorQelnull();
     return E_FAIL;
@@ -101,9 +101,9 @@ long Tools::CreatePlaneNrmlToCrvPnt(const ZorGeoFactory_var& iFactory, const Zor
   return oPlane ? S_OK : E_FAIL;
 }
 
-long Tools::IntersectPlaneShell(const ZorGeoFactory_var& iFactory, const ZorBody_var& iPlane, const ZorBody_var& iShell,
-                                ZorBody_var& oSection, ZorTopData* iTopData, const ZorBody_var& iReference,
-                                unsigned char iClosest) {
+long GeomTools::IntersectPlaneShell(const ZorGeoFactory_var& iFactory, const ZorBody_var& iPlane, const ZorBody_var& iShell,
+                                    ZorBody_var& oSection, ZorTopData* iTopData, const ZorBody_var& iReference,
+                                    unsigned char iClosest) {
   if (!iTopData || !iFactory || !iPlane || !iShell) return E_FAIL;
   return ZorAnswerErrors(E_FAIL, [&]() -> long {
     const Temporary pieces(ZorRunFor(ZorCreateTopIntersect(iFactory, iTopData, iShell, iPlane)));
@@ -147,8 +147,8 @@ long Tools::IntersectPlaneShell(const ZorGeoFactory_var& iFactory, const ZorBody
   });
 }
 
-long Tools::IntersectPlaneWire(const ZorGeoFactory_var& iFactory, const ZorBody_var& iPlane, const ZorBody_var& iWire,
-                               ZorBody_var& oPoint, ZorTopData* iTopData) {
+long GeomTools::IntersectPlaneWire(const ZorGeoFactory_var& iFactory, const ZorBody_var& iPlane, const ZorBody_var& iWire,
+                                   ZorBody_var& oPoint, ZorTopData* iTopData) {
   if (!iFactory || !iPlane || !iWire || !iTopData) return E_FAIL;
   return ZorAnswerErrors(E_FAIL, [&]() -> long {
     const Temporary crossings(ZorRunFor(ZorCreateTopIntersect(iFactory, iTopData, iPlane, iWire)));
@@ -172,9 +172,9 @@ long Tools::IntersectPlaneWire(const ZorGeoFactory_var& iFactory, const ZorBody_
   });
 }
 
-long Tools::CreatePtAtLengthFromWire(const ZorBody_var& iShell, const ZorBody_var& iWire, const ZorBody_var& iPoint,
-                                     ZorMathVector* ioDirection, SensReport iSense, double iLength, ZorBody_var& oPoint,
-                                     ZorTopData* iTopData) {
+long GeomTools::CreatePtAtLengthFromWire(const ZorBody_var& iShell, const ZorBody_var& iWire, const ZorBody_var& iPoint,
+                                         ZorMathVector* ioDirection, SensReport iSense, double iLength, ZorBody_var& oPoint,
+                                         ZorTopData* iTopData) {
   if (!iShell || !iWire || !iPoint) return E_FAIL;
   ZorUnFoldedAeroTopoEval evaluation;
   ZorUnFoldedAeroTopoEval::WireParm position;
@@ -194,15 +194,16 @@ long Tools::CreatePtAtLengthFromWire(const ZorBody_var& iShell, const ZorBody_va
   return way ? CreatePointOnWire(_Factory, sectionBody, placeBody, oPoint, way * length, iTopData) : S_OK;
 }
 
-long Tools::CreatePointOnWireWithVector(const ZorGeoFactory_var&, const ZorBody_var&, const ZorBody_var&, const ZorBody_var&,
-                                        ZorMathVector*, double, ZorBody_var&, ZorTopData*) {
+long GeomTools::CreatePointOnWireWithVector(const ZorGeoFactory_var&, const ZorBody_var&, const ZorBody_var&, const ZorBody_var&,
+                                            ZorMathVector*, double, ZorBody_var&, ZorTopData*) {
   ZorQelnull();
   return E_FAIL;
 }
 
-long Tools::CreatePointOnWireWithVector(const ZorGeoFactory_var& iFactory, const ZorBody_var& iShell,
-                                        const ZorBody_var& iSecondWire, const ZorBody_var& iWire, const ZorBody_var& iPoint,
-                                        ZorMathVector* ioDirection, double iLength, ZorBody_var& oPoint, ZorTopData* iTopData) {
+long GeomTools::CreatePointOnWireWithVector(const ZorGeoFactory_var& iFactory, const ZorBody_var& iShell,
+                                            const ZorBody_var& iSecondWire, const ZorBody_var& iWire, const ZorBody_var& iPoint,
+                                            ZorMathVector* ioDirection, double iLength, ZorBody_var& oPoint,
+                                            ZorTopData* iTopData) {
   if (!iFactory || !iShell || !iSecondWire || !iWire || !iPoint || !iTopData) return E_FAIL;
   const bool isOther = iSecondWire != iWire;
   ZorBody_var planeBody, sectionBody, placeBody;
@@ -226,8 +227,8 @@ long Tools::CreatePointOnWireWithVector(const ZorGeoFactory_var& iFactory, const
   return S_OK;
 }
 
-long Tools::NoProjectionButDistanceMin(const ZorGeoFactory_var& iFactory, const ZorBody_var& iBody, const ZorBody_var& iSupport,
-                                       ZorBody_var& oPoint, ZorTopData* iTopData) {
+long GeomTools::NoProjectionButDistanceMin(const ZorGeoFactory_var& iFactory, const ZorBody_var& iBody,
+                                           const ZorBody_var& iSupport, ZorBody_var& oPoint, ZorTopData* iTopData) {
   if (!iFactory || !iTopData || !iBody || !iSupport) return E_FAIL;
   return ZorAnswerErrors(S_OK, [&]() -> long {
     ZorDistanceMinBodyBody search(iFactory, iTopData, iBody, iSupport);
@@ -248,8 +249,9 @@ long Tools::NoProjectionButDistanceMin(const ZorGeoFactory_var& iFactory, const 
   });
 }
 
-long Tools::LengthWirePtAlongWire(const ZorGeoFactory_var& iFactory, const ZorBody_var& iWire, const ZorBody_var& iPoint,
-                                  const ZorBody_var& iSecondWire, ZorMathVector& oOffset, double& oLength, ZorTopData* iTopData) {
+long GeomTools::LengthWirePtAlongWire(const ZorGeoFactory_var& iFactory, const ZorBody_var& iWire, const ZorBody_var& iPoint,
+                                      const ZorBody_var& iSecondWire, ZorMathVector& oOffset, double& oLength,
+                                      ZorTopData* iTopData) {
   if (!iFactory || !iTopData || !iWire || !iPoint || !iSecondWire) return E_FAIL;
   return ZorAnswerErrors(E_FAIL, [&]() -> long {
     const Temporary crossing(ZorRunFor(ZorCreateTopIntersect(iFactory, iTopData, iWire, iSecondWire)));

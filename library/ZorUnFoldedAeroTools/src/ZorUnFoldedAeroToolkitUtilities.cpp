@@ -12,22 +12,22 @@
 #include "topology/ZorDynMassProperties3D.h"
 #include "topology/ZorTopBuilder.h"
 
-using Tools = ZorUnFoldedAeroToolkitUtilities;
+using ToolkitUtilities = ZorUnFoldedAeroToolkitUtilities;
 using GeomTools = ZorUnFoldedAeroGeomTools;
 using Temporary = ZorTemporary<ZorBody>;
 
-long Tools::DistanceTo(const ZorMathBox& iFirst, const ZorMathBox& iSecond, double& oDistance) {
+long ToolkitUtilities::DistanceTo(const ZorMathBox& iFirst, const ZorMathBox& iSecond, double& oDistance) {
   oDistance = ZorGetCenter(iFirst).DistanceTo(ZorGetCenter(iSecond));
   return S_OK;
 }
 
-long Tools::CalcWireLength(const ZorBody_var& iWire, double& ioLength) {
+long ToolkitUtilities::CalcWireLength(const ZorBody_var& iWire, double& ioLength) {
   if (!iWire) return E_FAIL;
   for (const ZorEdge* const edge : iWire->GetCells<ZorEdge>()) ioLength += std::abs(edge->GetLength());
   return S_OK;
 }
 
-long Tools::CalcWireLength(ZorGeoFactory* iFactory, ZorTopData* iTopData, const ZorBody_var& iWire, double& oLength) {
+long ToolkitUtilities::CalcWireLength(ZorGeoFactory* iFactory, ZorTopData* iTopData, const ZorBody_var& iWire, double& oLength) {
   if (!iWire || !iFactory || !iTopData || !iTopData->GetSoftwareConfiguration()) return E_FAIL;
   if (!ZorTopCheckRibVersion(ZorQelVersionLevel_UnFoldedAero_MassPropertiesLength, iTopData->GetSoftwareConfiguration(),
                              "ZorUnFoldedAeroToolkitUtilities::CalcWireLength"))
@@ -41,7 +41,7 @@ long Tools::CalcWireLength(ZorGeoFactory* iFactory, ZorTopData* iTopData, const 
   });
 }
 
-void Tools::MaxWireCurvature(const ZorBody_var& iWire, double& oMaximum, ZorTopData* iTopData) {
+void ToolkitUtilities::MaxWireCurvature(const ZorBody_var& iWire, double& oMaximum, ZorTopData* iTopData) {
   oMaximum = 0;
   if (!iWire || !iTopData) return ZorQelnull();
   if (iWire->GetDimension() != 1) return;
@@ -81,7 +81,7 @@ struct LoneEdge {
     short sense = 1;
     ZorCell* const edge = iWire->GetCell(iPlace, &sense);
     Body = Temporary(ZorTopBuilder(iFactory).CreateBody(edge, &sense));
-    Tools::CalcWireLength(iFactory, iTopData, Body.get(), Length);
+    ToolkitUtilities::CalcWireLength(iFactory, iTopData, Body.get(), Length);
     Start = Temporary(
         GeomTools::CreatePointBodyFromVertex(iFactory, ZorGetStartVertex(static_cast<const ZorWire*>(Body->GetDomain(1)))));
   }
@@ -91,10 +91,12 @@ struct LoneEdge {
 
 }  // namespace
 
-long Tools::FindEquivalentPointOnWire(const ZorGeoFactory_var& iFactory, const ZorBody_var& iSourceWire,
-                                      const ZorListPtrZorMathSetOfPointsND* iSourceSets, const ZorBody_var& iTargetWire,
-                                      const ZorListPtrZorMathSetOfPointsND* iTargetSets, ZorUnFoldedVertex* iSourcePoint,
-                                      ZorBody_var& oPlane, ZorUnFoldedVertex*& oTargetPoint, ZorTopData* iTopData) {
+long ToolkitUtilities::FindEquivalentPointOnWire(const ZorGeoFactory_var& iFactory, const ZorBody_var& iSourceWire,
+                                                 const ZorListPtrZorMathSetOfPointsND* iSourceSets,
+                                                 const ZorBody_var& iTargetWire,
+                                                 const ZorListPtrZorMathSetOfPointsND* iTargetSets,
+                                                 ZorUnFoldedVertex* iSourcePoint, ZorBody_var& oPlane,
+                                                 ZorUnFoldedVertex*& oTargetPoint, ZorTopData* iTopData) {
   ZorWire *source = nullptr, *target = nullptr;
   if (!iFactory || !iSourcePoint || !iTopData || !iTopData->GetSoftwareConfiguration() ||
       GeomTools::GetWire(iSourceWire, source) != S_OK || GeomTools::GetWire(iTargetWire, target) != S_OK)
@@ -171,10 +173,11 @@ bool LiesOnEdge(ZorVertex* iVertex, const ZorBody_var& iSupport) {
 
 }  // namespace
 
-long Tools::FollowTopologicalInformations(const ZorGeoFactory_var& iFactory, const ZorBody_var& iWire,
-                                          const ZorBody_var& iSourceSupport, const ZorBody_var& iBorderSource,
-                                          const ZorBody_var& iTargetSupport, const ZorListPtrZorMathSetOfPointsND& ioSets,
-                                          const ZorRawCollint& iSides, const int& iLastPosition, ZorTopData* iTopData) {
+long ToolkitUtilities::FollowTopologicalInformations(const ZorGeoFactory_var& iFactory, const ZorBody_var& iWire,
+                                                     const ZorBody_var& iSourceSupport, const ZorBody_var& iBorderSource,
+                                                     const ZorBody_var& iTargetSupport,
+                                                     const ZorListPtrZorMathSetOfPointsND& ioSets, const ZorRawCollint& iSides,
+                                                     const int& iLastPosition, ZorTopData* iTopData) {
   if (!iFactory || !iWire || !iSourceSupport || !iBorderSource || !iTargetSupport || !iTopData) return E_FAIL;
   return ZorAnswerErrors(S_OK, [&]() -> long {
     ZorWire* wire = nullptr;
@@ -189,9 +192,10 @@ long Tools::FollowTopologicalInformations(const ZorGeoFactory_var& iFactory, con
   });
 }
 
-long Tools::CreateVertexEdgeTopoConnection(const ZorGeoFactory_var& iFactory, const ZorBody_var& iBorder,
-                                           const ZorBody_var& iSupport, const ZorListPtrZorMathSetOfPointsND& ioSets,
-                                           const ZorRawCollint& iSides, const int& iPosition, int iEnd, ZorTopData* iTopData) {
+long ToolkitUtilities::CreateVertexEdgeTopoConnection(const ZorGeoFactory_var& iFactory, const ZorBody_var& iBorder,
+                                                      const ZorBody_var& iSupport, const ZorListPtrZorMathSetOfPointsND& ioSets,
+                                                      const ZorRawCollint& iSides, const int& iPosition, int iEnd,
+                                                      ZorTopData* iTopData) {
   if (!iFactory || !iBorder || !iSupport || !iTopData || !iTopData->GetSoftwareConfiguration()) return E_FAIL;
   const auto hasReached = [&](int level) {
     return ZorTopCheckRibVersion(level, iTopData->GetSoftwareConfiguration(),
@@ -214,10 +218,10 @@ long Tools::CreateVertexEdgeTopoConnection(const ZorGeoFactory_var& iFactory, co
   return S_OK;
 }
 
-long Tools::FollowTopologicalInformationsForVertex(const ZorGeoFactory_var& iFactory, const ZorBody_var& iSourcePoint,
-                                                   ZorBody_var& ioPoint, const ZorBody_var& iSourceSupport,
-                                                   const ZorBody_var& iBorderSource, const ZorBody_var& iTargetSupport, double,
-                                                   ZorTopData* iTopData) {
+long ToolkitUtilities::FollowTopologicalInformationsForVertex(const ZorGeoFactory_var& iFactory, const ZorBody_var& iSourcePoint,
+                                                              ZorBody_var& ioPoint, const ZorBody_var& iSourceSupport,
+                                                              const ZorBody_var& iBorderSource, const ZorBody_var& iTargetSupport,
+                                                              double, ZorTopData* iTopData) {
   if (!iFactory || !iSourcePoint || !ioPoint || !iSourceSupport || !iBorderSource || !iTargetSupport || !iTopData) return E_FAIL;
   return ZorAnswerErrors(S_OK, [&]() -> long {
     ZorVertex* vertex = nullptr;
@@ -229,8 +233,9 @@ long Tools::FollowTopologicalInformationsForVertex(const ZorGeoFactory_var& iFac
   });
 }
 
-long Tools::CreateVertexOnNearestEdge(const ZorGeoFactory_var& iFactory, const ZorBody_var& iBorder, const ZorBody_var& iSupport,
-                                      double, ZorBody_var& ioPoint, ZorTopData* iTopData) {
+long ToolkitUtilities::CreateVertexOnNearestEdge(const ZorGeoFactory_var& iFactory, const ZorBody_var& iBorder,
+                                                 const ZorBody_var& iSupport, double, ZorBody_var& ioPoint,
+                                                 ZorTopData* iTopData) {
   const ZorVertex* const vertex = ZorGetFirstVertex(ioPoint);
   if (!iFactory || !iBorder || !iSupport || !vertex || !iTopData || !iTopData->GetSoftwareConfiguration()) return E_FAIL;
   ZorMathPoint found;
@@ -247,7 +252,7 @@ long Tools::CreateVertexOnNearestEdge(const ZorGeoFactory_var& iFactory, const Z
   return S_OK;
 }
 
-long Tools::ExtractPointListFromMacroPoint(ZorListPtrZorPoint& ioPoints, const ZorMacroPoint_var& iMacroPoint) {
+long ToolkitUtilities::ExtractPointListFromMacroPoint(ZorListPtrZorPoint& ioPoints, const ZorMacroPoint_var& iMacroPoint) {
   if (iMacroPoint)
     if (ZorPoint* const first = iMacroPoint->GetPoints().GetOrNull(1)) ioPoints.Append(first);
   return S_OK;

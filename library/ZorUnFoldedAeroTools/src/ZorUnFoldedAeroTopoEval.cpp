@@ -7,16 +7,16 @@
 #include "topology/ZorInPlace.h"
 #include "topology/ZorSmartBodyDuplicator.h"
 
-using Tools = ZorUnFoldedAeroTopoEval;
+using TopoEval = ZorUnFoldedAeroTopoEval;
 
-long Tools::SetBuildParams(const ZorGeoFactory_var& iFactory, ZorTopData* iTopData) {
+long TopoEval::SetBuildParams(const ZorGeoFactory_var& iFactory, ZorTopData* iTopData) {
   if (!iFactory || !iTopData) return E_FAIL;
   _Factory = iFactory;
   _TopData = iTopData;
   return S_OK;
 }
 
-long Tools::GetSupportGeoFromVertexOnCurve(const ZorBody_var& iWire, const ZorBody_var& iPoint, WireParm& oPosition) const {
+long TopoEval::GetSupportGeoFromVertexOnCurve(const ZorBody_var& iWire, const ZorBody_var& iPoint, WireParm& oPosition) const {
   if (!iWire || iWire->GetNumberOfDomains() != 1) return E_FAIL;
   ZorEdge* edge = nullptr;
   ZorCurve* curve = nullptr;
@@ -29,8 +29,8 @@ long Tools::GetSupportGeoFromVertexOnCurve(const ZorBody_var& iWire, const ZorBo
   return S_OK;
 }
 
-long Tools::ProjectPointOnWire(const ZorGeoFactory_var& iFactory, const ZorBody_var& iPoint, const ZorBody_var& iWire,
-                               ZorBody_var& oResult, ZorTopData* iTopData) {
+long TopoEval::ProjectPointOnWire(const ZorGeoFactory_var& iFactory, const ZorBody_var& iPoint, const ZorBody_var& iWire,
+                                  ZorBody_var& oResult, ZorTopData* iTopData) {
   if (!iTopData || !iFactory || !iPoint || !iWire) return E_FAIL;
   if (ZorSwitch.UnFoldedAeroNewClosestPrj) {
     oResult = ZorRunFor(ZorCreateTopEuclideanProjection(iFactory, iTopData, iPoint, iWire, nullptr));
@@ -47,16 +47,16 @@ long Tools::ProjectPointOnWire(const ZorGeoFactory_var& iFactory, const ZorBody_
   return S_OK;
 }
 
-long Tools::DistanceTo(const ZorBody_var& iFirst, const ZorBody_var& iSecond, ZorMathVector& oOffset) {
+long TopoEval::DistanceTo(const ZorBody_var& iFirst, const ZorBody_var& iSecond, ZorMathVector& oOffset) {
   if (!iFirst || !iSecond) return E_FAIL;
   oOffset = ZorGetCenter(iSecond->GetBoundingBox()) - ZorGetCenter(iFirst->GetBoundingBox());
   return S_OK;
 }
 
-long Tools::TangentFromWirePt(const ZorGeoFactory_var& iFactory, const ZorBody_var& iWire, const ZorBody_var& iPoint,
-                              ZorMathVector& oTangent, ZorTopData* iTopData) {
+long TopoEval::TangentFromWirePt(const ZorGeoFactory_var& iFactory, const ZorBody_var& iWire, const ZorBody_var& iPoint,
+                                 ZorMathVector& oTangent, ZorTopData* iTopData) {
   if (!iTopData || !iPoint || !iWire) return E_FAIL;
-  Tools position;
+  TopoEval position;
   position.SetBuildParams(iFactory, iTopData);
   WireParm place;
   if (position.GetSupportGeoFromVertexOnCurve(iWire, iPoint, place) != S_OK || !place.Curve) return E_FAIL;
@@ -65,8 +65,8 @@ long Tools::TangentFromWirePt(const ZorGeoFactory_var& iFactory, const ZorBody_v
   return S_OK;
 }
 
-long Tools::WireDuplication(const ZorGeoFactory_var& iFactory, const ZorBody_var& iWire, ZorBody_var& oCopy,
-                            ZorTopData* iTopData) {
+long TopoEval::WireDuplication(const ZorGeoFactory_var& iFactory, const ZorBody_var& iWire, ZorBody_var& oCopy,
+                               ZorTopData* iTopData) {
   if (!iFactory || !iWire || !iTopData) return E_FAIL;
   if (iWire->GetDimension() != 1) return S_OK;
   oCopy = iFactory->CreateBody();
@@ -90,11 +90,11 @@ void WeldEnds(const ZorWire* iWire, const ZorBody* iFirst, const ZorBody* iSecon
 
 }  // namespace
 
-long Tools::CreateEdgesOnSupportFromTowPointsAndTangents(const ZorGeoFactory_var& iFactory, const ZorBody_var& iFirst,
-                                                         const ZorBody_var& iSecond, const ZorMathVector& iFirstTangent,
-                                                         const ZorMathVector& iSecondTangent, const ZorBody_var& iSupport,
-                                                         ZorBody_var& oResult, ZorTopData* iTopData,
-                                                         const ZorBody_var& ioTarget) {
+long TopoEval::CreateEdgesOnSupportFromTowPointsAndTangents(const ZorGeoFactory_var& iFactory, const ZorBody_var& iFirst,
+                                                            const ZorBody_var& iSecond, const ZorMathVector& iFirstTangent,
+                                                            const ZorMathVector& iSecondTangent, const ZorBody_var& iSupport,
+                                                            ZorBody_var& oResult, ZorTopData* iTopData,
+                                                            const ZorBody_var& ioTarget) {
   const ZorVertex *const first = ZorGetFirstVertex(iFirst), *const second = ZorGetFirstVertex(iSecond);
   if (!iTopData || !iFactory || !first || !second || !ioTarget) return E_FAIL;
   const double resolution = iFactory->GetResolution();
@@ -123,8 +123,8 @@ long Tools::CreateEdgesOnSupportFromTowPointsAndTangents(const ZorGeoFactory_var
   return S_OK;
 }
 
-long Tools::ExtremitiesWireMerger(const ZorGeoFactory_var& iFactory, ZorBody_var& ioWire, const ZorBody_var& iFirst,
-                                  const ZorBody_var& iSecond, const ZorBody_var& ioTarget, ZorTopData* iTopData) {
+long TopoEval::ExtremitiesWireMerger(const ZorGeoFactory_var& iFactory, ZorBody_var& ioWire, const ZorBody_var& iFirst,
+                                     const ZorBody_var& iSecond, const ZorBody_var& ioTarget, ZorTopData* iTopData) {
   if (!iTopData) return E_FAIL;
   return ZorAnswerErrors(S_OK, [&]() -> long {
     ZorBody_var copy;

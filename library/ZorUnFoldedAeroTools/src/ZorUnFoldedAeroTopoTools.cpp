@@ -16,7 +16,7 @@
 #include "stream/ZorQelVersionLevel.h"
 #include "topology/ZorTopTools.h"
 
-using Tools = ZorUnFoldedAeroTopoTools;
+using TopoTools = ZorUnFoldedAeroTopoTools;
 
 // In resolutions: how far an edge may lie off its faces.
 static constexpr double WidestGap = 100;
@@ -74,8 +74,8 @@ ZorBody* ProjectNearest(ZorGeoFactory* iFactory, ZorBody* iBody, ZorBody* iSuppo
 
 }  // namespace
 
-long Tools::GetClosestProjection(const ZorGeoFactory_var& iFactory, const ZorBody_var& iBody, const ZorBody_var& iSupport,
-                                 ZorBody_var& oResult, ZorTopData* iTopData, double iDistance) {
+long TopoTools::GetClosestProjection(const ZorGeoFactory_var& iFactory, const ZorBody_var& iBody, const ZorBody_var& iSupport,
+                                     ZorBody_var& oResult, ZorTopData* iTopData, double iDistance) {
   if (!iFactory || !iBody || !iSupport || iBody->GetNumberOfDomains() == 0) return E_FAIL;
   if (iTopData && !(iTopData->GetJournal() && iTopData->GetSoftwareConfiguration())) return E_FAIL;
   const auto configuration = iTopData ? ZorHandle<ZorSoftwareConfiguration>(iTopData->GetSoftwareConfiguration())
@@ -97,9 +97,9 @@ long Tools::GetClosestProjection(const ZorGeoFactory_var& iFactory, const ZorBod
   return oResult ? S_OK : E_FAIL;
 }
 
-long Tools::ClosestProjectionWithOutAddingCells(const ZorGeoFactory_var& iFactory, const ZorBody_var& iBody,
-                                                const ZorBody_var& iSupport, ZorBody_var& oResult, ZorTopData* iTopData,
-                                                double iDistance, unsigned char iCleans) {
+long TopoTools::ClosestProjectionWithOutAddingCells(const ZorGeoFactory_var& iFactory, const ZorBody_var& iBody,
+                                                    const ZorBody_var& iSupport, ZorBody_var& oResult, ZorTopData* iTopData,
+                                                    double iDistance, unsigned char iCleans) {
   if (!iFactory || !iBody || !iSupport || !iTopData || !iTopData->GetJournal() || !iTopData->GetSoftwareConfiguration())
     return E_FAIL;
   ZorLocalRun run(iTopData->GetSoftwareConfiguration());
@@ -121,8 +121,8 @@ long Tools::ClosestProjectionWithOutAddingCells(const ZorGeoFactory_var& iFactor
   return S_OK;
 }
 
-long Tools::LayDownWux(ZorGeoFactory* iFactory, const ZorBody_var& iBody, const ZorBody_var& iSupport, ZorBody_var& oResult,
-                       ZorTopData* iTopData) {
+long TopoTools::LayDownWux(ZorGeoFactory* iFactory, const ZorBody_var& iBody, const ZorBody_var& iSupport, ZorBody_var& oResult,
+                           ZorTopData* iTopData) {
   if (!iFactory) return E_FAIL;
   return ZorAnswerErrors(S_OK, [&]() -> long {
     const std::unique_ptr<ZorHybProject> projection(ZorCreateTopProject(iFactory, iTopData, iBody, iSupport, nullptr));
@@ -135,9 +135,9 @@ long Tools::LayDownWux(ZorGeoFactory* iFactory, const ZorBody_var& iBody, const 
   });
 }
 
-long Tools::FindGeometricSupportFromPoint(const ZorGeoFactory_var& iFactory, ZorTopData*, ZorMathPoint& ioPoint,
-                                          ZorBody* iSupport, const ZorListPtrZorFace& iFaces, ZorSurface*& oSurface,
-                                          ZorCell*& oCell, ZorFace*& oFace, ZorSurParam& oParam, const ZorMathDirection*) {
+long TopoTools::FindGeometricSupportFromPoint(const ZorGeoFactory_var& iFactory, ZorTopData*, ZorMathPoint& ioPoint,
+                                              ZorBody* iSupport, const ZorListPtrZorFace& iFaces, ZorSurface*& oSurface,
+                                              ZorCell*& oCell, ZorFace*& oFace, ZorSurParam& oParam, const ZorMathDirection*) {
   if (!iFactory || !iSupport) return E_FAIL;
   const ZorBodyPlace place = ZorFindNearestOnBody(iSupport, ioPoint, iFactory->GetResolution());
   if (!place.Cell) return E_FAIL;
@@ -156,14 +156,14 @@ long Tools::FindGeometricSupportFromPoint(const ZorGeoFactory_var& iFactory, Zor
   return S_OK;
 }
 
-void Tools::FindGeometricSurfaceFromTopology(ZorCell* iCell, ZorSurface*& oSurface, ZorFace*& oFace) {
+void TopoTools::FindGeometricSurfaceFromTopology(ZorCell* iCell, ZorSurface*& oSurface, ZorFace*& oFace) {
   auto* const face = dynamic_cast<ZorFace*>(iCell);
   if (!face) return ZorQelnull();
   oFace = face;
   oSurface = face->GetSurface();
 }
 
-long Tools::FindLyingOnSupportFromBody(const ZorCell_var& iCell, const ZorBody_var& iBody, ZorListPtrZorCell& ioEdges) {
+long TopoTools::FindLyingOnSupportFromBody(const ZorCell_var& iCell, const ZorBody_var& iBody, ZorListPtrZorCell& ioEdges) {
   if (!iCell || !iBody) return E_FAIL;
   return ZorAnswerErrors(E_FAIL, [&]() -> long {
     ZorListPtrZorCell edges;
@@ -190,7 +190,7 @@ long Tools::FindLyingOnSupportFromBody(const ZorCell_var& iCell, const ZorBody_v
   });
 }
 
-long Tools::FindBorderCellsFromBody(const ZorBody_var& iBody, ZorListPtrZorCell& ioEdges) {
+long TopoTools::FindBorderCellsFromBody(const ZorBody_var& iBody, ZorListPtrZorCell& ioEdges) {
   if (!iBody) return E_FAIL;
   ioEdges.Append(iBody->GetCells(1));
   return S_OK;
@@ -208,7 +208,8 @@ ZorMathDirection Orient(const ZorMathDirection& iSurfaceNormal, const ZorFace* i
 
 }  // namespace
 
-long Tools::GetShellMathNormal(const ZorBody_var& iBody, ZorMathPoint& oPoint, ZorMathDirection& oNormal, const double& iRatio) {
+long TopoTools::GetShellMathNormal(const ZorBody_var& iBody, ZorMathPoint& oPoint, ZorMathDirection& oNormal,
+                                   const double& iRatio) {
   if (!iBody || iBody->GetNumberOfDomains() == 0) return E_FAIL;
   short inShell = 1;
   const ZorDomain* const shell = iBody->GetDomain(1);
@@ -228,14 +229,14 @@ long Tools::GetShellMathNormal(const ZorBody_var& iBody, ZorMathPoint& oPoint, Z
   return S_OK;
 }
 
-long Tools::GetShellMathNormal(const ZorBody_var& iBody, ZorMathDirection& oNormal) {
+long TopoTools::GetShellMathNormal(const ZorBody_var& iBody, ZorMathDirection& oNormal) {
   ZorMathPoint point;
   return GetShellMathNormal(iBody, point, oNormal, 0.5);
 }
 
 // Where faces meet, the first of them tells.
-long Tools::GetShellMathNormalAtVertex(const ZorGeoFactory_var& iFactory, const ZorBody_var& iShell, const ZorPoint_var& iPoint,
-                                       ZorMathDirection& oNormal, ZorPoint_var& oPointOnShell) {
+long TopoTools::GetShellMathNormalAtVertex(const ZorGeoFactory_var& iFactory, const ZorBody_var& iShell,
+                                           const ZorPoint_var& iPoint, ZorMathDirection& oNormal, ZorPoint_var& oPointOnShell) {
   oPointOnShell = nullptr;
   if (!iFactory || !iShell || !iPoint) return E_FAIL;
   return ZorAnswerErrors(E_FAIL, [&]() -> long {
@@ -294,8 +295,8 @@ bool IsShell(const ZorBody* iBody) { return iBody && iBody->GetDimension() == 2;
 
 }  // namespace
 
-long Tools::IsPlane(const ZorGeoFactory_var& iFactory, const ZorBody_var& iBody, ZorBody_var& oPlaneBody, ZorMathPlane& oPlane,
-                    unsigned char& oIsPlane, ZorTopData* iTopData) {
+long TopoTools::IsPlane(const ZorGeoFactory_var& iFactory, const ZorBody_var& iBody, ZorBody_var& oPlaneBody,
+                        ZorMathPlane& oPlane, unsigned char& oIsPlane, ZorTopData* iTopData) {
   oIsPlane = 1;
   if (!IsShell(iBody)) return S_OK;
   return ZorAnswerErrors(S_OK, [&]() -> long {
@@ -309,7 +310,8 @@ long Tools::IsPlane(const ZorGeoFactory_var& iFactory, const ZorBody_var& iBody,
   });
 }
 
-unsigned char Tools::GetPlaneSurface(const ZorGeoFactory_var&, const ZorBody_var& iBody, ZorSurface*& oSurface, double& oScale) {
+unsigned char TopoTools::GetPlaneSurface(const ZorGeoFactory_var&, const ZorBody_var& iBody, ZorSurface*& oSurface,
+                                         double& oScale) {
   oScale = 1;  // parameters of planes are lengths
   if (!IsShell(iBody)) return 1;
   ZorPlane* const plane = FindCommonPlane(iBody);
@@ -317,7 +319,7 @@ unsigned char Tools::GetPlaneSurface(const ZorGeoFactory_var&, const ZorBody_var
   return plane != nullptr;
 }
 
-unsigned char Tools::GetLineCurve(const ZorGeoFactory_var&, const ZorBody_var& iBody, ZorCurve*& oCurve) {
+unsigned char TopoTools::GetLineCurve(const ZorGeoFactory_var&, const ZorBody_var& iBody, ZorCurve*& oCurve) {
   if (!iBody || iBody->GetDimension() != 1) return 1;
   ZorCurve* last = nullptr;
   for (const ZorEdge* const edge : iBody->GetCells<ZorEdge>()) {
@@ -334,7 +336,7 @@ unsigned char Tools::GetLineCurve(const ZorGeoFactory_var&, const ZorBody_var& i
 
 // Extended shells.
 
-long Tools::KeepOnlyNoTangentEdge(ZorMathVector& ioTangent, ZorListPtrZorCell& ioCells) {
+long TopoTools::KeepOnlyNoTangentEdge(ZorMathVector& ioTangent, ZorListPtrZorCell& ioCells) {
   ioTangent.Normalize();
   ZorListPtrZorCell crossed;
   for (ZorCell* const cell : ioCells) {
@@ -347,8 +349,8 @@ long Tools::KeepOnlyNoTangentEdge(ZorMathVector& ioTangent, ZorListPtrZorCell& i
   return S_OK;
 }
 
-long Tools::ExtrapolSkin(ZorGeoFactory* iFactory, const ZorBody_var& iSkin, const ZorListPtrZorEdge& iEdges, ZorBody_var& oResult,
-                         ZorTopData* iTopData) {
+long TopoTools::ExtrapolSkin(ZorGeoFactory* iFactory, const ZorBody_var& iSkin, const ZorListPtrZorEdge& iEdges,
+                             ZorBody_var& oResult, ZorTopData* iTopData) {
   if (!iTopData || !iSkin) return E_FAIL;
   constexpr double part = 0.1, mostLength = 10;
   const ZorMathBox& box = iSkin->GetBoundingBox();
@@ -369,8 +371,8 @@ long Tools::ExtrapolSkin(ZorGeoFactory* iFactory, const ZorBody_var& iSkin, cons
   return S_OK;
 }
 
-long Tools::ShellExtrapolationImpl(const ZorGeoFactory_var& iFactory, const ZorBody_var& iShell, const ZorBody_var& iWire,
-                                   ZorBody_var& oResult, ZorTopData* iTopData) {
+long TopoTools::ShellExtrapolationImpl(const ZorGeoFactory_var& iFactory, const ZorBody_var& iShell, const ZorBody_var& iWire,
+                                       ZorBody_var& oResult, ZorTopData* iTopData) {
   if (!iFactory || !iShell || !iWire || !iTopData || !iTopData->GetSoftwareConfiguration()) return E_FAIL;
   return ZorAnswerErrors(E_FAIL, [&]() -> long {
     ZorLocalRun run(iTopData->GetSoftwareConfiguration());
@@ -394,8 +396,8 @@ long Tools::ShellExtrapolationImpl(const ZorGeoFactory_var& iFactory, const ZorB
   });
 }
 
-long Tools::ShellExtrapolation(const ZorGeoFactory_var& iFactory, const ZorBody_var& iShell, const ZorBody_var& iWire,
-                               ZorBody_var& oResult, ZorTopData* iTopData) {
+long TopoTools::ShellExtrapolation(const ZorGeoFactory_var& iFactory, const ZorBody_var& iShell, const ZorBody_var& iWire,
+                                   ZorBody_var& oResult, ZorTopData* iTopData) {
   if (!iFactory || !iShell || !iWire || !iTopData || !iTopData->GetSoftwareConfiguration()) return E_FAIL;
   ZorLocalRun run(iTopData->GetSoftwareConfiguration());
   ZorBody_var planeBody;
@@ -409,9 +411,9 @@ long Tools::ShellExtrapolation(const ZorGeoFactory_var& iFactory, const ZorBody_
   return oResult ? S_OK : E_FAIL;
 }
 
-long Tools::BuildSurfaceOffsetApproxim(const ZorGeoFactory_var& iFactory, const ZorUnicodeString&, const double& iOffset,
-                                       const ZorBody_var& iBody, ZorBody_var& oResult, ZorTopData* iTopData,
-                                       const int& iJournalMode) {
+long TopoTools::BuildSurfaceOffsetApproxim(const ZorGeoFactory_var& iFactory, const ZorUnicodeString&, const double& iOffset,
+                                           const ZorBody_var& iBody, ZorBody_var& oResult, ZorTopData* iTopData,
+                                           const int& iJournalMode) {
   oResult = nullptr;
   if (!iFactory || !iBody || !iTopData || iFactory->GetResolution() > std::abs(iOffset)) return E_FAIL;
   return ZorAnswerErrors(E_FAIL, [&]() -> long {
@@ -437,8 +439,8 @@ long Tools::BuildSurfaceOffsetApproxim(const ZorGeoFactory_var& iFactory, const 
   });
 }
 
-long Tools::MiddlePointOnWire(const ZorGeoFactory_var& iFactory, ZorTopData* iTopData, const ZorBody_var& iWire,
-                              ZorBody_var& oPoint) {
+long TopoTools::MiddlePointOnWire(const ZorGeoFactory_var& iFactory, ZorTopData* iTopData, const ZorBody_var& iWire,
+                                  ZorBody_var& oPoint) {
   ZorWire* wire = nullptr;
   if (!iFactory || !iTopData || ZorUnFoldedAeroGeomTools::GetWire(iWire, wire) != S_OK) return E_FAIL;
   return ZorAnswerErrors(E_FAIL, [&]() -> long {

@@ -4,10 +4,10 @@
 
 #include "AutoBase/ZorAutoBasePolyPointContext.h"
 
-static std::atomic<unsigned> lastSerial{0};
+static std::atomic<unsigned> lastFrontierSerial{0};
 
 ZorAutoBaseFrontierNode::ZorAutoBaseFrontierNode(const ZorMathPoint& iPosition, const ZorMathVector& iNormal)
-    : _Serial(++lastSerial), _Position(iPosition), _Normal(iNormal) {}
+    : _Serial(++lastFrontierSerial), _Position(iPosition), _Normal(iNormal) {}
 ZorAutoBaseFrontierNode::~ZorAutoBaseFrontierNode() = default;
 ZorAutoDraftFrontierNode* ZorAutoBaseFrontierNode::AsDraftFrontierNode() { return nullptr; }
 

@@ -15,20 +15,20 @@
 #include "topology/ZorTopTools.h"
 
 using Connexion = ZorAutoBasePolyLineSupportConnexion;
-using Graph = ZorAutoBaseSupportGraph;
+using SupportGraph = ZorAutoBaseSupportGraph;
 using Link = ZorAutoFilletFaceLink;
 
-void Graph::AddSupport(ZorAutoBasePolyLineSupport* iSupport) {
+void SupportGraph::AddSupport(ZorAutoBasePolyLineSupport* iSupport) {
   _Supports.Append(iSupport);
   _Neighbours.emplace_back();
   _Positions.emplace_back();
 }
 
-const Graph::Neighbours* Graph::FindNeighbours(int iSupport) const {
+const SupportGraph::Neighbours* SupportGraph::FindNeighbours(int iSupport) const {
   return iSupport < 1 || iSupport > GetNbSupports() ? nullptr : &_Neighbours[static_cast<std::size_t>(iSupport) - 1];
 }
 
-HRESULT Graph::AddLink(int iSupport, int iNeighbour, const Link& iLink) {
+HRESULT SupportGraph::AddLink(int iSupport, int iNeighbour, const Link& iLink) {
   if (!FindNeighbours(iSupport)) {
     ZorQelnull();
     return E_FAIL;
@@ -39,22 +39,22 @@ HRESULT Graph::AddLink(int iSupport, int iNeighbour, const Link& iLink) {
   return S_OK;
 }
 
-int Graph::GetNbNeighbours(int iSupport) const {
+int SupportGraph::GetNbNeighbours(int iSupport) const {
   const Neighbours* const neighbours = FindNeighbours(iSupport);
   return neighbours ? static_cast<int>(neighbours->size()) : 0;
 }
 
-int Graph::GetNeighbour(int iSupport, int iPosition) const {
+int SupportGraph::GetNeighbour(int iSupport, int iPosition) const {
   if (iPosition < 1 || iPosition > GetNbNeighbours(iSupport)) return 0;
   return (*FindNeighbours(iSupport))[static_cast<std::size_t>(iPosition) - 1].Support;
 }
 
-Link* Graph::GetLink(int iSupport, int iPosition) {
+Link* SupportGraph::GetLink(int iSupport, int iPosition) {
   if (iPosition < 1 || iPosition > GetNbNeighbours(iSupport)) return nullptr;
   return &_Neighbours[static_cast<std::size_t>(iSupport) - 1][static_cast<std::size_t>(iPosition) - 1].Link;
 }
 
-int Graph::FindNeighbour(int iSupport, int iNeighbour) const {
+int SupportGraph::FindNeighbour(int iSupport, int iNeighbour) const {
   if (!FindNeighbours(iSupport)) return 0;
   const std::unordered_map<int, int>& positions = _Positions[static_cast<std::size_t>(iSupport) - 1];
   const auto found = positions.find(iNeighbour);

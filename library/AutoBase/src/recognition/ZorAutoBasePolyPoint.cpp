@@ -7,7 +7,7 @@
 
 using Point = ZorAutoBasePolyPoint;
 
-static std::atomic<unsigned> lastSerial{0};
+static std::atomic<unsigned> lastPointSerial{0};
 
 // What the context answers, or the neutral value with a null notice when there is none.
 template <class Context, class Answer, class Ask>
@@ -27,7 +27,7 @@ static void TellTo(Context* iContext, const Tell& iTell) {
 template <class T>
 static constexpr T* None = nullptr;
 
-Point::ZorAutoBasePolyPoint() : _Serial(++lastSerial) {}
+Point::ZorAutoBasePolyPoint() : _Serial(++lastPointSerial) {}
 Point::~ZorAutoBasePolyPoint() = default;
 
 void Point::CreateContextFromFrontierNode(ZorAutoBaseFrontierNode* ioNode, ZorAutoBasePolyLine* iPolyLine) {

@@ -10,24 +10,24 @@
 #include "math/ZorMathConstants.h"
 #include "stream/ZorQelVersionLevel.h"
 
-using Couple = ZorAutoBasePolyPointCouple;
+using PolyPointCouple = ZorAutoBasePolyPointCouple;
 
-Couple::ZorAutoBasePolyPointCouple(ZorTopOracle* iOracle, int iKind) : ZorOracleObject(iOracle), _Kind(iKind) {}
+PolyPointCouple::ZorAutoBasePolyPointCouple(ZorTopOracle* iOracle, int iKind) : ZorOracleObject(iOracle), _Kind(iKind) {}
 
-Couple::~ZorAutoBasePolyPointCouple() {
+PolyPointCouple::~ZorAutoBasePolyPointCouple() {
   for (ZorAutoBasePolyPoint* const point : _Points)
     if (point && point->IsActive()) point->RemoveCouple(this);
 }
 
-const char* Couple::GetClassNameW() const { return "ZorAutoBasePolyPointCouple"; }
+const char* PolyPointCouple::GetClassNameW() const { return "ZorAutoBasePolyPointCouple"; }
 
-bool Couple::HasSide(int iSide) const {
+bool PolyPointCouple::HasSide(int iSide) const {
   if (iSide == 1 || iSide == 2) return true;
   ZorQelnull();
   return false;
 }
 
-void Couple::SetPoint(int iSide, ZorAutoBasePolyPoint* iPoint, ZorAutoBasePolyLineSegmentation* iSegmentation) {
+void PolyPointCouple::SetPoint(int iSide, ZorAutoBasePolyPoint* iPoint, ZorAutoBasePolyLineSegmentation* iSegmentation) {
   if (!HasSide(iSide)) return;
   _Points[iSide - 1] = iPoint;
   _Segmentations[iSide - 1] = iSegmentation;
@@ -37,30 +37,30 @@ void Couple::SetPoint(int iSide, ZorAutoBasePolyPoint* iPoint, ZorAutoBasePolyLi
     AutoFilletInternalError();
 }
 
-ZorAutoBasePolyPoint* Couple::GetPoint(int iSide) const {
+ZorAutoBasePolyPoint* PolyPointCouple::GetPoint(int iSide) const {
   ZorAutoBasePolyPoint* const point = HasSide(iSide) ? _Points[iSide - 1] : nullptr;
   if (!point) ZorQelnull();
   return point;
 }
 
-void Couple::GetPoints(ZorAutoBasePolyPoint*& oFirst, ZorAutoBasePolyPoint*& oSecond) const {
+void PolyPointCouple::GetPoints(ZorAutoBasePolyPoint*& oFirst, ZorAutoBasePolyPoint*& oSecond) const {
   oFirst = GetPoint(1);
   oSecond = GetPoint(2);
 }
 
-int Couple::GetSide(const ZorAutoBasePolyPoint* iPoint) const {
+int PolyPointCouple::GetSide(const ZorAutoBasePolyPoint* iPoint) const {
   if (!iPoint) return 0;
   return iPoint == _Points[0] ? 1 : iPoint == _Points[1] ? 2 : 0;
 }
 
-ZorAutoBasePolyPoint* Couple::GetOtherPoint(const ZorAutoBasePolyPoint* iPoint) const {
+ZorAutoBasePolyPoint* PolyPointCouple::GetOtherPoint(const ZorAutoBasePolyPoint* iPoint) const {
   const int side = GetSide(iPoint);
   if (side) return GetPoint(3 - side);
   ZorQelnull();
   return nullptr;
 }
 
-bool Couple::GetVectorToOtherPoint(const ZorAutoBasePolyPoint* iPoint, ZorMathVector& oVector) const {
+bool PolyPointCouple::GetVectorToOtherPoint(const ZorAutoBasePolyPoint* iPoint, ZorMathVector& oVector) const {
   const ZorAutoBasePolyPoint* const other = GetSide(iPoint) ? GetOtherPoint(iPoint) : nullptr;
   if (!other) return false;
   ZorMathPoint from, to;
@@ -70,22 +70,22 @@ bool Couple::GetVectorToOtherPoint(const ZorAutoBasePolyPoint* iPoint, ZorMathVe
   return true;
 }
 
-ZorAutoBasePolyLineSegmentation* Couple::GetSegmentation(int iSide) const {
+ZorAutoBasePolyLineSegmentation* PolyPointCouple::GetSegmentation(int iSide) const {
   ZorAutoBasePolyLineSegmentation* const segmentation = HasSide(iSide) ? _Segmentations[iSide - 1] : nullptr;
   if (!segmentation) ZorQelnull();
   return segmentation;
 }
 
-ZorAutoBasePolyLineSegmentation* Couple::GetRootSegmentation(int iSide) const {
+ZorAutoBasePolyLineSegmentation* PolyPointCouple::GetRootSegmentation(int iSide) const {
   ZorAutoBasePolyLineSegmentation* const segmentation = GetSegmentation(iSide);
   return segmentation ? segmentation->GetRoot() : nullptr;
 }
 
-void Couple::SetExtraData(ZorAutoBaseGrade* iData) {
+void PolyPointCouple::SetExtraData(ZorAutoBaseGrade* iData) {
   if (iData != _ExtraData.get()) _ExtraData.reset(iData);
 }
 
-bool Couple::HasSharpTurnNearPoints() const {
+bool PolyPointCouple::HasSharpTurnNearPoints() const {
   for (const ZorAutoBasePolyPoint* const point : _Points) {
     if (!point) {
       ZorQelnull();
@@ -101,7 +101,7 @@ bool Couple::HasSharpTurnNearPoints() const {
   return false;
 }
 
-bool Couple::AreDirectionsAwayFromChord() const {
+bool PolyPointCouple::AreDirectionsAwayFromChord() const {
   const auto [first, second] = _Points;
   ZorMathVector chord;
   if (!first || !second || !GetVectorToOtherPoint(first, chord)) {
@@ -117,7 +117,7 @@ bool Couple::AreDirectionsAwayFromChord() const {
   return atFirst > ZorPI / 2 + tolerance && atSecond > ZorPI / 2 + tolerance;
 }
 
-void Couple::Show(const ZorAutoBaseColor& iColor) const {
+void PolyPointCouple::Show(const ZorAutoBaseColor& iColor) const {
   const auto [first, second] = _Points;
   if (!first || !second) return;
   ZorMathPoint from, to;

@@ -12,8 +12,8 @@ using Element = ZorAutoBaseSkeletonElement;
 using Cartilage = ZorAutoBaseSkeletonCartilage;
 using Bone = ZorAutoBaseSkeletonBone;
 using Joint = ZorAutoBaseSkeletonJoint;
-using Couple = ZorAutoBasePolyLineExtractCouple;
-using Builder = ZorAutoBaseSkeletonBuilder;
+using PolyLineExtractCouple = ZorAutoBasePolyLineExtractCouple;
+using SkeletonBuilder = ZorAutoBaseSkeletonBuilder;
 
 Bone* Element::AsBone() { return nullptr; }
 Joint* Element::AsJoint() { return nullptr; }
@@ -24,7 +24,7 @@ ZorAutoBaseZone* Cartilage::GetLinkedObject() {
   return nullptr;
 }
 
-Bone::ZorAutoBaseSkeletonBone(ZorTopOracle* iOracle, Couple* iCouple) : Element(iOracle), _ExtractCouple(iCouple) {
+Bone::ZorAutoBaseSkeletonBone(ZorTopOracle* iOracle, PolyLineExtractCouple* iCouple) : Element(iOracle), _ExtractCouple(iCouple) {
   iCouple->SetBone(this);
 }
 const char* Bone::GetClassNameW() const { return "ZorAutoBaseSkeletonBone"; }
@@ -53,8 +53,8 @@ Cartilage* Joint::GetNeighbourCartilage(const Cartilage* iCartilage, int iDirect
   return nullptr;
 }
 
-void Builder::CreateSkeleton(const ZorListPtr<ZorAutoBasePolyLineExtractContainer>& iContainers,
-                             const ZorListPtr<Couple>& iCouples, ZorAutoBaseSkeleton& ioSkeleton) {
+void SkeletonBuilder::CreateSkeleton(const ZorListPtr<ZorAutoBasePolyLineExtractContainer>& iContainers,
+                                     const ZorListPtr<PolyLineExtractCouple>& iCouples, ZorAutoBaseSkeleton& ioSkeleton) {
   if (iContainers.Locate(nullptr) || iCouples.Locate(nullptr)) return ZorQelnull();
   ZorQelOutput::GetOut() << "Creating skeleton from polylines... ";
   _ExtractCouples = iCouples;
@@ -64,24 +64,24 @@ void Builder::CreateSkeleton(const ZorListPtr<ZorAutoBasePolyLineExtractContaine
   CreateJoints(ioSkeleton._Joints);
   ZorQelOutput::GetOut() << "done.\n";
 }
-void Builder::CreateBones(ZorAutoBaseSkeleton::Bones& ioBones) const {
-  for (Couple* const couple : _ExtractCouples) ioBones.push_back(std::make_unique<Bone>(Oracle(), couple));
+void SkeletonBuilder::CreateBones(ZorAutoBaseSkeleton::Bones& ioBones) const {
+  for (PolyLineExtractCouple* const couple : _ExtractCouples) ioBones.push_back(std::make_unique<Bone>(Oracle(), couple));
 }
-void Builder::CreateJoints(ZorAutoBaseSkeleton::Joints& ioJoints) const {
-  for (Couple* const couple : _ExtractCouples)
+void SkeletonBuilder::CreateJoints(ZorAutoBaseSkeleton::Joints& ioJoints) const {
+  for (PolyLineExtractCouple* const couple : _ExtractCouples)
     for (const int side : {1, -1})
       if (!couple->IsSideJoined(side) && !couple->IsClosed() && !CreateJointAt(*couple, side, ioJoints)) return ZorQelnull();
 }
 
 // Walks around the end of the couple from bone to bone, first forwards and, when that doesn't come back, backwards.
-bool Builder::CreateJointAt(Couple& ioCouple, int iSide, ZorAutoBaseSkeleton::Joints& ioJoints) const {
+bool SkeletonBuilder::CreateJointAt(PolyLineExtractCouple& ioCouple, int iSide, ZorAutoBaseSkeleton::Joints& ioJoints) const {
   Joint::Cartilages after, before;  // the latter from the couple outwards
-  const auto addGap = [&](const Couple& couple, int side, int direction, Joint::Cartilages& chain) {
+  const auto addGap = [&](const PolyLineExtractCouple& couple, int side, int direction, Joint::Cartilages& chain) {
     const ZorAutoBasePolyLineExtract* const extract = couple.GetExtract(side * direction);
     if (ZorAutoBasePolyLineExtract* const gap = extract ? extract->GetAdjacentExtract(direction) : nullptr)
       chain.push_back(std::make_unique<Cartilage>(Oracle(), gap));
   };
-  const auto addBone = [&](Couple& couple, int side, Joint::Cartilages& chain) {
+  const auto addBone = [&](PolyLineExtractCouple& couple, int side, Joint::Cartilages& chain) {
     chain.push_back(std::make_unique<Cartilage>(Oracle(), couple.GetBone(), side));
     couple.SetSideJoined(side);
   };
@@ -89,12 +89,12 @@ bool Builder::CreateJointAt(Couple& ioCouple, int iSide, ZorAutoBaseSkeleton::Jo
   bool isRing = false;
   for (const int direction : {1, -1}) {
     Joint::Cartilages& chain = direction > 0 ? after : before;
-    const Couple* current = &ioCouple;
+    const PolyLineExtractCouple* current = &ioCouple;
     int side = iSide;
     while (true) {
       addGap(*current, side, direction, chain);
       int nextSide = 0;
-      Couple* const next = current->GetNeighbourCouple(side, direction, nextSide);
+      PolyLineExtractCouple* const next = current->GetNeighbourCouple(side, direction, nextSide);
       if (!next) break;
       if (next->IsSideJoined(nextSide)) {
         if (next != &ioCouple) return true;  // it runs into another joint

@@ -1,32 +1,32 @@
 #include "AutoBase/ZorAutoBaseSubIntervalCouple.h"
 
-using Couple = ZorAutoBaseSubIntervalCouple;
+using SubIntervalCouple = ZorAutoBaseSubIntervalCouple;
 using Run = ZorAutoBaseSubInterval;
 
-bool Couple::HasSinglePointSide() const { return _Sides[0].GetLength() == 0 || _Sides[1].GetLength() == 0; }
-bool Couple::IsAllButClosingOnASide() const { return _Sides[0].IsAllButClosing() || _Sides[1].IsAllButClosing(); }
-bool Couple::AreBothFullLoops() const { return _Sides[0].IsFullLoop() && _Sides[1].IsFullLoop(); }
-void Couple::SetBothFull() {
+bool SubIntervalCouple::HasSinglePointSide() const { return _Sides[0].GetLength() == 0 || _Sides[1].GetLength() == 0; }
+bool SubIntervalCouple::IsAllButClosingOnASide() const { return _Sides[0].IsAllButClosing() || _Sides[1].IsAllButClosing(); }
+bool SubIntervalCouple::AreBothFullLoops() const { return _Sides[0].IsFullLoop() && _Sides[1].IsFullLoop(); }
+void SubIntervalCouple::SetBothFull() {
   for (Run& side : _Sides) side.SetFull();
 }
-bool Couple::IntersectsWith(const Couple& iOther, const ZorAutoBaseSideCorrespondence& iSides) const {
+bool SubIntervalCouple::IntersectsWith(const SubIntervalCouple& iOther, const ZorAutoBaseSideCorrespondence& iSides) const {
   return std::any_of(iSides.begin(), iSides.end(), [&](const ZorAutoBaseSidePair& pair) {
     return GetSubInterval(pair.First).Intersects(&iOther.GetSubInterval(pair.Second), false);
   });
 }
-bool Couple::IsOneStepApartWith(const Couple& iOther, const ZorAutoBaseSideCorrespondence& iSides) const {
+bool SubIntervalCouple::IsOneStepApartWith(const SubIntervalCouple& iOther, const ZorAutoBaseSideCorrespondence& iSides) const {
   return std::any_of(iSides.begin(), iSides.end(), [&](const ZorAutoBaseSidePair& pair) {
     return GetSubInterval(pair.First).IsOneStepApart(&iOther.GetSubInterval(pair.Second));
   });
 }
 
-bool Couple::MergeIfOverlapping(const Couple& iOther) {
+bool SubIntervalCouple::MergeIfOverlapping(const SubIntervalCouple& iOther) {
   if (!_Sides[0].Unite(&iOther._Sides[0], true) || !_Sides[1].Unite(&iOther._Sides[1], true)) return false;
   for (std::size_t i = 0; i < 2; ++i) _Sides[i].Unite(&iOther._Sides[i], false);
   return true;
 }
 
-void Couple::MergeWith(const Couple& iOther, const std::array<int, 2>& iDirections) {
+void SubIntervalCouple::MergeWith(const SubIntervalCouple& iOther, const std::array<int, 2>& iDirections) {
   for (std::size_t i = 0; i < 2; ++i) {
     Run& side = _Sides[i];
     const Run& other = iOther._Sides[i];
@@ -42,8 +42,8 @@ void Couple::MergeWith(const Couple& iOther, const std::array<int, 2>& iDirectio
   }
 }
 
-bool Couple::ResolveConflict(Couple& ioOther, const ZorAutoBaseSideCorrespondence& iSides, bool& oRemovesThis,
-                             bool& oRemovesOther) {
+bool SubIntervalCouple::ResolveConflict(SubIntervalCouple& ioOther, const ZorAutoBaseSideCorrespondence& iSides,
+                                        bool& oRemovesThis, bool& oRemovesOther) {
   oRemovesThis = oRemovesOther = false;
   for (const ZorAutoBaseSidePair& pair : iSides) {
     const Run &mine = GetSubInterval(pair.First), &others = ioOther.GetSubInterval(pair.Second);
@@ -70,16 +70,16 @@ void ZorAutoBaseSubIntervalCoupleSet::AddPointCouple(int iFirst, int iSecond) {
   };
   bool isTaken = false;
   for (const auto& [first, second] : {std::pair(-1, -1), std::pair(-1, 1), std::pair(1, -1), std::pair(1, 1)}) {
-    ZorListPtr<Couple> joined, merged;
+    ZorListPtr<SubIntervalCouple> joined, merged;
     for (const auto& couple : _Couples)
       if (takes(couple->GetSubInterval(1), iFirst, first) && takes(couple->GetSubInterval(2), iSecond, second))
         joined.Append(couple.get());
-    for (Couple* const couple : joined) {
+    for (SubIntervalCouple* const couple : joined) {
       add(couple->GetSubInterval(1), iFirst, first);
       add(couple->GetSubInterval(2), iSecond, second);
       isTaken = true;
     }
-    for (Couple* const couple : joined) {
+    for (SubIntervalCouple* const couple : joined) {
       if (merged.Locate(couple)) continue;
       for (const auto& other : _Couples)
         if (other.get() != couple && !merged.Locate(other.get()) && couple->MergeIfOverlapping(*other))
@@ -91,8 +91,8 @@ void ZorAutoBaseSubIntervalCoupleSet::AddPointCouple(int iFirst, int iSecond) {
   const auto begin = [](const Run& like, int index) {
     return Run(like.Oracle(), index, like.GetNbPoints(), like.IsOnClosedPolyLine());
   };
-  _Couples.push_back(std::make_unique<Couple>(begin(_OfFirst, iFirst), begin(_OfSecond, iSecond)));
+  _Couples.push_back(std::make_unique<SubIntervalCouple>(begin(_OfFirst, iFirst), begin(_OfSecond, iSecond)));
 }
-void ZorAutoBaseSubIntervalCoupleSet::RemoveCouples(const ZorListPtr<Couple>& iCouples) {
+void ZorAutoBaseSubIntervalCoupleSet::RemoveCouples(const ZorListPtr<SubIntervalCouple>& iCouples) {
   std::erase_if(_Couples, [&](const auto& couple) { return iCouples.Locate(couple.get()) > 0; });
 }

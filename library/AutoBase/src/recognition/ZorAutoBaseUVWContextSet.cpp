@@ -10,7 +10,7 @@
 
 namespace {
 
-using Set = ZorAutoBaseUVWContextSet;
+using UVWContextSet = ZorAutoBaseUVWContextSet;
 using UVContexts = std::vector<ZorAutoBaseUVContext>;
 using WContexts = std::vector<ZorAutoBaseWContext>;
 
@@ -46,7 +46,7 @@ ZorVertex* FindCommonVertex(const WContexts& iContexts, double iSquareTolerance)
 
 // Two points with their weights, and what the run knows.
 struct Mean {
-  const Set &First, &Second;
+  const UVWContextSet &First, &Second;
   double FirstWeight, SecondWeight;
   ZorTopOracle* Oracle;
 
@@ -218,12 +218,13 @@ HRESULT ZorAutoBaseWContext::EvalPoint(ZorMathPoint& oPoint) const {
   return S_OK;
 }
 
-std::unique_ptr<Set> ZorAutoBaseUVWContextSet::NewFromUVContexts(std::vector<ZorAutoBaseUVContext> iContexts) {
-  return iContexts.empty() ? nullptr : std::unique_ptr<Set>(new Set(std::move(iContexts)));
+std::unique_ptr<UVWContextSet> ZorAutoBaseUVWContextSet::NewFromUVContexts(std::vector<ZorAutoBaseUVContext> iContexts) {
+  return iContexts.empty() ? nullptr : std::unique_ptr<UVWContextSet>(new UVWContextSet(std::move(iContexts)));
 }
 
-std::unique_ptr<Set> ZorAutoBaseUVWContextSet::NewFromTessVertex(ZorTopOracle* iOracle, const ZorTessCldTessVertexInfo* iFirst,
-                                                                 const ZorDomain* iShell) {
+std::unique_ptr<UVWContextSet> ZorAutoBaseUVWContextSet::NewFromTessVertex(ZorTopOracle* iOracle,
+                                                                           const ZorTessCldTessVertexInfo* iFirst,
+                                                                           const ZorDomain* iShell) {
   UVContexts places;
   WContexts onEdges;
   for (const ZorTessCldTessVertexInfo* info = iFirst; info; info = info->Next()) {
@@ -236,16 +237,17 @@ std::unique_ptr<Set> ZorAutoBaseUVWContextSet::NewFromTessVertex(ZorTopOracle* i
   }
   if (places.empty()) return nullptr;
   ZorVertex* const vertex = FindCommonVertex(onEdges, iOracle->Tolerance().SquareLength());
-  return std::unique_ptr<Set>(new Set(std::move(places), std::move(onEdges), vertex));
+  return std::unique_ptr<UVWContextSet>(new UVWContextSet(std::move(places), std::move(onEdges), vertex));
 }
 
-std::unique_ptr<Set> ZorAutoBaseUVWContextSet::NewEdgeBarycenter(const Set& iFirst, double iFirstWeight, const Set& iSecond,
-                                                                 double iSecondWeight, ZorTopOracle* iOracle,
-                                                                 const double* iTolerance, const ZorFace* iFace) {
+std::unique_ptr<UVWContextSet> ZorAutoBaseUVWContextSet::NewEdgeBarycenter(const UVWContextSet& iFirst, double iFirstWeight,
+                                                                           const UVWContextSet& iSecond, double iSecondWeight,
+                                                                           ZorTopOracle* iOracle, const double* iTolerance,
+                                                                           const ZorFace* iFace) {
   const double smallest = iOracle->Tolerance().Parameter();
   if (iFirstWeight < smallest || iSecondWeight < smallest) {
-    const Set& only = iFirstWeight < smallest ? iSecond : iFirst;
-    return only._UVContexts.empty() ? nullptr : std::make_unique<Set>(only);
+    const UVWContextSet& only = iFirstWeight < smallest ? iSecond : iFirst;
+    return only._UVContexts.empty() ? nullptr : std::make_unique<UVWContextSet>(only);
   }
 
   const Mean mean{iFirst, iSecond, iFirstWeight, iSecondWeight, iOracle};
@@ -254,7 +256,7 @@ std::unique_ptr<Set> ZorAutoBaseUVWContextSet::NewEdgeBarycenter(const Set& iFir
   if (onEdges.size() > 1) return nullptr;
   if (onEdges.size() == 1) {
     UVContexts places = FindPlacesBesideEdge(mean, onEdges[0]);
-    return places.empty() ? nullptr : std::unique_ptr<Set>(new Set(std::move(places), std::move(onEdges)));
+    return places.empty() ? nullptr : std::unique_ptr<UVWContextSet>(new UVWContextSet(std::move(places), std::move(onEdges)));
   }
 
   UVContexts places;

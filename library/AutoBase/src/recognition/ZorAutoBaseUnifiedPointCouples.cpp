@@ -229,9 +229,9 @@ void Unified::CreateExtractCouples(const ZorAutoBaseExtractCoupleFactory& iFacto
   }
 }
 
-using Builder = ZorAutoBaseUnifiedPointCouplesBuilder;
+using UnifiedPointCouplesBuilder = ZorAutoBaseUnifiedPointCouplesBuilder;
 
-bool Builder::GoesWith(const PointCouple& iCouple, const PointCouple& iReference) const {
+bool UnifiedPointCouplesBuilder::GoesWith(const PointCouple& iCouple, const PointCouple& iReference) const {
   if (iReference.GetKind() != iCouple.GetKind()) return false;
   if (_SameOrientationCheck && iReference.GetOrientation() != iCouple.GetOrientation()) return false;
   if (!_NeighbourCheck) return true;
@@ -246,7 +246,7 @@ bool Builder::GoesWith(const PointCouple& iCouple, const PointCouple& iReference
   return true;
 }
 
-void Builder::GatherCouples() {
+void UnifiedPointCouplesBuilder::GatherCouples() {
   for (int i = 1; i <= _Segmentations.Size(); ++i) _Segmentations[i]->SetGraphIndex(i);
   for (PointCouple* const couple : _Couples) {
     if (!couple) return ZorQelnull();
@@ -271,7 +271,7 @@ void Builder::GatherCouples() {
   }
 }
 
-void Builder::ResolveConflictsAround(int iSegmentation) {
+void UnifiedPointCouplesBuilder::ResolveConflictsAround(int iSegmentation) {
   ZorListPtr<Unified> meeting;
   for (const Link& link : _Links)
     if (link.First == iSegmentation || link.Second == iSegmentation)
@@ -284,7 +284,7 @@ void Builder::ResolveConflictsAround(int iSegmentation) {
     }
 }
 
-void Builder::Run(ZorListPtr<ZorAutoBasePolyLineExtractCouple>& oExtractCouples) {
+void UnifiedPointCouplesBuilder::Run(ZorListPtr<ZorAutoBasePolyLineExtractCouple>& oExtractCouples) {
   oExtractCouples.Empty();
   if (!_Factory) return ZorQelnull();
   GatherCouples();

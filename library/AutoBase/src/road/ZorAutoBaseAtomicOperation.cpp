@@ -10,7 +10,7 @@
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorEnvironment.h"
 
-using Operation = ZorAutoBaseAtomicOperation;
+using AtomicOperation = ZorAutoBaseAtomicOperation;
 
 template <class T>
 static T* Reported(T* iObject) {
@@ -18,10 +18,10 @@ static T* Reported(T* iObject) {
   return iObject;
 }
 
-Operation::ZorAutoBaseAtomicOperation(ZorTopOracle* iOracle)
+AtomicOperation::ZorAutoBaseAtomicOperation(ZorTopOracle* iOracle)
     : ZorOracleObject(iOracle), _SupportSet(iOracle, false), _AttributeManager(ZorAttributeId.ZorFaceAutoBaseAttr) {}
 
-Operation::~ZorAutoBaseAtomicOperation() {
+AtomicOperation::~ZorAutoBaseAtomicOperation() {
   _CreationData.reset();
   for (const ZorAutoBasePolyLine* const polyLine : _PolyLines) delete polyLine;
   for (const ZorAutoBasePolyLineSupport* const support : _Supports) delete support;
@@ -29,64 +29,65 @@ Operation::~ZorAutoBaseAtomicOperation() {
   for (ZorPersistentBody* const body : _Bodies) body->GetPersistentCellFactory()->RemoveBody(body);
 }
 
-int Operation::GetProgressWeight() { return _Supports.Size(); }
-ZorAutoDraftShell* Operation::AsDraftShell() { return nullptr; }
-ZorAutoFilletShell* Operation::AsFilletShell() { return nullptr; }
-void Operation::AnalyseBody() {}
-bool Operation::IsValid() { return true; }
-double Operation::GetPolyLineLength(ZorAutoBasePolyLine*) { return ZorMathInfinite; }
+int AtomicOperation::GetProgressWeight() { return _Supports.Size(); }
+ZorAutoDraftShell* AtomicOperation::AsDraftShell() { return nullptr; }
+ZorAutoFilletShell* AtomicOperation::AsFilletShell() { return nullptr; }
+void AtomicOperation::AnalyseBody() {}
+bool AtomicOperation::IsValid() { return true; }
+double AtomicOperation::GetPolyLineLength(ZorAutoBasePolyLine*) { return ZorMathInfinite; }
 
-void Operation::SetBody(ZorPersistentBody* iBody) {
+void AtomicOperation::SetBody(ZorPersistentBody* iBody) {
   if (_Bodies.Size() > 0) AutoFilletInternalError();
   AppendBody(iBody);
   AnalyseBody();
 }
 
-ZorPersistentBody* Operation::GetBody(int iPosition) const {
+ZorPersistentBody* AtomicOperation::GetBody(int iPosition) const {
   if (iPosition < 1 || iPosition > _Bodies.Size()) AutoFilletInternalError();
   return _Bodies[iPosition];
 }
 
-ZorPersistentSkin* Operation::GetPersistentSkin() const {
+ZorPersistentSkin* AtomicOperation::GetPersistentSkin() const {
   if (_Bodies.Size() != 1) AutoFilletInternalError();
   return Reported(_Bodies[1]->GetPersistentSkin());
 }
 
-ZorShell* Operation::GetShell(ZorAutoBaseThreadContext* iContext) const {
+ZorShell* AtomicOperation::GetShell(ZorAutoBaseThreadContext* iContext) const {
   const ZorPersistentSkin* const skin = GetPersistentSkin();
   return skin ? skin->GetShell(iContext) : nullptr;
 }
 
-bool Operation::IsPersistentInside(const ZorPersistentCell* iCell) const {
+bool AtomicOperation::IsPersistentInside(const ZorPersistentCell* iCell) const {
   return Reported(iCell) && std::ranges::any_of(_Bodies, [&](const ZorPersistentBody* body) { return body->Contains(iCell); });
 }
 
-ZorPersistentBody* Operation::GetInputBody() const { return Reported(_InputBody); }
-ZorPersistentBody* Operation::GetReferenceBody() const { return Reported(_ReferenceBody); }
+ZorPersistentBody* AtomicOperation::GetInputBody() const { return Reported(_InputBody); }
+ZorPersistentBody* AtomicOperation::GetReferenceBody() const { return Reported(_ReferenceBody); }
 
-void Operation::AddPolyLineSupport(ZorAutoBasePolyLineSupport* iSupport) {
+void AtomicOperation::AddPolyLineSupport(ZorAutoBasePolyLineSupport* iSupport) {
   _Supports.Append(iSupport);
   iSupport->SetNumber(_Supports.Size());
 }
 
-ZorAutoBasePolyLineSupport* Operation::GetPolyLineSupport(int iPosition) const {
+ZorAutoBasePolyLineSupport* AtomicOperation::GetPolyLineSupport(int iPosition) const {
   return Reported(_Supports.GetOrNull(iPosition));
 }
-ZorAutoBasePolyLine* Operation::GetPolyLine(int iPosition) const { return Reported(_PolyLines.GetOrNull(iPosition)); }
+ZorAutoBasePolyLine* AtomicOperation::GetPolyLine(int iPosition) const { return Reported(_PolyLines.GetOrNull(iPosition)); }
 
-ZorAutoBasePolyLineSupportSet* Operation::GetPolyLineSupportSet() {
+ZorAutoBasePolyLineSupportSet* AtomicOperation::GetPolyLineSupportSet() {
   _SupportSet.SetSupports(_Supports);
   return &_SupportSet;
 }
 
-void Operation::FlagSupportsTouchingFaces(const ZorListPtrZorPersistentFace& iFaces) {
+void AtomicOperation::FlagSupportsTouchingFaces(const ZorListPtrZorPersistentFace& iFaces) {
   for (ZorAutoBasePolyLineSupport* const support : _Supports) {
     const auto isListed = [&](ZorPersistentFace* face) { return iFaces.Locate(face) != 0; };
     if (std::ranges::any_of(support->GetFaces(), isListed)) support->SetMarked(true);
   }
 }
 
-bool Operation::ExtractFrontiers(ZorAutoBaseProgressBar* iBar, ZorAutoBaseFrontiers& oFrontiers, ZorPersistentBody* iInputBody) {
+bool AtomicOperation::ExtractFrontiers(ZorAutoBaseProgressBar* iBar, ZorAutoBaseFrontiers& oFrontiers,
+                                       ZorPersistentBody* iInputBody) {
   oFrontiers.clear();
   if (!Reported(_Tool)) return false;
   const std::unique_ptr<ZorAutoBaseFrontiersExtractor> extractor = _Tool->CreateFrontiersExtractor(this, iInputBody);
@@ -101,13 +102,14 @@ bool Operation::ExtractFrontiers(ZorAutoBaseProgressBar* iBar, ZorAutoBaseFronti
 }
 
 // What was found so far stays good. Only the user's stop ends the run.
-void Operation::KeepRecognitionError(ZorXHContext& ioCaught) {
+void AtomicOperation::KeepRecognitionError(ZorXHContext& ioCaught) {
   if (!_RecognitionError) _RecognitionError = ZorHandle<ZorError>::Adopt(ioCaught.Take());
   Oracle()->CheckForInterruption();
 }
 
-std::unique_ptr<ZorAutoBasePolyLine> Operation::CreatePolyLine(ZorAutoBaseFrontier* ioFrontier, ZorPersistentBody* iInputBody,
-                                                               bool iChecks, ZorListPtrZorAutoBasePolyPoint* ioOutside) {
+std::unique_ptr<ZorAutoBasePolyLine> AtomicOperation::CreatePolyLine(ZorAutoBaseFrontier* ioFrontier,
+                                                                     ZorPersistentBody* iInputBody, bool iChecks,
+                                                                     ZorListPtrZorAutoBasePolyPoint* ioOutside) {
   if (!Reported(ioFrontier)) return nullptr;
   auto polyLine = std::make_unique<ZorAutoBasePolyLine>(Oracle(), this);
   try {
@@ -122,15 +124,15 @@ std::unique_ptr<ZorAutoBasePolyLine> Operation::CreatePolyLine(ZorAutoBaseFronti
 }
 
 // Nothing may know a poly-line that goes.
-void Operation::Forget(ZorAutoBasePolyLine& iPolyLine, ZorAutoBasePolyLineSupport* ioSupport,
-                       ZorListPtrZorAutoBasePolyPoint* ioOutside) {
+void AtomicOperation::Forget(ZorAutoBasePolyLine& iPolyLine, ZorAutoBasePolyLineSupport* ioSupport,
+                             ZorListPtrZorAutoBasePolyPoint* ioOutside) {
   if (ioSupport) ioSupport->RemovePolyLine(&iPolyLine);
   if (ioOutside)
     for (int i = 1; i <= iPolyLine.GetNbPolyPoints(); i++) ioOutside->Remove(iPolyLine.GetPolyPoint(i));
 }
 
-bool Operation::CreatePolyLines(ZorAutoBaseProgressBar* iBar, int iStep, ZorPersistentBody* iInputBody, bool iChecks,
-                                ZorListPtrZorAutoBasePolyPoint* ioOutside) {
+bool AtomicOperation::CreatePolyLines(ZorAutoBaseProgressBar* iBar, int iStep, ZorPersistentBody* iInputBody, bool iChecks,
+                                      ZorListPtrZorAutoBasePolyPoint* ioOutside) {
   if (iBar) iBar->StartStep(iStep, GetProgressWeight());
   ZorAutoBaseFrontiers frontiers;
   if (!ExtractFrontiers(iBar, frontiers, iInputBody)) return false;

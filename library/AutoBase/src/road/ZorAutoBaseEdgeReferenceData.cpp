@@ -2,7 +2,7 @@
 
 #include "system/ZorNamedErrors.h"
 
-using Data = ZorAutoBaseEdgeReferenceData;
+using EdgeReferenceData = ZorAutoBaseEdgeReferenceData;
 
 template <class T>
 static T& Required(T* iObject) {
@@ -34,19 +34,19 @@ static ZorMathPoint ComputeMean(const std::vector<ZorMathPoint>& iPoints) {
   return iPoints.empty() ? ZorMathPoint() : ZorMathPoint() + sum / static_cast<double>(iPoints.size());
 }
 
-void Data::Init(const ZorEdge* iEdge, const ZorListPtrZorCell& iCells) {
+void EdgeReferenceData::Init(const ZorEdge* iEdge, const ZorListPtrZorCell& iCells) {
   std::vector<ZorMathPoint> points;
   for (const ZorCell* const cell : iCells) points.push_back(GetPointOf(Required(cell)));
   _Point = points.empty() ? GetPointOf(Required(iEdge)) : ComputeMean(points);
 }
 
-ZorMathPoint Data::ComputeMeanPoint(const List& iItems) {
+ZorMathPoint EdgeReferenceData::ComputeMeanPoint(const List& iItems) {
   std::vector<ZorMathPoint> points;
-  for (const Data* const item : iItems) points.push_back(Required(item)._Point);
+  for (const EdgeReferenceData* const item : iItems) points.push_back(Required(item)._Point);
   return ComputeMean(points);
 }
 
-double Data::GetKey() const {
+double EdgeReferenceData::GetKey() const {
   if (_Level == 1) return _Point.X;
   if (_Level == 2) return _Point.Y;
   if (_Level == 3) return _Point.Z;
@@ -54,13 +54,13 @@ double Data::GetKey() const {
   return 0;
 }
 
-int Data::CompareByLevel(const Data& iFirst, const Data& iSecond) {
+int EdgeReferenceData::CompareByLevel(const EdgeReferenceData& iFirst, const EdgeReferenceData& iSecond) {
   const double first = iFirst.GetKey(), second = iSecond.GetKey();
   return first < second ? -1 : first > second ? 1 : 0;
 }
 
 // A gap of exactly the tolerance doesn't begin a close run, but goes on with one.
-void Data::SplitByGap(const List& iSorted, List& oBefore, List& oClose, List& oAfter, double iTolerance) {
+void EdgeReferenceData::SplitByGap(const List& iSorted, List& oBefore, List& oClose, List& oAfter, double iTolerance) {
   const List sorted = iSorted;
   for (List* const part : {&oBefore, &oClose, &oAfter}) part->Empty();
   const int count = sorted.Size();
@@ -76,10 +76,11 @@ void Data::SplitByGap(const List& iSorted, List& oBefore, List& oClose, List& oA
   while (place <= count) oAfter.Append(&Required(sorted[place++]));
 }
 
-void Data::OrderByLevel(const List& iItems, List& oOrdered, double iTolerance, int iLevel) {
+void EdgeReferenceData::OrderByLevel(const List& iItems, List& oOrdered, double iTolerance, int iLevel) {
   List rest = iItems;
-  for (Data* const item : rest) Required(item)._Level = iLevel;
-  rest.Sort([](Data* const& first, Data* const& second) { return CompareByLevel(*first, *second) < 0; });
+  for (EdgeReferenceData* const item : rest) Required(item)._Level = iLevel;
+  rest.Sort(
+      [](EdgeReferenceData* const& first, EdgeReferenceData* const& second) { return CompareByLevel(*first, *second) < 0; });
   oOrdered.Empty();
   if (iLevel >= 3) {
     oOrdered = rest;
@@ -95,10 +96,10 @@ void Data::OrderByLevel(const List& iItems, List& oOrdered, double iTolerance, i
   }
 }
 
-void Data::ComputeOrder(const List& iItems, ZorRawCollint& oOrder, double iTolerance) {
+void EdgeReferenceData::ComputeOrder(const List& iItems, ZorRawCollint& oOrder, double iTolerance) {
   for (int place = 1; place <= iItems.Size(); ++place) Required(iItems[place])._Index = place;
   List ordered;
   OrderByLevel(iItems, ordered, iTolerance, 1);
   oOrder.Empty();
-  for (const Data* const item : ordered) oOrder.Append(item->_Index);
+  for (const EdgeReferenceData* const item : ordered) oOrder.Append(item->_Index);
 }

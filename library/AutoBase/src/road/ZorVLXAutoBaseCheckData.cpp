@@ -6,60 +6,60 @@
 #include "stream/ZorQelStream.h"
 #include "system/ZorError.h"
 
-using Data = ZorVLXAutoBaseCheckData;
+using CheckData = ZorVLXAutoBaseCheckData;
 
-const Data::RecordedCounter Data::RecordedCounters[] = {{&Data::_EdgesFilletedByManualBackup, 1},
-                                                        {&Data::_Sewings, 1},
-                                                        {&Data::_Spheres, 2},
-                                                        {&Data::_MultiCvCorners, 3},
-                                                        {&Data::_ProgressCheckSum, 4},
-                                                        {&Data::_RemainingConicalFaces, 5},
-                                                        {&Data::_CreatedLinearZones, 6},
-                                                        {&Data::_CreatedHardZones, 6},
-                                                        {&Data::_FailedLinearZones, 6},
-                                                        {&Data::_FailedHardZones, 6},
-                                                        {&Data::_SuccessfulMetaOperations, 7}};
+const CheckData::RecordedCounter CheckData::RecordedCounters[] = {{&CheckData::_EdgesFilletedByManualBackup, 1},
+                                                                  {&CheckData::_Sewings, 1},
+                                                                  {&CheckData::_Spheres, 2},
+                                                                  {&CheckData::_MultiCvCorners, 3},
+                                                                  {&CheckData::_ProgressCheckSum, 4},
+                                                                  {&CheckData::_RemainingConicalFaces, 5},
+                                                                  {&CheckData::_CreatedLinearZones, 6},
+                                                                  {&CheckData::_CreatedHardZones, 6},
+                                                                  {&CheckData::_FailedLinearZones, 6},
+                                                                  {&CheckData::_FailedHardZones, 6},
+                                                                  {&CheckData::_SuccessfulMetaOperations, 7}};
 
-Data::~ZorVLXAutoBaseCheckData() = default;
+CheckData::~ZorVLXAutoBaseCheckData() = default;
 
-ZorQelAttribute* ZorCreateAutoBaseCheckData() { return new Data; }
+ZorQelAttribute* ZorCreateAutoBaseCheckData() { return new CheckData; }
 
-const ZorQelAttrId& Data::GetId() { return ZorAttributeId.ZorVLXAutoBaseCheckData; }
+const ZorQelAttrId& CheckData::GetId() { return ZorAttributeId.ZorVLXAutoBaseCheckData; }
 
 static ZorQelAttributeDef definition;
-ZorQelAttributeDef& Data::GetAttributeDef() const { return definition; }
+ZorQelAttributeDef& CheckData::GetAttributeDef() const { return definition; }
 
-short Data::ZorQelAttrIdSecureInit() {
+short CheckData::ZorQelAttrIdSecureInit() {
   ZorQelAttrId id;
   return id.SecureInit("ZorVLXAutoBaseCheckData", "NoAppDef", ZorQelStreamAttribute::_UAID, 1, ZorCreateAutoBaseCheckData, 0,
                        definition);
 }
 
-void Data::Stream(ZorQelStream& ioStream) {
+void CheckData::Stream(ZorQelStream& ioStream) {
   ioStream.WriteULong("", CurrentVersion);
   for (const RecordedCounter& counter : RecordedCounters) ioStream.WriteLong("", this->*counter.Value);
 }
 
-void Data::UnStream(ZorQelStream& ioStream) {
+void CheckData::UnStream(ZorQelStream& ioStream) {
   ioStream.ReadULong("", _Version);
   for (const RecordedCounter& counter : RecordedCounters)
     if (counter.Since <= std::max(_Version, 1u)) ioStream.ReadLong("", this->*counter.Value);
 }
 
-void Data::SetCheckPreview(const ZorListPtrZorAutoBaseScan& iScans) {
+void CheckData::SetCheckPreview(const ZorListPtrZorAutoBaseScan& iScans) {
   _ChecksPreview = true;
   for (const ZorAutoBaseScan* const scan : iScans) _Preview.push_back(scan ? scan->Clone() : nullptr);
 }
 
-void Data::AddToOtherCheckData(Data& ioOther) const {
+void CheckData::AddToOtherCheckData(CheckData& ioOther) const {
   const auto add = [&](Counter counter) {
     if (this->*counter > 0) Count(ioOther.*counter, this->*counter);
   };
   for (const RecordedCounter& counter : RecordedCounters) add(counter.Value);
-  add(&Data::_SuccessfulSewings);
+  add(&CheckData::_SuccessfulSewings);
 }
 
-void Data::Dump(ZorQelOutput& ioOutput) const {
+void CheckData::Dump(ZorQelOutput& ioOutput) const {
   const auto write = [&](const char* name, int value) { ioOutput << name << " = " << value << "\n"; };
   const auto writeCounted = [&](const char* name, int value, int uncounted) {
     if (value != uncounted) write(name, value);
@@ -83,7 +83,7 @@ void Data::Dump(ZorQelOutput& ioOutput) const {
   writeCounted("NumberOfSuccessfulMetaOperations", _SuccessfulMetaOperations, 0);
 }
 
-std::optional<bool> Data::IsSamePreview(const Data& iResult, double iTolerance) const {
+std::optional<bool> CheckData::IsSamePreview(const CheckData& iResult, double iTolerance) const {
   ZorQelOutput& out = ZorQelOutput::GetOut();
   if (!iResult._ChecksPreview) {
     out << "Preview not recorded in result\n";
@@ -107,7 +107,7 @@ std::optional<bool> Data::IsSamePreview(const Data& iResult, double iTolerance) 
   return true;
 }
 
-bool Data::CheckResultCheckData(const Data& iResult, const ZorGeoFactory* iFactory) const {
+bool CheckData::CheckResultCheckData(const CheckData& iResult, const ZorGeoFactory* iFactory) const {
   static const bool checksProgress = ZorMathDebug::_integerGetEnv("ZorCheckProgressBar") == 1;
   static const int conicalTolerance = ZorMathDebug::_integerGetEnv("ZorAutoDraftConicalFacesTolerance");
   static const bool isAlwaysGood = ZorMathDebug::_integerGetEnv("ZorAutoBaseNoCheckDataValidate") != 0;
@@ -132,24 +132,25 @@ bool Data::CheckResultCheckData(const Data& iResult, const ZorGeoFactory* iFacto
   const auto isSame = [&](Counter counter) { return iResult.*counter == this->*counter; };
   // Nothing failed and nothing counted are the same.
   const auto failedAlike = [&](Counter counter) { return isSame(counter) || (iResult.*counter == -1 && this->*counter == 0); };
-  check("not same number of edges filleted by backup", &Data::_EdgesFilletedByManualBackup,
-        isSame(&Data::_EdgesFilletedByManualBackup));
+  check("not same number of edges filleted by backup", &CheckData::_EdgesFilletedByManualBackup,
+        isSame(&CheckData::_EdgesFilletedByManualBackup));
   // Fewer sewings than before are as good.
-  check("not same number of TrimSew called", &Data::_Sewings, iResult._Sewings >= 0 && iResult._Sewings <= _Sewings);
-  check("not same number of successfully called spheres", &Data::_Spheres, isSame(&Data::_Spheres));
-  check("not same number of successfully called MultiCvCorners", &Data::_MultiCvCorners, isSame(&Data::_MultiCvCorners));
-  check("Invalid progressbar shecksum", &Data::_ProgressCheckSum, !checksProgress || isSame(&Data::_ProgressCheckSum));
-  if (!isSame(&Data::_RemainingConicalFaces)) {
-    tell("not same number of remaining conical faces", &Data::_RemainingConicalFaces);
+  check("not same number of TrimSew called", &CheckData::_Sewings, iResult._Sewings >= 0 && iResult._Sewings <= _Sewings);
+  check("not same number of successfully called spheres", &CheckData::_Spheres, isSame(&CheckData::_Spheres));
+  check("not same number of successfully called MultiCvCorners", &CheckData::_MultiCvCorners,
+        isSame(&CheckData::_MultiCvCorners));
+  check("Invalid progressbar shecksum", &CheckData::_ProgressCheckSum, !checksProgress || isSame(&CheckData::_ProgressCheckSum));
+  if (!isSame(&CheckData::_RemainingConicalFaces)) {
+    tell("not same number of remaining conical faces", &CheckData::_RemainingConicalFaces);
     if (conicalTolerance != 0) out << "ZorAutoDraftConicalFacesTolerance = " << conicalTolerance << "\n";
     if (std::abs(iResult._RemainingConicalFaces - _RemainingConicalFaces) > conicalTolerance) isGood = false;
   }
-  check("not same number of created linear zones", &Data::_CreatedLinearZones, isSame(&Data::_CreatedLinearZones));
-  check("not same number of created hard zones", &Data::_CreatedHardZones, isSame(&Data::_CreatedHardZones));
-  check("not same number of failed linear zones", &Data::_FailedLinearZones, failedAlike(&Data::_FailedLinearZones));
-  check("not same number of failed hard zones", &Data::_FailedHardZones, failedAlike(&Data::_FailedHardZones));
-  check("not same number of sucessful meta operations", &Data::_SuccessfulMetaOperations,
-        isSame(&Data::_SuccessfulMetaOperations));
+  check("not same number of created linear zones", &CheckData::_CreatedLinearZones, isSame(&CheckData::_CreatedLinearZones));
+  check("not same number of created hard zones", &CheckData::_CreatedHardZones, isSame(&CheckData::_CreatedHardZones));
+  check("not same number of failed linear zones", &CheckData::_FailedLinearZones, failedAlike(&CheckData::_FailedLinearZones));
+  check("not same number of failed hard zones", &CheckData::_FailedHardZones, failedAlike(&CheckData::_FailedHardZones));
+  check("not same number of sucessful meta operations", &CheckData::_SuccessfulMetaOperations,
+        isSame(&CheckData::_SuccessfulMetaOperations));
 
   if (isAlwaysGood && !isGood)
     out << "CheckVLXAutoBase ##### Check is KO but forced to OK because ZorAutoBaseNoCheckDataValidate has been set\n";

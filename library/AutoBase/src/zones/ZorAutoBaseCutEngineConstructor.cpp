@@ -9,14 +9,14 @@
 #include "persistent/ZorPersistentCellsJournal.h"
 #include "topology/ZorQelJournal.h"
 
-using Constructor = ZorAutoBaseCutEngineConstructor;
+using CutEngineConstructor = ZorAutoBaseCutEngineConstructor;
 using CutRibbonConstructor = ZorAutoBaseCutRibbonConstructor;
 using RecursiveConstructor = ZorAutoBaseRecursiveCutEngineConstructor;
 
-static constexpr int ends[] = {1, -1};  // in the order of their places
+static constexpr int endsOfBand[] = {1, -1};  // in the order of their places
 
 // One cut.
-struct Constructor::Run {
+struct CutEngineConstructor::Run {
   ZorAutoBaseThreadContext* Context;
   ZorPersistentBody* Source;
   ZorHandle<ZorQelJournalList> Journal;
@@ -24,12 +24,12 @@ struct Constructor::Run {
   TemporaryPersistentBody Split = nullptr;
 };
 
-const char* Constructor::GetClassNameW() const { return "ZorAutoBaseCutEngineConstructor"; }
-void Constructor::SetBuildableObject(ZorAutoBaseCutEngine* iEngine) {
+const char* CutEngineConstructor::GetClassNameW() const { return "ZorAutoBaseCutEngineConstructor"; }
+void CutEngineConstructor::SetBuildableObject(ZorAutoBaseCutEngine* iEngine) {
   ZorAutoBaseConstructor::SetBuildableObject(iEngine);
   _Engine = iEngine;
 }
-void Constructor::SetExpectations() {
+void CutEngineConstructor::SetExpectations() {
   if (!_Engine) return ZorQelnull();
   ZorListPtrZorAutoBaseBuildableObject elements;
   for (const int end : {-1, 1}) elements.Append(_Engine->GetSideElement(end));
@@ -37,8 +37,8 @@ void Constructor::SetExpectations() {
   SetExpecting(elements);
 }
 
-ZorPersistentBody* Constructor::CreatePersistentBodyOfFaceSets(const Run& iRun, const FaceSets& iSets,
-                                                               ZorListPtrZorCell& oFaces) const {
+ZorPersistentBody* CutEngineConstructor::CreatePersistentBodyOfFaceSets(const Run& iRun, const FaceSets& iSets,
+                                                                        ZorListPtrZorCell& oFaces) const {
   oFaces.Empty();
   ZorRawCollint orientations;
   for (const ZorAutoBaseSplitFaceSet* const set : iSets) {
@@ -63,8 +63,8 @@ static bool IsFillet(ZorAutoBaseCutEngine* iEngine) {
 }
 
 // The sides follow what is cut. An end follows the cutter there, or else what is cut too.
-bool Constructor::CutGeoTracks(const Run& iRun, const ZorAutoBaseSplitFaceSet* iSet, ZorAutoBaseGeoTrackBag& ioGeoTracks,
-                               ZorPersistentBody* ioBody, ZorBody* const (&iEndCutters)[2], bool iIsReversed) const {
+bool CutEngineConstructor::CutGeoTracks(const Run& iRun, const ZorAutoBaseSplitFaceSet* iSet, ZorAutoBaseGeoTrackBag& ioGeoTracks,
+                                        ZorPersistentBody* ioBody, ZorBody* const (&iEndCutters)[2], bool iIsReversed) const {
   using Knowledge = ZorAutoBaseGeoTrackFollowThroughJournalKnowledge;
   const int sense = iIsReversed ? -1 : 1;
   ZorAutoBaseGeoTrackCreator creator(Oracle(), ioBody, *iRun.Context);
@@ -96,7 +96,7 @@ bool Constructor::CutGeoTracks(const Run& iRun, const ZorAutoBaseSplitFaceSet* i
       knowledges.push_back(std::make_unique<Knowledge>(Oracle(), declaration, &spy, iRun.Journal, iRun.Source, source));
     }
     creator.AddKnowledge(knowledges.back().get());
-    const ZorAutoBaseCuttingElement* const element = isEnd ? _Engine->GetSideElement(ends[key - 2] * sense) : nullptr;
+    const ZorAutoBaseCuttingElement* const element = isEnd ? _Engine->GetSideElement(endsOfBand[key - 2] * sense) : nullptr;
     if (element && element->GetCells()) declaration->SetGeometryOnBody(element->GetCells(), element->GetCellsBody(), true, false);
   }
   constexpr int ring[] = {0, 2, 1, 3, 0};
@@ -109,8 +109,8 @@ bool Constructor::CutGeoTracks(const Run& iRun, const ZorAutoBaseSplitFaceSet* i
   return true;
 }
 
-ZorPersistentBody* Constructor::CreateInsideBody(const Run& iRun, ZorAutoBaseSplitFaceSet* iSet,
-                                                 ZorAutoBaseGeoTrackBag& ioGeoTracks) const {
+ZorPersistentBody* CutEngineConstructor::CreateInsideBody(const Run& iRun, ZorAutoBaseSplitFaceSet* iSet,
+                                                          ZorAutoBaseGeoTrackBag& ioGeoTracks) const {
   ZorListPtrZorCell faces;
   TemporaryPersistentBody body(CreatePersistentBodyOfFaceSets(iRun, iSet, faces));
   if (!body) return nullptr;
@@ -120,8 +120,8 @@ ZorPersistentBody* Constructor::CreateInsideBody(const Run& iRun, ZorAutoBaseSpl
   return CutGeoTracks(iRun, iSet, ioGeoTracks, body.get(), iRun.Cutters, false) ? body.release() : nullptr;
 }
 
-ZorPersistentBody* Constructor::CreateOutsideBody(const Run& iRun, const FaceSets& iSets,
-                                                  ZorPersistentCellsJournal* ioCellsJournal, Side (&oSides)[2]) const {
+ZorPersistentBody* CutEngineConstructor::CreateOutsideBody(const Run& iRun, const FaceSets& iSets,
+                                                           ZorPersistentCellsJournal* ioCellsJournal, Side (&oSides)[2]) const {
   ZorPersistentCellFactory* const factory = Oracle()->PersistentCellFactory();
   ZorListPtrZorCell faces;
   TemporaryPersistentBody body(CreatePersistentBodyOfFaceSets(iRun, iSets, faces));
@@ -164,7 +164,7 @@ ZorPersistentBody* Constructor::CreateOutsideBody(const Run& iRun, const FaceSet
 }
 
 // A band that is open at both ends needs a cutter at each.
-ZorBody* Constructor::CreateMissingCutter(const ZorBody* iBody, int iEnd) const {
+ZorBody* CutEngineConstructor::CreateMissingCutter(const ZorBody* iBody, int iEnd) const {
   ZorAutoBaseCuttingElement* const element = _Engine->GetSideElement(iEnd);
   const ZorListPtr<ZorDomain> shells = iBody->GetDomains(2, 2);
   if (!element || shells.Size() != 1 || FindBorderLoops(Oracle(), static_cast<ZorShell*>(shells[1])).Sizes.Size() != 2)
@@ -174,7 +174,8 @@ ZorBody* Constructor::CreateMissingCutter(const ZorBody* iBody, int iEnd) const 
   return cutter;
 }
 
-bool Constructor::Cut(ZorAutoBaseThreadContext* iContext, ZorPersistentBody* iBody, ZorPersistentCellsJournal* ioCellsJournal) {
+bool CutEngineConstructor::Cut(ZorAutoBaseThreadContext* iContext, ZorPersistentBody* iBody,
+                               ZorPersistentCellsJournal* ioCellsJournal) {
   ZorBody* const body = _Engine ? iBody->GetBody(iContext) : nullptr;
   if (!body) {
     ZorQelnull();
@@ -184,14 +185,14 @@ bool Constructor::Cut(ZorAutoBaseThreadContext* iContext, ZorPersistentBody* iBo
   for (const int place : {0, 1}) {
     ZorPersistentBody* cutter = nullptr;
     ZorDomain* domain = nullptr;
-    if (ZorAutoBaseCuttingElement* const element = _Engine->GetSideElement(ends[place]))
+    if (ZorAutoBaseCuttingElement* const element = _Engine->GetSideElement(endsOfBand[place]))
       element->GetCuttingElement(cutter, domain);
     if (cutter) run.Cutters[place] = cutter->GetBody(iContext);
   }
   ZorTemporary<ZorBody> made;
   if (!run.Cutters[0] != !run.Cutters[1]) {
     const int missing = run.Cutters[0] ? 1 : 0;
-    made.reset(CreateMissingCutter(body, ends[missing]));
+    made.reset(CreateMissingCutter(body, endsOfBand[missing]));
     run.Cutters[missing] = made.get();
   }
   ZorListPtrZorBody cutters;
@@ -232,7 +233,7 @@ bool Constructor::Cut(ZorAutoBaseThreadContext* iContext, ZorPersistentBody* iBo
     if (ZorPersistentBody* const outsideBody = CreateOutsideBody(run, outside, ioCellsJournal, sides)) {
       _Engine->SetOutsideBody(outsideBody);
       for (const int place : {0, 1})
-        if (run.Cutters[place]) _Engine->SetSideResult(ends[place], sides[place].Shell, std::move(sides[place].GeoTracks));
+        if (run.Cutters[place]) _Engine->SetSideResult(endsOfBand[place], sides[place].Shell, std::move(sides[place].GeoTracks));
     }
   }
   if (!insideBody) return false;
@@ -270,7 +271,7 @@ void CutRibbonConstructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPe
 bool CutRibbonConstructor::UseRibbonWithoutCut(ZorAutoBaseThreadContext* iContext, ZorPersistentCellsJournal* ioCellsJournal) {
   ZorAutoBaseRibbon* const ribbon = _CutRibbon->GetRibbon();
   ribbon->Reset();
-  for (const int end : ends) ribbon->SetLimit(end, _CutRibbon->GetSideElement(end));
+  for (const int end : endsOfBand) ribbon->SetLimit(end, _CutRibbon->GetSideElement(end));
   if (!ribbon->IsValid(iContext, ioCellsJournal)) return false;
   _CutRibbon->AddGeoTracksFrom(ribbon->GetGeoTracks());
   if (!ribbon->GetBody()) return false;

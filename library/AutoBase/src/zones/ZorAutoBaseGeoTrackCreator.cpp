@@ -8,9 +8,9 @@
 #include "system/ZorNamedErrors.h"
 
 using Declaration = ZorAutoBaseGeoTrackDeclaration;
-using Creator = ZorAutoBaseGeoTrackCreator;
+using GeoTrackCreator = ZorAutoBaseGeoTrackCreator;
 
-Declaration::ZorAutoBaseGeoTrackDeclaration(Creator* iCreator, int iOrientation, int iPriority)
+Declaration::ZorAutoBaseGeoTrackDeclaration(GeoTrackCreator* iCreator, int iOrientation, int iPriority)
     : ZorOracleObject(iCreator->Oracle()), _Orientation(iOrientation), _Creator(iCreator), _Priority(iPriority) {}
 const char* Declaration::GetClassNameW() const { return "ZorAutoBaseGeoTrackDeclaration"; }
 void Declaration::Link(Declaration* ioFirst, Declaration* ioSecond) {
@@ -53,12 +53,12 @@ bool Declaration::ResolveSharedEdges(Declaration* ioOther) {
   return true;
 }
 
-Creator::ZorAutoBaseGeoTrackCreator(ZorTopOracle* iOracle, ZorPersistentBody* iBody, ZorAutoBaseThreadContext& iContext)
+GeoTrackCreator::ZorAutoBaseGeoTrackCreator(ZorTopOracle* iOracle, ZorPersistentBody* iBody, ZorAutoBaseThreadContext& iContext)
     : ZorOracleObject(iOracle), _Body(iBody), _ThreadContext(iContext) {}
-Creator::~ZorAutoBaseGeoTrackCreator() = default;
-const char* Creator::GetClassNameW() const { return "ZorAutoBaseGeoTrackCreator"; }
+GeoTrackCreator::~ZorAutoBaseGeoTrackCreator() = default;
+const char* GeoTrackCreator::GetClassNameW() const { return "ZorAutoBaseGeoTrackCreator"; }
 
-void Creator::ComputeBorders() {
+void GeoTrackCreator::ComputeBorders() {
   if (_BordersComputed) return;
   const ZorBody* const body = _Body ? _Body->GetBody(&_ThreadContext) : nullptr;
   if (!body) return ZorQelnull();
@@ -75,17 +75,18 @@ void Creator::ComputeBorders() {
   }
   _BordersComputed = true;
 }
-int Creator::GetNumberOfBorderLoops() {
+int GeoTrackCreator::GetNumberOfBorderLoops() {
   ComputeBorders();
   return _LoopShells.Size();
 }
-int Creator::GetBorderEdgeOrientation(const ZorEdge* iEdge) {
+int GeoTrackCreator::GetBorderEdgeOrientation(const ZorEdge* iEdge) {
   ComputeBorders();
   const int place = _BorderEdges.Locate(const_cast<ZorEdge*>(iEdge));
   if (place == 0) Trace("#t : GetBorderEdgeOrientation FAILURE");
   return place == 0 ? 0 : _BorderOrientations[place];
 }
-void Creator::GetBorderLoop(const ZorShell* iShell, ZorEdge* iEdge, ZorListPtrZorEdge& oEdges, ZorRawCollint& oOrientations) {
+void GeoTrackCreator::GetBorderLoop(const ZorShell* iShell, ZorEdge* iEdge, ZorListPtrZorEdge& oEdges,
+                                    ZorRawCollint& oOrientations) {
   ComputeBorders();
   oEdges.Empty();
   oOrientations.Empty();
@@ -104,7 +105,7 @@ void Creator::GetBorderLoop(const ZorShell* iShell, ZorEdge* iEdge, ZorListPtrZo
 
 [[noreturn]] static void RaiseMissingObject() { ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntRibbonInternalError); }
 
-void Creator::AddDefaultKnowledges() {
+void GeoTrackCreator::AddDefaultKnowledges() {
   ZorListPtrZorAutoBaseGeoTrackDeclaration known;
   for (const ZorAutoBaseGeoTrackKnowledge* const knowledge : _Knowledges) {
     if (!knowledge) RaiseMissingObject();
@@ -117,7 +118,7 @@ void Creator::AddDefaultKnowledges() {
     _Knowledges.Append(_OwnedKnowledges.back().get());
   }
 }
-bool Creator::ApplyKnowledges() {
+bool GeoTrackCreator::ApplyKnowledges() {
   bool isProductive = false;
   for (ZorAutoBaseGeoTrackKnowledge* const knowledge : _Knowledges) {
     if (!knowledge->IsPending()) continue;
@@ -131,7 +132,7 @@ bool Creator::ApplyKnowledges() {
   }
   return isProductive;
 }
-bool Creator::ResolveSharedEdges() {
+bool GeoTrackCreator::ResolveSharedEdges() {
   bool isResolved = true;
   for (int i = 1; i <= _Declarations.Size(); ++i)
     for (int j = i + 1; j <= _Declarations.Size(); ++j) {
@@ -143,7 +144,7 @@ bool Creator::ResolveSharedEdges() {
     }
   return isResolved;
 }
-bool Creator::CreateGeoTracks() {
+bool GeoTrackCreator::CreateGeoTracks() {
   AddDefaultKnowledges();
   while (ApplyKnowledges()) {
   }

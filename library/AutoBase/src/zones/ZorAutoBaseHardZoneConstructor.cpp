@@ -17,16 +17,16 @@
 #include "topology/ZorDynMassProperties3D.h"
 #include "topology/ZorQelJournal.h"
 
-using Frame = ZorAutoBaseHardZoneConstructor;
+using HardZoneConstructor = ZorAutoBaseHardZoneConstructor;
 using FillZone = ZorAutoBaseFillZoneConstructor;
 
-const char* Frame::GetClassNameW() const { return "ZorAutoBaseHardZoneConstructor"; }
-void Frame::SetBuildableObject(ZorAutoBaseHardZone* iZone) {
+const char* HardZoneConstructor::GetClassNameW() const { return "ZorAutoBaseHardZoneConstructor"; }
+void HardZoneConstructor::SetBuildableObject(ZorAutoBaseHardZone* iZone) {
   ZorAutoBaseConstructor::SetBuildableObject(iZone);
   _HardZone = iZone;
 }
-void Frame::CreateTrackConstructor(ZorAutoBasePolyLineExtractTrack*) {}
-void Frame::SetExpectations() {
+void HardZoneConstructor::CreateTrackConstructor(ZorAutoBasePolyLineExtractTrack*) {}
+void HardZoneConstructor::SetExpectations() {
   if (!_HardZone) return ZorQelnull();
   ZorListPtr<ZorAutoBaseTrack> tracks;
   _HardZone->GetTracks(tracks);
@@ -40,8 +40,8 @@ void Frame::SetExpectations() {
   SetExpecting(masters);
 }
 
-ZorPersistentBody* Frame::CreatePersistentBody(ZorPersistentCellFactory* iFactory, ZorBody*& ioBody, bool iInverts,
-                                               ZorQelJournalList* ioJournal) const {
+ZorPersistentBody* HardZoneConstructor::CreatePersistentBody(ZorPersistentCellFactory* iFactory, ZorBody*& ioBody, bool iInverts,
+                                                             ZorQelJournalList* ioJournal) const {
   if (!iFactory || !ioBody) {
     ZorQelnull();
     return nullptr;
@@ -58,15 +58,15 @@ ZorPersistentBody* Frame::CreatePersistentBody(ZorPersistentCellFactory* iFactor
   return body.release();
 }
 
-bool Frame::GetEdgesFromFace(const ZorFace* iFace, const ZorQelJournalList* iJournal, ZorListPtrZorEdge& ioEdges,
-                             bool iOnlyWithCurveOnFace) const {
+bool HardZoneConstructor::GetEdgesFromFace(const ZorFace* iFace, const ZorQelJournalList* iJournal, ZorListPtrZorEdge& ioEdges,
+                                           bool iOnlyWithCurveOnFace) const {
   const ZorAutoBaseUtilities utilities(Oracle(), Oracle()->RetrieveThreadContext());
   return utilities.GetEdgesFromFaceThroughCreateAndModify(iFace, iJournal, ioEdges, iOnlyWithCurveOnFace);
 }
 
-bool Frame::SetTrackEndVertices(ZorAutoBaseThreadContext* iContext, ZorPersistentBody* ioContainer,
-                                const ZorListPtr<ZorAutoBaseTrack>& iTracks, const ZorRawCollint& iEnds,
-                                const ZorListPtr<ZorAutoBaseLinearZoneInit>& iInits) const {
+bool HardZoneConstructor::SetTrackEndVertices(ZorAutoBaseThreadContext* iContext, ZorPersistentBody* ioContainer,
+                                              const ZorListPtr<ZorAutoBaseTrack>& iTracks, const ZorRawCollint& iEnds,
+                                              const ZorListPtr<ZorAutoBaseLinearZoneInit>& iInits) const {
   bool areAllFound = true;
   for (int i = 1; i <= iTracks.Size(); ++i) {
     const ZorAutoBaseGeoTrack* const geoTrack = iTracks[i]->GetGeoTrack();
@@ -91,7 +91,7 @@ bool Frame::SetTrackEndVertices(ZorAutoBaseThreadContext* iContext, ZorPersisten
   return areAllFound;
 }
 
-void Frame::ReleaseTracks(const ZorPersistentBody* iBody) const {
+void HardZoneConstructor::ReleaseTracks(const ZorPersistentBody* iBody) const {
   ZorListPtr<ZorAutoBaseTrack> tracks;
   _HardZone->GetTracks(tracks);
   for (ZorAutoBaseTrack* const track : tracks)

@@ -7,25 +7,25 @@
 #include "AutoBase/ZorAutoBasePolyLineExtractTrack.h"
 #include "AutoBase/ZorAutoBasePolyPoint.h"
 
-using Constructor = ZorAutoBaseHardZoneInitConstructor;
+using HardZoneInitConstructor = ZorAutoBaseHardZoneInitConstructor;
 
-const char* Constructor::GetClassNameW() const { return "ZorAutoBaseHardZoneInitConstructor"; }
-void Constructor::SetExpectations() {
+const char* HardZoneInitConstructor::GetClassNameW() const { return "ZorAutoBaseHardZoneInitConstructor"; }
+void HardZoneInitConstructor::SetExpectations() {
   if (!_Init) ZorQelnull();
 }
-void Constructor::SetBuildableObject(ZorAutoBaseHardZoneInit* iInit) {
+void HardZoneInitConstructor::SetBuildableObject(ZorAutoBaseHardZoneInit* iInit) {
   ZorAutoBaseConstructor::SetBuildableObject(iInit);
   _Init = iInit;
 }
 
-const ZorAutoBaseUVContext* Constructor::GetFirstUVWContext(const ZorAutoBasePolyPoint* iPoint) {
+const ZorAutoBaseUVContext* HardZoneInitConstructor::GetFirstUVWContext(const ZorAutoBasePolyPoint* iPoint) {
   const ZorAutoBaseUVWContextSet* const contexts = iPoint->GetUVWContextSet();
   if (!contexts) ZorQelnull();
   return contexts && !contexts->GetUVContexts().empty() ? &contexts->GetUVContexts().front() : nullptr;
 }
 
-void Constructor::CornerPlaces::Add(const ZorAutoBaseUVContext& iContext, std::initializer_list<ZorAutoBaseGeoVertex*> iVertices,
-                                    bool iReplaces) {
+void HardZoneInitConstructor::CornerPlaces::Add(const ZorAutoBaseUVContext& iContext,
+                                                std::initializer_list<ZorAutoBaseGeoVertex*> iVertices, bool iReplaces) {
   Contexts.push_back(iContext);
   const int index = static_cast<int>(Contexts.size());
   for (ZorAutoBaseGeoVertex* const vertex : iVertices) {
@@ -37,8 +37,9 @@ void Constructor::CornerPlaces::Add(const ZorAutoBaseUVContext& iContext, std::i
     }
   }
 }
-void Constructor::ChainBoundaryCurves3(const ZorAutoBaseLinearZoneInit* iFirst, const ZorAutoBaseLinearZoneInit* iSecond,
-                                       const Candidates& iCandidates, CornerPlaces& ioPlaces) {
+void HardZoneInitConstructor::ChainBoundaryCurves3(const ZorAutoBaseLinearZoneInit* iFirst,
+                                                   const ZorAutoBaseLinearZoneInit* iSecond, const Candidates& iCandidates,
+                                                   CornerPlaces& ioPlaces) {
   ZorAutoBaseGeoVertex *firstFar = nullptr, *firstNear = nullptr, *secondNear = nullptr, *secondFar = nullptr;
   iFirst->GetEndVertices(firstFar, firstNear);
   iSecond->GetEndVertices(secondNear, secondFar);
@@ -48,9 +49,10 @@ void Constructor::ChainBoundaryCurves3(const ZorAutoBaseLinearZoneInit* iFirst, 
   ioPlaces.Add(*between, {firstNear, secondNear}, true);
   if (ofSecond) ioPlaces.Add(*ofSecond, {secondFar}, false);
 }
-void Constructor::ChainBoundaryCurves2(const ZorAutoBaseLinearZoneInit* iFirst, const ZorAutoBaseLinearZoneInit* iSecond,
-                                       const std::array<std::optional<ZorAutoBaseUVContext>, 2>& iCandidates,
-                                       CornerPlaces& ioPlaces) {
+void HardZoneInitConstructor::ChainBoundaryCurves2(const ZorAutoBaseLinearZoneInit* iFirst,
+                                                   const ZorAutoBaseLinearZoneInit* iSecond,
+                                                   const std::array<std::optional<ZorAutoBaseUVContext>, 2>& iCandidates,
+                                                   CornerPlaces& ioPlaces) {
   ZorAutoBaseGeoVertex *firstNear = nullptr, *secondNear = nullptr, *far = nullptr;
   iFirst->GetEndVertices(far, firstNear);
   iSecond->GetEndVertices(secondNear, far);
@@ -67,9 +69,11 @@ static bool IsNear(const ZorAutoBaseUVContext& iContext, const ZorAutoBasePolyLi
   return distance >= 0 && distance <= iTrack->GetMeanSquareSpacing();
 }
 
-HRESULT Constructor::FilterCornerCandidates(ZorAutoBaseThreadContext* iContext, const ZorAutoBaseLinearZoneInit* iFirst,
-                                            const ZorAutoBaseLinearZoneInit* iSecond,
-                                            const ZorAutoBasePolyLineExtractTrack* iTrack, Candidates& ioCandidates) const {
+HRESULT HardZoneInitConstructor::FilterCornerCandidates(ZorAutoBaseThreadContext* iContext,
+                                                        const ZorAutoBaseLinearZoneInit* iFirst,
+                                                        const ZorAutoBaseLinearZoneInit* iSecond,
+                                                        const ZorAutoBasePolyLineExtractTrack* iTrack,
+                                                        Candidates& ioCandidates) const {
   auto& [ofFirst, ofSecond, between] = ioCandidates;
   const ZorAutoBaseHardZone* const corner = _Init ? _Init->GetHardZone() : nullptr;
   if (!between || !corner) {

@@ -18,27 +18,27 @@
 #include "topology/ZorQelJournal.h"
 #include "topology/ZorTopTools.h"
 
-using Frame = ZorAutoBaseLinearZoneConstructor;
+using LinearZoneConstructor = ZorAutoBaseLinearZoneConstructor;
 using Blend = ZorAutoBaseBlendLinearZoneConstructor;
 
-static constexpr int ends[] = {1, -1};  // in the order of their places
+static constexpr int endsOfZone[] = {1, -1};  // in the order of their places
 
-const char* Frame::GetClassNameW() const { return "ZorAutoBaseLinearZoneConstructor"; }
+const char* LinearZoneConstructor::GetClassNameW() const { return "ZorAutoBaseLinearZoneConstructor"; }
 const char* ZorAutoBaseLinearZoneConstructor2::GetClassNameW() const { return "ZorAutoBaseLinearZoneConstructor2"; }
-void Frame::SetBuildableObject(ZorAutoBaseLinearZone* iZone) {
+void LinearZoneConstructor::SetBuildableObject(ZorAutoBaseLinearZone* iZone) {
   ZorAutoBaseHardZoneConstructor::SetBuildableObject(iZone);
   _LinearZone = iZone;
 }
-void Frame::OnBuilt() {}
-ZorPersistentBody* Frame::CreateSurfaces(ZorAutoBaseConstructionContext*, ZorPersistentCellsJournal*, Surfaces&) {
+void LinearZoneConstructor::OnBuilt() {}
+ZorPersistentBody* LinearZoneConstructor::CreateSurfaces(ZorAutoBaseConstructionContext*, ZorPersistentCellsJournal*, Surfaces&) {
   return nullptr;
 }
-bool Frame::StoresResultFaces() { return true; }
-bool Frame::IsBlend() { return false; }
+bool LinearZoneConstructor::StoresResultFaces() { return true; }
+bool LinearZoneConstructor::IsBlend() { return false; }
 
-void Frame::SetExpectations() {
+void LinearZoneConstructor::SetExpectations() {
   if (!_LinearZone) return ZorQelnull();
-  for (const int end : ends) SetExpecting(_LinearZone->GetLinearZoneInit(end));
+  for (const int end : endsOfZone) SetExpecting(_LinearZone->GetLinearZoneInit(end));
   for (const int end : {-1, 1}) {
     ZorAutoBaseLinkTrack* const link = _LinearZone->GetEndLinkTrack(end);
     if (!link) return ZorQelnull();
@@ -46,14 +46,14 @@ void Frame::SetExpectations() {
   }
 }
 
-bool Frame::FindEndFaces(ZorAutoBaseThreadContext* iContext, const ZorAutoBasePolyLineExtractCouple* iCouple,
-                         const ZorPersistentBody* iBody, ZorFace*& oFirst, ZorFace*& oSecond) {
+bool LinearZoneConstructor::FindEndFaces(ZorAutoBaseThreadContext* iContext, const ZorAutoBasePolyLineExtractCouple* iCouple,
+                                         const ZorPersistentBody* iBody, ZorFace*& oFirst, ZorFace*& oSecond) {
   return iCouple->FindEndFaces(iContext, iBody, oFirst, oSecond, 0);
 }
 
 // To where the tangents at its ends meet, and as far again. Near a half circle that is far off, and beyond it behind the ends:
 // there the distance between the ends stands for it.
-double Frame::ComputeCapExtrapolationLength(const ZorBody* iEdgesBody) const {
+double LinearZoneConstructor::ComputeCapExtrapolationLength(const ZorBody* iEdgesBody) const {
   if (!iEdgesBody) {
     ZorQelnull();
     return 0;
@@ -72,7 +72,8 @@ double Frame::ComputeCapExtrapolationLength(const ZorBody* iEdgesBody) const {
 }
 
 // Gives the link track of that end the edges where the surface ends.
-bool Frame::BindEnd(ZorAutoBaseThreadContext* iContext, int iEnd, const Surfaces& iSurfaces, ZorPersistentBody* iBody) const {
+bool LinearZoneConstructor::BindEnd(ZorAutoBaseThreadContext* iContext, int iEnd, const Surfaces& iSurfaces,
+                                    ZorPersistentBody* iBody) const {
   const int place = iEnd > 0 ? 0 : 1;
   ZorAutoBaseLinkTrack* const link = _LinearZone->GetEndLinkTrack(iEnd);
   if (!link || link->GetGeoTrack()) return true;
@@ -92,9 +93,9 @@ bool Frame::BindEnd(ZorAutoBaseThreadContext* iContext, int iEnd, const Surfaces
   return true;
 }
 
-void Frame::ReportFreeEnds(ZorPersistentCellsJournal* ioCellsJournal) const {
+void LinearZoneConstructor::ReportFreeEnds(ZorPersistentCellsJournal* ioCellsJournal) const {
   if (!ioCellsJournal || !Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoFillet_SkinJournal)) return;
-  for (const int end : ends) {
+  for (const int end : endsOfZone) {
     ZorAutoBaseLinkTrack* const link = _LinearZone->GetEndLinkTrack(end);
     if (!link || link->GetOtherZone(_LinearZone) || !link->GetGeoTrack()) continue;
     ZorListPtrZorPersistentEdge edges;
@@ -106,10 +107,10 @@ void Frame::ReportFreeEnds(ZorPersistentCellsJournal* ioCellsJournal) const {
   }
 }
 
-void Frame::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal* ioCellsJournal) {
+void LinearZoneConstructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal* ioCellsJournal) {
   if (!_LinearZone) return ZorQelnull();
   ZorAutoBaseThreadContext* const context = iContext->GetThreadContext();
-  for (const int end : ends)
+  for (const int end : endsOfZone)
     if (ZorAutoBaseLinkTrack* const link = _LinearZone->GetEndLinkTrack(end); link && link->GetGeoTrack()) return SetFailure();
 
   Surfaces surfaces;
@@ -124,7 +125,7 @@ void Frame::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJo
       const ZorTemporary<ZorBody> wire(body->CreateExtractBody(context, surfaces.EndEdges[place]));
       capLengths[place] = ComputeCapExtrapolationLength(wire.get());
     }
-    if (_BindsEnds && !BindEnd(context, ends[place], surfaces, body.get())) {
+    if (_BindsEnds && !BindEnd(context, endsOfZone[place], surfaces, body.get())) {
       ReleaseTracks(body.get());
       return ZorQelnull();
     }
@@ -148,7 +149,7 @@ void Frame::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJo
   if (shell && StoresResultFaces()) _LinearZone->SetResultCells(shell->GetPersistentFaces());
   if (surfaces.IsCapRequested && hasCaps)
     for (const int place : {0, 1})
-      if (ZorAutoBaseLinkTrack* const link = _LinearZone->GetEndLinkTrack(ends[place]))
+      if (ZorAutoBaseLinkTrack* const link = _LinearZone->GetEndLinkTrack(endsOfZone[place]))
         link->SetCapSurfaceRequest(shell, surfaces.CapMode == 1 ? -1.0 : 1.0, capLengths[place]);
   OnBuilt();
   ReportFreeEnds(ioCellsJournal);
@@ -163,14 +164,14 @@ bool Blend::IsBlend() { return true; }
 void Blend::SetExpectations() {
   if (!GetLinearZone()) return ZorQelnull();
   ZorListPtrZorAutoBaseBuildableObject tracks;
-  for (const int side : ends) {
+  for (const int side : endsOfZone) {
     ZorAutoBaseTrack* const track = GetLinearZone()->GetSideTrack(side);
     if (!track || !track->AsPolyLineExtractTrack()) return ZorQelnull();
     tracks.Append(track);
   }
-  for (const int side : ends) GetLinearZone()->GetSideTrack(side)->AsPolyLineExtractTrack()->CreateBasicConstructor();
+  for (const int side : endsOfZone) GetLinearZone()->GetSideTrack(side)->AsPolyLineExtractTrack()->CreateBasicConstructor();
   SetExpecting(tracks);
-  Frame::SetExpectations();
+  LinearZoneConstructor::SetExpectations();
 }
 
 struct Blend::Side {
@@ -244,7 +245,7 @@ ZorPersistentBody* Blend::CreateSurfaces(ZorAutoBaseConstructionContext* iContex
   Side sides[2];
   for (const int place : {0, 1}) {
     Side& side = sides[place];
-    ZorAutoBaseTrack* const track = zone->GetSideTrack(ends[place]);
+    ZorAutoBaseTrack* const track = zone->GetSideTrack(endsOfZone[place]);
     side.Track = track ? track->AsPolyLineExtractTrack() : nullptr;
     const ZorAutoBaseGeoTrack* const geoTrack = side.Track ? side.Track->GetGeoTrack() : nullptr;
     if (!geoTrack || geoTrack->IsDegenerate()) {
@@ -252,7 +253,7 @@ ZorPersistentBody* Blend::CreateSurfaces(ZorAutoBaseConstructionContext* iContex
       return nullptr;
     }
     bool hasEnds = true;
-    for (const int end : ends) {
+    for (const int end : endsOfZone) {
       const ZorAutoBaseGeoVertex* const vertex = side.Track->GetVertex(end);
       if (!vertex) {
         ZorQelnull();
@@ -271,7 +272,7 @@ ZorPersistentBody* Blend::CreateSurfaces(ZorAutoBaseConstructionContext* iContex
   for (const int kind : {0, 1, 2}) {
     ZorListPtr<ZorLaw> made;
     if (kind < 2)
-      zone->GetSetbackLaws(context, made, ends[kind]);
+      zone->GetSetbackLaws(context, made, endsOfZone[kind]);
     else
       zone->GetOptionalLaws(context, made);
     for (ZorLaw* const law : made) laws[kind].emplace_back(law);

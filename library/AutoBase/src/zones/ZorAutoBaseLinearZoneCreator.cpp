@@ -7,18 +7,18 @@
 #include "AutoBase/ZorAutoBasePolyLineExtractTrack.h"
 #include "AutoBase/ZorAutoBaseSkeleton.h"
 
-using Creator = ZorAutoBaseLinearZoneCreator;
+using LinearZoneCreator = ZorAutoBaseLinearZoneCreator;
 
-const char* Creator::GetClassNameW() const { return "ZorAutoBaseLinearZoneCreator"; }
-void Creator::HandleFreeEnds(ZorAutoBaseThreadContext*, ZorAutoBaseLinearZone*, bool, bool) {}
-bool Creator::IsConcerned(ZorAutoBaseSkeletonElement* iElement) {
+const char* LinearZoneCreator::GetClassNameW() const { return "ZorAutoBaseLinearZoneCreator"; }
+void LinearZoneCreator::HandleFreeEnds(ZorAutoBaseThreadContext*, ZorAutoBaseLinearZone*, bool, bool) {}
+bool LinearZoneCreator::IsConcerned(ZorAutoBaseSkeletonElement* iElement) {
   const ZorAutoBaseSkeletonBone* const bone = iElement->AsBone();
   if (bone && !bone->GetExtractCouple()) ZorQelnull();
   return bone && bone->GetExtractCouple();
 }
 
-ZorAutoBaseLinearZone* Creator::CreateLinearZone(ZorAutoBaseSkeletonBone* iBone, ZorListPtr<ZorAutoBaseTrack>& ioTracks,
-                                                 ZorListPtrZorAutoBaseBuildableObject& ioObjects) const {
+ZorAutoBaseLinearZone* LinearZoneCreator::CreateLinearZone(ZorAutoBaseSkeletonBone* iBone, ZorListPtr<ZorAutoBaseTrack>& ioTracks,
+                                                           ZorListPtrZorAutoBaseBuildableObject& ioObjects) const {
   ZorAutoBasePolyLineExtractCouple* const couple = iBone->GetExtractCouple();
   if (!couple || !couple->GetExtract(1) || !couple->GetExtract(-1)) {
     ZorQelnull();
@@ -59,8 +59,8 @@ ZorAutoBaseLinearZone* Creator::CreateLinearZone(ZorAutoBaseSkeletonBone* iBone,
   return zone;
 }
 
-HRESULT Creator::CreateZones(ZorAutoBaseSkeletonElement* iElement, ZorListPtr<ZorAutoBaseZone>& ioZones,
-                             ZorListPtr<ZorAutoBaseTrack>& ioTracks, ZorListPtrZorAutoBaseBuildableObject& ioObjects) {
+HRESULT LinearZoneCreator::CreateZones(ZorAutoBaseSkeletonElement* iElement, ZorListPtr<ZorAutoBaseZone>& ioZones,
+                                       ZorListPtr<ZorAutoBaseTrack>& ioTracks, ZorListPtrZorAutoBaseBuildableObject& ioObjects) {
   ZorAutoBaseSkeletonBone* const bone = iElement->AsBone();
   ZorAutoBaseLinearZone* const zone = bone ? CreateLinearZone(bone, ioTracks, ioObjects) : nullptr;
   if (!zone) {
@@ -89,7 +89,7 @@ HRESULT Creator::CreateZones(ZorAutoBaseSkeletonElement* iElement, ZorListPtr<Zo
   return S_OK;
 }
 
-void Creator::AssignConstructor(ZorAutoBaseLinearZone* ioZone) {
+void LinearZoneCreator::AssignConstructor(ZorAutoBaseLinearZone* ioZone) {
   ZorAutoBasePolyLineExtractCouple* const couple = ioZone->GetExtractCouple();
   if (!couple) return;
   if (Oracle()->IsOracleSwitchActive(1) && couple->GetKind() == 3 && couple->AsWallExtractCouple()) {

@@ -15,7 +15,7 @@ using Contexts = ZorAutoBaseUVWContextSet;
 using Extractor = ZorAutoDraftFrontiersExtractor;
 using Single = ZorAutoDraftSingleCollidablePolyhedron;
 using SupportList = ZorListPtrZorAutoBasePolyLineSupport;
-using VertexAttribute = ZorAutoBasePolyhedronVertexAttribute;
+using BaseVertexAttribute = ZorAutoBasePolyhedronVertexAttribute;
 using DraftVertex = ZorAutoDraftPolyhedronVertexAttribute;
 
 ZorAutoDraftFrontierNode* ZorAutoDraftFrontierNode::AsDraftFrontierNode() { return this; }
@@ -121,7 +121,7 @@ HRESULT Extractor::PartitionVertices(ZorAutoBaseFrontiers& ioFrontiers) {
   return CollectFrontiers(polyhedron, *_Collidable, ioFrontiers);
 }
 
-HRESULT Extractor::CreateStructuringElements(int, VertexAttribute* ioAttribute,
+HRESULT Extractor::CreateStructuringElements(int, BaseVertexAttribute* ioAttribute,
                                              ZorListPtrZorAutoBaseStructuringElement& ioElements, bool) {
   const DraftVertex* const vertex = ioAttribute ? ioAttribute->AsDraftPolyhedronVertexAttribute() : nullptr;
   if (vertex && vertex->GetUVWContexts()) return CreateStructuringElementsAt(*vertex, ioElements);
@@ -143,7 +143,7 @@ HRESULT Extractor::CreateStructuringElementsAt(const DraftVertex& iVertex,
 
 bool Extractor::HasOnlyEdgeVertices(int iTriangle) const {
   return std::ranges::all_of(_WorkingPolyhedron->GetMesh()->GetTriangle(iTriangle).Vertex, [&](int vertex) {
-    const VertexAttribute* const attribute = _WorkingPolyhedron->GetVertexAttribute(vertex);
+    const BaseVertexAttribute* const attribute = _WorkingPolyhedron->GetVertexAttribute(vertex);
     return attribute && attribute->GetUVWContexts() && !attribute->GetUVWContexts()->GetWContexts().empty();
   });
 }
@@ -166,8 +166,8 @@ static SupportList GetHitSupports(const ZorListPtrZorAutoBaseCollision& iCollisi
   return supports;
 }
 
-bool Extractor::IsCrossingEdge(VertexAttribute* iFirst, VertexAttribute* iSecond, int iTriangle, int iNeighbour) {
-  const auto isColliding = [](const VertexAttribute* end) { return end->GetState() == VertexAttribute::Colliding; };
+bool Extractor::IsCrossingEdge(BaseVertexAttribute* iFirst, BaseVertexAttribute* iSecond, int iTriangle, int iNeighbour) {
+  const auto isColliding = [](const BaseVertexAttribute* end) { return end->GetState() == BaseVertexAttribute::Colliding; };
   if (iNeighbour == 0 || !isColliding(iFirst) || !isColliding(iSecond)) return false;
   if (GetCommonFace(iTriangle, iNeighbour)) {
     if (HasOnlyEdgeVertices(iTriangle) || HasOnlyEdgeVertices(iNeighbour)) return true;
@@ -193,7 +193,7 @@ bool Extractor::IsFreeAt(std::unique_ptr<Contexts>& ioContexts, const DraftVerte
 
 // Between two colliding vertices there may be a free place: where the obstacles of the one have ended and those of the other
 // haven't begun.
-bool Extractor::FindCrossing(VertexAttribute* iFirst, VertexAttribute* iSecond, int iTriangle, int iNeighbour,
+bool Extractor::FindCrossing(BaseVertexAttribute* iFirst, BaseVertexAttribute* iSecond, int iTriangle, int iNeighbour,
                              ZorAutoBaseCollidablePolyhedron&, std::unique_ptr<Contexts>& oContexts) {
   const DraftVertex* const like = iFirst ? iFirst->AsDraftPolyhedronVertexAttribute() : nullptr;
   if (!like || !iSecond || !iFirst->GetUVWContexts() || !iSecond->GetUVWContexts() || !_Collidable) {
@@ -252,14 +252,15 @@ bool Extractor::FindCrossing(VertexAttribute* iFirst, VertexAttribute* iSecond, 
   return false;
 }
 
-ZorAutoBasePolyLineSupport* Extractor::GetFrontierSupport(VertexAttribute*, VertexAttribute*, VertexAttribute* iMiddle) {
+ZorAutoBasePolyLineSupport* Extractor::GetFrontierSupport(BaseVertexAttribute*, BaseVertexAttribute*,
+                                                          BaseVertexAttribute* iMiddle) {
   const DraftVertex* const middle = iMiddle ? iMiddle->AsDraftPolyhedronVertexAttribute() : nullptr;
   if (!middle || !middle->GetSupport()) AutoFilletInternalError();
   return middle->GetSupport();
 }
 
-std::unique_ptr<ZorAutoBaseFrontierNode> Extractor::CreateFrontierNode(ZorAutoBasePolyLineSupport*, VertexAttribute*,
-                                                                       VertexAttribute*, VertexAttribute* iMiddle) {
+std::unique_ptr<ZorAutoBaseFrontierNode> Extractor::CreateFrontierNode(ZorAutoBasePolyLineSupport*, BaseVertexAttribute*,
+                                                                       BaseVertexAttribute*, BaseVertexAttribute* iMiddle) {
   DraftVertex* const middle = iMiddle ? iMiddle->AsDraftPolyhedronVertexAttribute() : nullptr;
   const Contexts* const contexts = middle ? middle->GetUVWContexts() : nullptr;
   ZorMathPoint point;

@@ -4,13 +4,13 @@
 
 using Polyhedron = ZorAutoDraftPolyhedron;
 using TriangleAttribute = ZorAutoDraftPolyhedronTriangleAttribute;
-using VertexAttribute = ZorAutoDraftPolyhedronVertexAttribute;
+using PolyhedronVertexAttribute = ZorAutoDraftPolyhedronVertexAttribute;
 
-VertexAttribute* VertexAttribute::AsDraftPolyhedronVertexAttribute() { return this; }
+PolyhedronVertexAttribute* PolyhedronVertexAttribute::AsDraftPolyhedronVertexAttribute() { return this; }
 TriangleAttribute* TriangleAttribute::AsDraftPolyhedronTriangleAttribute() { return this; }
 const char* Polyhedron::GetClassNameW() const { return "ZorAutoDraftPolyhedron"; }
 
-void VertexAttribute::GetPosition(ZorMathPoint& ioPoint) const {
+void PolyhedronVertexAttribute::GetPosition(ZorMathPoint& ioPoint) const {
   if (!GetUVWContexts() || GetUVWContexts()->GetUVContexts().empty()) return ZorQelnull();
   GetUVWContexts()->GetUVContexts()[0].EvalPoint(ioPoint);
   if (_Transformation) ioPoint = *_Transformation * ioPoint;
@@ -51,7 +51,7 @@ bool Polyhedron::Fill(const ZorCldPolygon& iTessellation, const ZorDomain* iShel
         auto contexts = ZorAutoBaseUVWContextSet::NewFromTessVertex(Oracle(), iTessellation.GetVertexInfo(vertex), iShell);
         if (!contexts) return false;
         number = to.AddVertex(from.GetPoint(vertex));
-        SetVertexAttribute(number, new VertexAttribute(std::move(contexts), iTransformation, iSupport));
+        SetVertexAttribute(number, new PolyhedronVertexAttribute(std::move(contexts), iTransformation, iSupport));
       }
       corners[i] = number;
     }
@@ -64,12 +64,12 @@ bool Polyhedron::Fill(const ZorCldPolygon& iTessellation, const ZorDomain* iShel
 ZorAutoBasePolyhedronVertexAttribute* Polyhedron::CreateVertexAttribute(ZorAutoBasePolyhedronVertexAttribute* iFirst,
                                                                         ZorAutoBasePolyhedronVertexAttribute*, bool,
                                                                         std::unique_ptr<ZorAutoBaseUVWContextSet> iContexts) {
-  const VertexAttribute* const first = iFirst ? iFirst->AsDraftPolyhedronVertexAttribute() : nullptr;
+  const PolyhedronVertexAttribute* const first = iFirst ? iFirst->AsDraftPolyhedronVertexAttribute() : nullptr;
   if (!iContexts || !first) {
     ZorQelnull();
     return nullptr;
   }
-  return new VertexAttribute(std::move(iContexts), first->GetTransformation(), first->GetSupport());
+  return new PolyhedronVertexAttribute(std::move(iContexts), first->GetTransformation(), first->GetSupport());
 }
 
 ZorAutoBasePolyhedronTriangleAttribute* Polyhedron::CreateTriangleAttribute(ZorAutoBasePolyhedronTriangleAttribute* iWhole) {

@@ -13,14 +13,14 @@
 #include "stream/ZorQelVersionLevel.h"
 #include "topology/ZorTopTools.h"
 
-using Zone = ZorAutoDraftHardZone;
-using Creator = ZorAutoDraftHardZoneCreator;
+using HardZone = ZorAutoDraftHardZone;
+using HardZoneCreator = ZorAutoDraftHardZoneCreator;
 using Points = ZorListPtr<ZorAutoBasePolyPoint>;
 
-const char* Zone::GetClassNameW() const { return "ZorAutoDraftHardZone"; }
-const char* Zone::GetTypeName() { return "DraftHardZone"; }
-Zone* Zone::AsDraftHardZone() { return this; }
-void Zone::CreateDefaultConstructor() {
+const char* HardZone::GetClassNameW() const { return "ZorAutoDraftHardZone"; }
+const char* HardZone::GetTypeName() { return "DraftHardZone"; }
+HardZone* HardZone::AsDraftHardZone() { return this; }
+void HardZone::CreateDefaultConstructor() {
   auto* const constructor = new ZorAutoDraftHardZoneConstructor(Oracle());
   constructor->SetHardZone(this);
   SetConstructor(constructor);
@@ -56,9 +56,9 @@ bool CollectSupports(const Points& iPoints, int iEnd, const ZorShell* iShell, co
 }  // namespace
 
 // From the highest point of the line down to the lowest place where something from there ends.
-double Zone::ComputeDraftSkinHeight(const ZorAutoBasePolyLineExtractTrack* iTrack, int iEnd,
-                                    const ZorMathVector& iPullingDirection, double iDraftAngle, int iMode,
-                                    const ZorPersistentBody* iBody) const {
+double HardZone::ComputeDraftSkinHeight(const ZorAutoBasePolyLineExtractTrack* iTrack, int iEnd,
+                                        const ZorMathVector& iPullingDirection, double iDraftAngle, int iMode,
+                                        const ZorPersistentBody* iBody) const {
   const ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
   const ZorBody* const body = iBody ? iBody->GetBody(context) : nullptr;
   if (!AreThere(iTrack, body) || (iEnd != 1 && iEnd != -1)) return 0;
@@ -104,7 +104,7 @@ static bool IsInsideOneFace(const ZorAutoBasePolyPoint* iPoint) {
 }
 
 // Between two strips alone a corner is only needed where the line between them changes.
-bool Creator::HasTransitions(const ZorAutoBaseSkeletonJoint& iJoint) const {
+bool HardZoneCreator::HasTransitions(const ZorAutoBaseSkeletonJoint& iJoint) const {
   const bool counts = Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP3);
   int transitions = 0;
   bool staysOnFace = false;
@@ -138,7 +138,7 @@ bool Creator::HasTransitions(const ZorAutoBaseSkeletonJoint& iJoint) const {
   return counts && (transitions != 1 || !staysOnFace);
 }
 
-bool Creator::IsConcerned(ZorAutoBaseSkeletonElement* iElement) {
+bool HardZoneCreator::IsConcerned(ZorAutoBaseSkeletonElement* iElement) {
   const ZorAutoBaseSkeletonJoint* const joint = iElement->AsJoint();
   if (!joint || joint->GetCartilages().size() < 2) return false;
   if (joint->GetCartilages().size() == 2 && !HasTransitions(*joint)) return false;
@@ -170,8 +170,8 @@ static bool MarkSections(ZorTopOracle* iOracle, const Points& iPoints) {
   return true;
 }
 
-HRESULT Creator::CreateZones(ZorAutoBaseSkeletonElement* iElement, ZorListPtr<ZorAutoBaseZone>& ioZones,
-                             ZorListPtr<ZorAutoBaseTrack>& ioTracks, ZorListPtrZorAutoBaseBuildableObject& ioObjects) {
+HRESULT HardZoneCreator::CreateZones(ZorAutoBaseSkeletonElement* iElement, ZorListPtr<ZorAutoBaseZone>& ioZones,
+                                     ZorListPtr<ZorAutoBaseTrack>& ioTracks, ZorListPtrZorAutoBaseBuildableObject& ioObjects) {
   ZorAutoBaseSkeletonJoint* const joint = iElement->AsJoint();
   if (!AreThere(joint)) return E_FAIL;
   ZorListPtr<ZorAutoBaseTrack> tracks;

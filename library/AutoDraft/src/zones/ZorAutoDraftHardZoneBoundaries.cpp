@@ -13,12 +13,12 @@
 
 // Where the strips of a corner end, and how they meet there.
 
-using Constructor = ZorAutoDraftHardZoneConstructor;
+using HardZoneConstructor = ZorAutoDraftHardZoneConstructor;
 using SubSubSector = ZorAutoDraftHardZoneSubSubSector;
 using Kind = ZorAutoDraftJunctionKind;
 
-bool Constructor::LeanAt(const ZorMathPoint& iPoint, const ZorMathVector& iDirection, ZorMathVector& oNormal,
-                         ZorMathVector& oRuling) const {
+bool HardZoneConstructor::LeanAt(const ZorMathPoint& iPoint, const ZorMathVector& iDirection, ZorMathVector& oNormal,
+                                 ZorMathVector& oRuling) const {
   const double angle = _Tool->GetDraftAngle() * ZorDegreeToRadian;
   return ZorAutoDraftUtilities(Oracle()).ComputeDraftDirections(iPoint, iDirection, _Tool->GetPullingDirection(), std::sin(angle),
                                                                 std::cos(angle), oNormal, oRuling, _Tool->GetMode());
@@ -26,8 +26,8 @@ bool Constructor::LeanAt(const ZorMathPoint& iPoint, const ZorMathVector& iDirec
 
 static bool IsReflect(const SubSubSector& iSector) { return iSector.GetRibbon() && iSector.GetRibbon()->AsReflectRibbon(); }
 
-HRESULT Constructor::ComputeReflectEnd(ZorAutoBaseThreadContext* iContext, const Points& iPoints, int iIndex,
-                                       SubSubSector& ioSector, int iEnd) const {
+HRESULT HardZoneConstructor::ComputeReflectEnd(ZorAutoBaseThreadContext* iContext, const Points& iPoints, int iIndex,
+                                               SubSubSector& ioSector, int iEnd) const {
   ZorListPtrZorFace faces;
   iPoints[iIndex]->GetUVWContextSet()->GetFaces(faces);
   ZorMathVector tangent, way;
@@ -44,8 +44,8 @@ HRESULT Constructor::ComputeReflectEnd(ZorAutoBaseThreadContext* iContext, const
   return S_OK;
 }
 
-HRESULT Constructor::ComputeReflectEndData(ZorAutoBaseThreadContext* iContext, const Points& iPoints, int iStart, int iEnd,
-                                           SubSubSector* ioSector) const {
+HRESULT HardZoneConstructor::ComputeReflectEndData(ZorAutoBaseThreadContext* iContext, const Points& iPoints, int iStart,
+                                                   int iEnd, SubSubSector* ioSector) const {
   if (!ioSector || !IsReflect(*ioSector) || !AreThere(iPoints.GetOrNull(iStart), iPoints.GetOrNull(iEnd))) return E_FAIL;
   if (!AreThere(iPoints[iStart]->GetUVWContextSet(), iPoints[iEnd]->GetUVWContextSet())) return S_OK;
   for (const int end : {-1, 1})
@@ -53,8 +53,8 @@ HRESULT Constructor::ComputeReflectEndData(ZorAutoBaseThreadContext* iContext, c
   return S_OK;
 }
 
-HRESULT Constructor::ComputeNeutralEndData(const Points& iPoints, int iStart, int iEnd, SubSubSector* iPrevious,
-                                           SubSubSector* ioSector, SubSubSector* iNext) const {
+HRESULT HardZoneConstructor::ComputeNeutralEndData(const Points& iPoints, int iStart, int iEnd, SubSubSector* iPrevious,
+                                                   SubSubSector* ioSector, SubSubSector* iNext) const {
   if (!ioSector || !AreThere(iPoints.GetOrNull(iStart), iPoints.GetOrNull(iEnd))) return E_FAIL;
   const auto isNeutral = [](const SubSubSector* sector) { return sector->GetRibbon() && sector->GetRibbon()->AsNeutralRibbon(); };
   ZorVertex *start = iPrevious ? iPrevious->GetEnd().Vertex : nullptr, *last = nullptr;
@@ -89,8 +89,8 @@ HRESULT Constructor::ComputeNeutralEndData(const Points& iPoints, int iStart, in
   return S_OK;
 }
 
-bool Constructor::GetOrientedEdgeTangent(const ZorAutoBasePolyPoint* iPoint, ZorMathVector& oDirection, int iEnd,
-                                         ZorEdge* iEdge) const {
+bool HardZoneConstructor::GetOrientedEdgeTangent(const ZorAutoBasePolyPoint* iPoint, ZorMathVector& oDirection, int iEnd,
+                                                 ZorEdge* iEdge) const {
   const ZorAutoBasePolyPoint* const neighbour = iPoint->GetNeighbour(iEnd);
   if (!neighbour) return false;
   const auto places = iPoint->GetUVWContextSet()->GetWContexts();
@@ -106,8 +106,8 @@ bool Constructor::GetOrientedEdgeTangent(const ZorAutoBasePolyPoint* iPoint, Zor
 }
 
 // Where the edge carries a strip from end to end. Else those of the reflect lines meet in a step.
-bool Constructor::IsNeutralBetweenReflectsNeeded(ZorAutoBaseThreadContext* iContext, ZorVertex* iFirst, ZorVertex* iSecond,
-                                                 const ZorListPtrZorEdge& iEdges) const {
+bool HardZoneConstructor::IsNeutralBetweenReflectsNeeded(ZorAutoBaseThreadContext* iContext, ZorVertex* iFirst,
+                                                         ZorVertex* iSecond, const ZorListPtrZorEdge& iEdges) const {
   ZorGeoFactory* const factory = iContext->GetFactory();
   if (!AreThere(iFirst, iSecond) || iEdges.Size() == 0) return false;
   const ZorTemporary<ZorBody> line(ZorAutoBaseUtilities(Oracle(), iContext).CreateBodyFromCellPack(iEdges));
@@ -137,9 +137,9 @@ bool Constructor::IsNeutralBetweenReflectsNeeded(ZorAutoBaseThreadContext* iCont
 }
 
 // Where along the edge the face's normal leans by that much, next to a point.
-HRESULT Constructor::ComputeCriticalPointOnEdge(const ZorFace* iFace, const ZorEdge* iEdge, const ZorMathVector& iDirection,
-                                                double iValue, const ZorMathPoint& iNear, ZorMathPoint& oPoint,
-                                                ZorMathVector& oDirection) const {
+HRESULT HardZoneConstructor::ComputeCriticalPointOnEdge(const ZorFace* iFace, const ZorEdge* iEdge,
+                                                        const ZorMathVector& iDirection, double iValue, const ZorMathPoint& iNear,
+                                                        ZorMathPoint& oPoint, ZorMathVector& oDirection) const {
   ZorSurParam place;
   ZorMathDirection normal;
   const ZorSurface* const surface = iFace->GetSurface();
@@ -163,15 +163,16 @@ HRESULT Constructor::ComputeCriticalPointOnEdge(const ZorFace* iFace, const ZorE
   return nearest < ZorMathInfinite ? S_OK : E_FAIL;
 }
 
-struct Constructor::Boundary {
+struct HardZoneConstructor::Boundary {
   ZorVertex* Vertex = nullptr;
   ZorMathVector Directions[2];  // of the line before it and behind it
   bool IsMixed = false, IsStep = false, IsCritical = false;
 };
 
 // The neutral strip ends where its edge gets too steep.
-bool Constructor::FindCriticalPoint(const ZorAutoBasePolyPoint& iPoint, const ZorAutoDraftRibbon& iNeutralRibbon,
-                                    const ZorMathVector& iDirection, const ZorMathPoint& iNear, SubSubSector::End& ioEnd) const {
+bool HardZoneConstructor::FindCriticalPoint(const ZorAutoBasePolyPoint& iPoint, const ZorAutoDraftRibbon& iNeutralRibbon,
+                                            const ZorMathVector& iDirection, const ZorMathPoint& iNear,
+                                            SubSubSector::End& ioEnd) const {
   ZorListPtrZorEdge edges, propagated;
   iPoint.GetUVWContextSet()->GetEdges(edges);
   iNeutralRibbon.GetPropagatedEdges(propagated);
@@ -193,8 +194,8 @@ bool Constructor::FindCriticalPoint(const ZorAutoBasePolyPoint& iPoint, const Zo
   return true;
 }
 
-bool Constructor::FindBoundary(const ZorAutoBasePolyPoint* iPoint, SubSubSector& ioPrevious, SubSubSector& ioNext,
-                               Boundary& oBoundary) const {
+bool HardZoneConstructor::FindBoundary(const ZorAutoBasePolyPoint* iPoint, SubSubSector& ioPrevious, SubSubSector& ioNext,
+                                       Boundary& oBoundary) const {
   SubSubSector::End &before = ioPrevious.GetEnd(), &behind = ioNext.GetStart();
   oBoundary.Directions[0] = before.Direction;
   oBoundary.Directions[1] = behind.Direction;
@@ -236,8 +237,8 @@ bool Constructor::FindBoundary(const ZorAutoBasePolyPoint* iPoint, SubSubSector&
 }
 
 // Older versions know the ends of strips only where two of them meet: from the line, or from the reflect strip of the two.
-HRESULT Constructor::ComputeEndsAtBoundary(ZorAutoBaseThreadContext* iContext, const Points& iPoints, int iBoundary,
-                                           SubSubSector& ioPrevious, SubSubSector& ioNext) const {
+HRESULT HardZoneConstructor::ComputeEndsAtBoundary(ZorAutoBaseThreadContext* iContext, const Points& iPoints, int iBoundary,
+                                                   SubSubSector& ioPrevious, SubSubSector& ioNext) const {
   ZorAutoBasePolyPoint& point = *iPoints[iBoundary];
   if (!AreThere(point.GetUVWContextSet())) return E_FAIL;
   ZorVertex* common = point.GetUVWContextSet()->GetVertex();
@@ -255,8 +256,8 @@ HRESULT Constructor::ComputeEndsAtBoundary(ZorAutoBaseThreadContext* iContext, c
   return S_OK;
 }
 
-HRESULT Constructor::ComputeSectionBoundary(ZorAutoBaseThreadContext* iContext, const Points& iPoints, int iBoundary,
-                                            SubSubSector* ioPrevious, SubSubSector* ioNext) const {
+HRESULT HardZoneConstructor::ComputeSectionBoundary(ZorAutoBaseThreadContext* iContext, const Points& iPoints, int iBoundary,
+                                                    SubSubSector* ioPrevious, SubSubSector* ioNext) const {
   if (!ioPrevious && !ioNext) return S_OK;  // two gaps
   if (!ioPrevious || !ioNext) {
     (ioPrevious ? ioPrevious->GetEnd() : ioNext->GetStart()).JunctionKind = Kind::Free;
@@ -293,8 +294,8 @@ HRESULT Constructor::ComputeSectionBoundary(ZorAutoBaseThreadContext* iContext, 
     SubSubSector::End& end = *ends[place];
     if (kind != Kind::Step) end.Vertex = boundary.Vertex;
     if (isCut) {
-      end.CuttingBody.reset(ZorAutoDraftUtilities(Oracle()).ComputeLimitingElement(end.Vertex->GetMathPoint(), rulings[place],
-                                                                                   normals[place], 1));
+      end.CuttingBody.reset(
+          ZorAutoDraftUtilities(Oracle()).ComputeLimitingElement(end.Vertex->GetMathPoint(), rulings[place], normals[place], 1));
       if (!AreThere(end.CuttingBody.get())) return E_FAIL;
     }
     end.JunctionKind = kind;

@@ -13,17 +13,17 @@
 #include "cut/ZorBodyChecker.h"
 #include "stream/ZorQelVersionLevel.h"
 
-using Constructor = ZorAutoDraftHardZoneConstructor;
+using HardZoneConstructor = ZorAutoDraftHardZoneConstructor;
 
-Constructor::ZorAutoDraftHardZoneConstructor(ZorTopOracle* iOracle) : ZorAutoBaseHardZoneConstructor(iOracle) {}
-Constructor::~ZorAutoDraftHardZoneConstructor() = default;
-const char* Constructor::GetClassNameW() const { return "ZorAutoDraftHardZoneConstructor"; }
-void Constructor::SetHardZone(ZorAutoDraftHardZone* iZone) {
+HardZoneConstructor::ZorAutoDraftHardZoneConstructor(ZorTopOracle* iOracle) : ZorAutoBaseHardZoneConstructor(iOracle) {}
+HardZoneConstructor::~ZorAutoDraftHardZoneConstructor() = default;
+const char* HardZoneConstructor::GetClassNameW() const { return "ZorAutoDraftHardZoneConstructor"; }
+void HardZoneConstructor::SetHardZone(ZorAutoDraftHardZone* iZone) {
   SetBuildableObject(iZone);
   _Zone = iZone;
 }
 
-void Constructor::SetExpectations() {
+void HardZoneConstructor::SetExpectations() {
   if (!AreThere(_Zone)) return;
   ZorListPtr<ZorAutoBaseTrack> tracks;
   _Zone->GetTracks(tracks);
@@ -39,7 +39,7 @@ void Constructor::SetExpectations() {
   SetExpecting(links);
 }
 
-double Constructor::ComputeZoneHeight(const ZorAutoDraftTool* iTool) const {
+double HardZoneConstructor::ComputeZoneHeight(const ZorAutoDraftTool* iTool) const {
   if (!AreThere(_Zone, iTool)) return 0;
   ZorListPtr<ZorAutoBaseTrack> tracks;
   _Zone->GetTracks(tracks);
@@ -61,7 +61,7 @@ double Constructor::ComputeZoneHeight(const ZorAutoDraftTool* iTool) const {
 }
 
 // From a strip that ends here.
-bool Constructor::FindTool() {
+bool HardZoneConstructor::FindTool() {
   ZorListPtr<ZorAutoBaseTrack> tracks;
   _Zone->GetTracks(tracks);
   for (ZorAutoBaseTrack* const track : tracks) {
@@ -77,7 +77,8 @@ bool Constructor::FindTool() {
   return false;
 }
 
-bool Constructor::BuildEnvelopes(ZorPersistentCellsJournal* ioCellsJournal, double iLength, const SubSectors& iSubSectors) const {
+bool HardZoneConstructor::BuildEnvelopes(ZorPersistentCellsJournal* ioCellsJournal, double iLength,
+                                         const SubSectors& iSubSectors) const {
   for (const auto& sector : iSubSectors)
     if (sector->ComputeConeEnvelopBodies(ioCellsJournal, iLength) != S_OK) {
       Trace("#t : Unable to compute ConeEnvelopBodies");
@@ -101,7 +102,8 @@ bool Constructor::BuildEnvelopes(ZorPersistentCellsJournal* ioCellsJournal, doub
   return true;
 }
 
-ZorPersistentBody* Constructor::AssembleSubSectors(ZorAutoBaseThreadContext* iContext, const SubSectors& iSubSectors) const {
+ZorPersistentBody* HardZoneConstructor::AssembleSubSectors(ZorAutoBaseThreadContext* iContext,
+                                                           const SubSectors& iSubSectors) const {
   ZorListPtrZorPersistentBody parts;
   for (const auto& sector : iSubSectors) parts.Append(sector->GetSplitResultBody());
   parts.RemoveNulls();
@@ -119,7 +121,7 @@ ZorPersistentBody* Constructor::AssembleSubSectors(ZorAutoBaseThreadContext* iCo
 }
 
 // The strips beside the corner end on edges of it.
-bool Constructor::UseResult(ZorAutoBaseConstructionContext* iContext, ZorPersistentBody* iResult) const {
+bool HardZoneConstructor::UseResult(ZorAutoBaseConstructionContext* iContext, ZorPersistentBody* iResult) const {
   ZorAutoBaseThreadContext* const context = iContext->GetThreadContext();
   ZorListPtr<ZorAutoBaseTrack> tracks;
   _Zone->GetTracks(tracks);
@@ -147,7 +149,7 @@ bool Constructor::UseResult(ZorAutoBaseConstructionContext* iContext, ZorPersist
   return true;
 }
 
-bool Constructor::BuildZone(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal* ioCellsJournal) {
+bool HardZoneConstructor::BuildZone(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal* ioCellsJournal) {
   if (!FindTool()) return false;
   ZorAutoBaseThreadContext* const context = iContext->GetThreadContext();
   const double length = 1.1 * ComputeZoneHeight(_Tool) / std::cos(_Tool->GetDraftAngle() * ZorDegreeToRadian);
@@ -177,7 +179,7 @@ bool Constructor::BuildZone(ZorAutoBaseConstructionContext* iContext, ZorPersist
   return true;
 }
 
-void Constructor::ShowFailure() const {
+void HardZoneConstructor::ShowFailure() const {
   if (!ZorAUTOOPDEBUG::IsNoSewingDebugEnabled()) return;
   ZorListPtr<ZorAutoBaseTrack> tracks;
   _Zone->GetTracks(tracks);
@@ -195,7 +197,7 @@ void Constructor::ShowFailure() const {
   }
 }
 
-void Constructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal* ioCellsJournal) {
+void HardZoneConstructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal* ioCellsJournal) {
   if (!AreThere(_Zone)) return SetFailure();
   if (BuildZone(iContext, ioCellsJournal)) return SetBuilt();
   ShowFailure();

@@ -15,11 +15,11 @@
 
 // How the line round a corner is taken apart.
 
-using Constructor = ZorAutoDraftHardZoneConstructor;
+using HardZoneConstructor = ZorAutoDraftHardZoneConstructor;
 
 static constexpr int ExistingDraft = 3;  // the type of such sections, beside those of points
 
-struct Constructor::TrackEnd {
+struct HardZoneConstructor::TrackEnd {
   ZorAutoBaseLinkTrack* Link = nullptr;
   ZorAutoDraftLinearZone* Zone = nullptr;
   int ZoneEnd = 0;
@@ -28,7 +28,7 @@ struct Constructor::TrackEnd {
 };
 
 // Sections and what lies on them; they count from 1. A gap has no sub-sub-sector.
-class Constructor::Sections {
+class HardZoneConstructor::Sections {
  public:
   using Pointer = std::unique_ptr<SubSubSector>;
   explicit Sections(const ZorAutoBasePolyLineExtractTrack& iTrack) { iTrack.GetPolyPoints(AllPoints); }
@@ -152,8 +152,8 @@ void SectionRefinement::RunAsBefore() {
 
 }  // namespace
 
-void Constructor::SplitIntoSections(const ZorAutoBasePolyLineExtractTrack* iTrack, ZorRawCollint& oBounds,
-                                    ZorRawCollint& oTypes) const {
+void HardZoneConstructor::SplitIntoSections(const ZorAutoBasePolyLineExtractTrack* iTrack, ZorRawCollint& oBounds,
+                                            ZorRawCollint& oTypes) const {
   Points points;
   iTrack->GetPolyPoints(points);
   if (points.Size() == 0 || points.Locate(nullptr)) return ZorQelnull();
@@ -177,7 +177,7 @@ void Constructor::SplitIntoSections(const ZorAutoBasePolyLineExtractTrack* iTrac
       oTypes[i] = ExistingDraft;
 }
 
-bool Constructor::FindTrackEnd(const ZorAutoBasePolyLineExtractTrack& iTrack, int iEnd, TrackEnd& ioEnd) const {
+bool HardZoneConstructor::FindTrackEnd(const ZorAutoBasePolyLineExtractTrack& iTrack, int iEnd, TrackEnd& ioEnd) const {
   const ZorAutoBaseLinkTrack* const opposite = ioEnd.Link ? ioEnd.Link->GetOppositeTrack() : nullptr;
   ZorAutoBaseZone* const zone = opposite ? opposite->GetZone() : nullptr;
   ZorAutoBaseLinearZone* const linear = zone ? zone->AsLinearZone() : nullptr;
@@ -189,8 +189,8 @@ bool Constructor::FindTrackEnd(const ZorAutoBasePolyLineExtractTrack& iTrack, in
   return true;
 }
 
-HRESULT Constructor::ComputeSubSectorOriginData(ZorAutoBaseThreadContext* iContext, const ZorAutoDraftLinearZone* iZone, int iEnd,
-                                                ZorMathPoint& oOrigin) const {
+HRESULT HardZoneConstructor::ComputeSubSectorOriginData(ZorAutoBaseThreadContext* iContext, const ZorAutoDraftLinearZone* iZone,
+                                                        int iEnd, ZorMathPoint& oOrigin) const {
   const int side = iZone->GetDraftSide();
   ZorAutoDraftCutRibbon* const cutRibbon = iZone->GetCutRibbon();
   if (!AreThere(cutRibbon)) return E_FAIL;
@@ -203,9 +203,10 @@ HRESULT Constructor::ComputeSubSectorOriginData(ZorAutoBaseThreadContext* iConte
   return S_OK;
 }
 
-HRESULT Constructor::ComputeSubSectorOriginDataForNewlyCreatedRibbon(ZorAutoBaseThreadContext* iContext,
-                                                                     const ZorAutoDraftRibbon* iRibbon,
-                                                                     const ZorMathPoint& iPoint, ZorMathPoint& oOrigin) const {
+HRESULT HardZoneConstructor::ComputeSubSectorOriginDataForNewlyCreatedRibbon(ZorAutoBaseThreadContext* iContext,
+                                                                             const ZorAutoDraftRibbon* iRibbon,
+                                                                             const ZorMathPoint& iPoint,
+                                                                             ZorMathPoint& oOrigin) const {
   const ZorAutoBaseGeoTrack* const line = iRibbon->GetSideGeoTrack();
   if (!line || !AreThere(iRibbon->GetBody())) return E_FAIL;
   ZorListPtrZorCell edges;
@@ -224,8 +225,8 @@ HRESULT Constructor::ComputeSubSectorOriginDataForNewlyCreatedRibbon(ZorAutoBase
 }
 
 // Where one strip passes from zone to zone, the higher one's is used. At the other zone it ends where that begins.
-std::unique_ptr<Constructor::SubSubSector> Constructor::CreateSubSubSectorFromLinearZones(ZorAutoBaseThreadContext* iContext,
-                                                                                          const TrackEnd (&iEnds)[2]) const {
+std::unique_ptr<HardZoneConstructor::SubSubSector> HardZoneConstructor::CreateSubSubSectorFromLinearZones(
+    ZorAutoBaseThreadContext* iContext, const TrackEnd (&iEnds)[2]) const {
   const bool isFirstHigher = iEnds[0].Zone->GetDraftCouple()->GetSkinHeight() > iEnds[1].Zone->GetDraftCouple()->GetSkinHeight();
   const TrackEnd &own = iEnds[isFirstHigher ? 0 : 1], &other = iEnds[isFirstHigher ? 1 : 0];
   auto sector = std::make_unique<SubSubSector>(Oracle(), iContext, own.Zone, isFirstHigher ? 1 : -1);
@@ -260,9 +261,9 @@ std::unique_ptr<Constructor::SubSubSector> Constructor::CreateSubSubSectorFromLi
 }
 
 // Strips of both zones at the ends, new ones between.
-bool Constructor::CreateSubSubSectors(ZorAutoBaseThreadContext* iContext, ZorPersistentCellsJournal* ioCellsJournal,
-                                      const ZorAutoBasePolyLineExtractTrack& iTrack, const TrackEnd (&iEnds)[2], double iLength,
-                                      Sections& ioSections) {
+bool HardZoneConstructor::CreateSubSubSectors(ZorAutoBaseThreadContext* iContext, ZorPersistentCellsJournal* ioCellsJournal,
+                                              const ZorAutoBasePolyLineExtractTrack& iTrack, const TrackEnd (&iEnds)[2],
+                                              double iLength, Sections& ioSections) {
   const int count = ioSections.Size();
   const auto useZone = [&](int section, const TrackEnd& end, int side) {
     auto sector = std::make_unique<SubSubSector>(Oracle(), iContext, end.Zone, side);
@@ -306,7 +307,7 @@ bool Constructor::CreateSubSubSectors(ZorAutoBaseThreadContext* iContext, ZorPer
 }
 
 // The ends of all strips; a sharp edge between two reflect lines that needs none goes.
-bool Constructor::ComputeEnds(ZorAutoBaseThreadContext* iContext, Sections& ioSections) const {
+bool HardZoneConstructor::ComputeEnds(ZorAutoBaseThreadContext* iContext, Sections& ioSections) const {
   const auto& [points, bounds] = std::tie(ioSections.AllPoints, ioSections.Bounds);
   for (int i = 1; i <= ioSections.Size(); ++i)
     if (ioSections.IsReflect(i) && ComputeReflectEndData(iContext, points, bounds[i], bounds[i + 1], ioSections.Get(i)) != S_OK)
@@ -344,7 +345,7 @@ bool Constructor::ComputeEnds(ZorAutoBaseThreadContext* iContext, Sections& ioSe
 
 // Reflect lines that turn outwards without meeting leave a gap. Where they meet at a tip there is none, though the track is
 // rounded off beside it.
-void Constructor::InsertReflectCorners(Sections& ioSections) const {
+void HardZoneConstructor::InsertReflectCorners(Sections& ioSections) const {
   const auto meets = [&](const SubSubSector::End& before, const SubSubSector::End& behind) {
     return before.Vertex && behind.Vertex &&
            before.Vertex->GetMathPoint().DistanceTo(behind.Vertex->GetMathPoint()) <= Oracle()->Tolerance().Length();
@@ -367,7 +368,7 @@ void Constructor::InsertReflectCorners(Sections& ioSections) const {
 }
 
 // Beside the ground a strip from a sharp edge may run into its own support. Older versions look whether that is steep there.
-bool Constructor::FlagSections(Sections& ioSections) const {
+bool HardZoneConstructor::FlagSections(Sections& ioSections) const {
   if (!Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_MissingSubSubSectors)) return true;
   const double level = std::cos(_Tool->GetDraftAngle() * ZorDegreeToRadian) - Oracle()->Tolerance().Angle();
   const auto isSteep = [&](const ZorAutoBaseUVContext& place) {
@@ -388,7 +389,7 @@ bool Constructor::FlagSections(Sections& ioSections) const {
 }
 
 // A section along a face that leans already has no strip. Its neighbours close themselves against that face.
-bool Constructor::RemoveExistingDrafts(Sections& ioSections) const {
+bool HardZoneConstructor::RemoveExistingDrafts(Sections& ioSections) const {
   for (int i = ioSections.Size() - 1; i >= 2; --i) {
     if (ioSections.Types[i] != ExistingDraft) continue;
     SubSubSector* const sector = ioSections.Get(i);
@@ -435,9 +436,9 @@ bool Constructor::RemoveExistingDrafts(Sections& ioSections) const {
   return true;
 }
 
-HRESULT Constructor::CreateSubSectors(ZorAutoBaseThreadContext* iContext, ZorPersistentCellsJournal* ioCellsJournal,
-                                      ZorAutoBasePolyLineExtractTrack* iTrack, ZorAutoBaseLinkTrack* iPrevious,
-                                      ZorAutoBaseLinkTrack* iNext, double iLength, SubSectors& ioSubSectors) {
+HRESULT HardZoneConstructor::CreateSubSectors(ZorAutoBaseThreadContext* iContext, ZorPersistentCellsJournal* ioCellsJournal,
+                                              ZorAutoBasePolyLineExtractTrack* iTrack, ZorAutoBaseLinkTrack* iPrevious,
+                                              ZorAutoBaseLinkTrack* iNext, double iLength, SubSectors& ioSubSectors) {
   if (!AreThere(_Zone, _Tool, iTrack, iPrevious, iNext)) return E_FAIL;
   const int side = iTrack->GetSide(_Zone);
   TrackEnd ends[2];

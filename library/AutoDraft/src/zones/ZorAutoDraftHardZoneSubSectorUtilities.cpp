@@ -9,11 +9,13 @@
 #include "search/ZorPointSolutions.h"
 #include "stream/ZorQelVersionLevel.h"
 
-using Utilities = ZorAutoDraftHardZoneSubSectorUtilities;
+using HardZoneSubSectorUtilities = ZorAutoDraftHardZoneSubSectorUtilities;
 
-Utilities::ZorAutoDraftHardZoneSubSectorUtilities(ZorTopOracle* iOracle, ZorAutoBaseThreadContext* iContext,
-                                                  const ZorAutoDraftTool* iTool, const ZorListPtrZorEdge& iBorderEdges,
-                                                  const ZorRawCollint& iOrientations, const ZorMathPoint& iOrigin)
+HardZoneSubSectorUtilities::ZorAutoDraftHardZoneSubSectorUtilities(ZorTopOracle* iOracle, ZorAutoBaseThreadContext* iContext,
+                                                                   const ZorAutoDraftTool* iTool,
+                                                                   const ZorListPtrZorEdge& iBorderEdges,
+                                                                   const ZorRawCollint& iOrientations,
+                                                                   const ZorMathPoint& iOrigin)
     : ZorOracleObject(iOracle),
       _ThreadContext(iContext),
       _Mode(iTool->GetMode()),
@@ -22,9 +24,9 @@ Utilities::ZorAutoDraftHardZoneSubSectorUtilities(ZorTopOracle* iOracle, ZorAuto
       _BorderOrientations(iOrientations),
       _Resolution(iContext->GetFactory()->GetResolution()),
       _Origin(iOrigin) {}
-const char* Utilities::GetClassNameW() const { return "ZorAutoDraftHardZoneSubSectorUtilities"; }
+const char* HardZoneSubSectorUtilities::GetClassNameW() const { return "ZorAutoDraftHardZoneSubSectorUtilities"; }
 
-Utilities::Piece Utilities::MakePiece(ZorEdge* iEdge, int iOrientation) const {
+HardZoneSubSectorUtilities::Piece HardZoneSubSectorUtilities::MakePiece(ZorEdge* iEdge, int iOrientation) const {
   short onCurve = 1;
   ZorEdgeCurve* const curve = iEdge->GetEdgeCurve(&onCurve);
   const double start = iEdge->GetStartParam().GetValue(), end = iEdge->GetEndParam().GetValue();
@@ -32,7 +34,7 @@ Utilities::Piece Utilities::MakePiece(ZorEdge* iEdge, int iOrientation) const {
 }
 
 // The parameter of a point on the piece; none when it lies elsewhere.
-std::optional<double> Utilities::FindOn(const Piece& iPiece, const ZorMathPoint& iPoint) const {
+std::optional<double> HardZoneSubSectorUtilities::FindOn(const Piece& iPiece, const ZorMathPoint& iPoint) const {
   const std::unique_ptr<ZorInclusionPtCrv> inclusion(ZorCreateInclusion(_ThreadContext->GetFactory(),
                                                                         Oracle()->GetSoftwareConfiguration(), iPoint,
                                                                         iPiece.Curve, iPiece.Curve, 2 * _Resolution, 1));
@@ -42,11 +44,11 @@ std::optional<double> Utilities::FindOn(const Piece& iPiece, const ZorMathPoint&
   if (inclusion->GetNumberOfPoints() == 0) return {};
   return inclusion->GetParam().GetValue();
 }
-bool Utilities::IsNear(const Piece& iPiece, double iParameter, const ZorMathPoint& iPoint) const {
+bool HardZoneSubSectorUtilities::IsNear(const Piece& iPiece, double iParameter, const ZorMathPoint& iPoint) const {
   return iPiece.Curve->EvalPoint(iParameter).DistanceTo(iPoint) <= 2 * _Resolution;
 }
 
-ZorTemporary<ZorBody> Utilities::MakeWire(std::size_t iFrom, std::size_t iTo, int iSense) const {
+ZorTemporary<ZorBody> HardZoneSubSectorUtilities::MakeWire(std::size_t iFrom, std::size_t iTo, int iSense) const {
   ZorListPtrZorCell edges;
   ZorRawCollint orientations;
   for (std::size_t i = iFrom; i < iTo; ++i) {
@@ -58,7 +60,7 @@ ZorTemporary<ZorBody> Utilities::MakeWire(std::size_t iFrom, std::size_t iTo, in
 }
 
 // The way round the border, from the origin to the origin.
-HRESULT Utilities::Init() {
+HRESULT HardZoneSubSectorUtilities::Init() {
   if (_SplitWire) return E_FAIL;
   const int count = _BorderEdges.Size();
   std::vector<Piece> border;
@@ -94,7 +96,7 @@ HRESULT Utilities::Init() {
 }
 
 // Whether a crossing there counts: not at the origin itself.
-bool Utilities::IsBeyondOrigin(std::size_t iPiece, const ZorMathPoint& iPoint, bool iFlag) const {
+bool HardZoneSubSectorUtilities::IsBeyondOrigin(std::size_t iPiece, const ZorMathPoint& iPoint, bool iFlag) const {
   const Piece& piece = _Pieces[iPiece];
   if (iPoint.DistanceTo(_Origin) <= 2 * _Resolution && iPiece < _NbBorderPieces)
     return _IsNewer && iPiece + 1 == _Pieces.size() && iPiece > 0;
@@ -102,7 +104,7 @@ bool Utilities::IsBeyondOrigin(std::size_t iPiece, const ZorMathPoint& iPoint, b
          !Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP1);
 }
 
-HRESULT Utilities::FindFirstCutPoint(const ZorBody* iPoints, bool& oIsFound, bool iFlag) {
+HRESULT HardZoneSubSectorUtilities::FindFirstCutPoint(const ZorBody* iPoints, bool& oIsFound, bool iFlag) {
   oIsFound = false;
   if (!AreThere(iPoints)) return E_FAIL;
   for (const ZorDomain* const domain : iPoints->GetDomains(0, 0)) {
@@ -123,7 +125,7 @@ HRESULT Utilities::FindFirstCutPoint(const ZorBody* iPoints, bool& oIsFound, boo
   return S_OK;
 }
 
-HRESULT Utilities::FindNearestCuttingBody(bool& oIsFound, bool iFlag) {
+HRESULT HardZoneSubSectorUtilities::FindNearestCuttingBody(bool& oIsFound, bool iFlag) {
   oIsFound = false;
   _CutPoint.reset();
   ZorTopData data(Oracle()->GetSoftwareConfiguration());
@@ -145,7 +147,7 @@ HRESULT Utilities::FindNearestCuttingBody(bool& oIsFound, bool iFlag) {
 }
 
 // The part of a wire before or after the cut point. Nothing is left of one that begins or ends there, or all.
-HRESULT Utilities::CutWire(ZorBody* iWire, bool iKeepsEnd, ZorTemporary<ZorBody>& oPart) const {
+HRESULT HardZoneSubSectorUtilities::CutWire(ZorBody* iWire, bool iKeepsEnd, ZorTemporary<ZorBody>& oPart) const {
   ZorVertex *start = nullptr, *end = nullptr;
   static_cast<const ZorWire*>(iWire->GetDomain(1))->GetExtremities(start, end);
   const auto isHere = [&](const ZorVertex* vertex) {
@@ -164,7 +166,7 @@ HRESULT Utilities::CutWire(ZorBody* iWire, bool iKeepsEnd, ZorTemporary<ZorBody>
 }
 
 // Leaves the way where the chosen wire crosses it, and goes on along that.
-HRESULT Utilities::SplitAtCutPoint() {
+HRESULT HardZoneSubSectorUtilities::SplitAtCutPoint() {
   if (_CurrentCuttingBody == NoBody || !_CutPoint) return E_FAIL;
   const ZorTemporary<ZorBody> piece = MakeWire(_CutPiece, _CutPiece + 1), before = MakeWire(0, _CutPiece);
   ZorTemporary<ZorBody> rest, turn;
@@ -189,8 +191,8 @@ HRESULT Utilities::SplitAtCutPoint() {
   return _SplitWire && _SplitWire->GetNumberOfDomains() == 1 ? S_OK : E_FAIL;
 }
 
-ZorTemporary<ZorBody> Utilities::TakeSplitWire() { return std::move(_SplitWire); }
-void Utilities::RemoveCuttingBodies() {
+ZorTemporary<ZorBody> HardZoneSubSectorUtilities::TakeSplitWire() { return std::move(_SplitWire); }
+void HardZoneSubSectorUtilities::RemoveCuttingBodies() {
   _CuttingBodies.clear();
   _CurrentCuttingBody = NoBody;
 }

@@ -15,38 +15,38 @@
 #include "cut/ZorBodyChecker.h"
 #include "stream/ZorQelVersionLevel.h"
 
-using Zone = ZorAutoDraftLinearZone;
-using Constructor = ZorAutoDraftLinearZoneConstructor;
-using Creator = ZorAutoDraftLinearZoneCreator;
+using LinearZone = ZorAutoDraftLinearZone;
+using LinearZoneConstructor = ZorAutoDraftLinearZoneConstructor;
+using LinearZoneCreator = ZorAutoDraftLinearZoneCreator;
 
 static constexpr int signs[] = {1, -1};  // of ends, in the order of their places
 
-const char* Zone::GetClassNameW() const { return "ZorAutoDraftLinearZone"; }
-Zone* Zone::AsDraftLinearZone() { return this; }
-void Zone::CreateDefaultConstructor() {
-  auto* const constructor = new Constructor(Oracle());
+const char* LinearZone::GetClassNameW() const { return "ZorAutoDraftLinearZone"; }
+LinearZone* LinearZone::AsDraftLinearZone() { return this; }
+void LinearZone::CreateDefaultConstructor() {
+  auto* const constructor = new LinearZoneConstructor(Oracle());
   constructor->SetBuildableObject(this);
   SetConstructor(constructor);
 }
-void Zone::SetExtractCouple(ZorAutoBasePolyLineExtractCouple* iCouple) {
+void LinearZone::SetExtractCouple(ZorAutoBasePolyLineExtractCouple* iCouple) {
   if (!AreThere(iCouple)) return;
   ZorAutoBaseLinearZone::SetExtractCouple(iCouple);
   _DraftCouple = iCouple->AsDraftExtractCouple();
   if (AreThere(_DraftCouple)) _Tool = _DraftCouple->GetTool();
 }
-ZorAutoBaseLinearZoneInit* Zone::CreateInit(int iEnd) {
+ZorAutoBaseLinearZoneInit* LinearZone::CreateInit(int iEnd) {
   auto* const init = new ZorAutoDraftLinearZoneInit(Oracle(), this, iEnd);
   SetLinearZoneInit(iEnd, init);
   if (_CutRibbon) _CutRibbon->SetSideElement(iEnd, init);
   return init;
 }
-ZorAutoDraftRibbon* Zone::GetDraftRibbon() const { return AreThere(_CutRibbon) ? _CutRibbon->GetDraftRibbon() : nullptr; }
-int Zone::GetDraftSide() const { return AreThere(_DraftCouple) ? _DraftCouple->GetDraftSide() : 0; }
+ZorAutoDraftRibbon* LinearZone::GetDraftRibbon() const { return AreThere(_CutRibbon) ? _CutRibbon->GetDraftRibbon() : nullptr; }
+int LinearZone::GetDraftSide() const { return AreThere(_DraftCouple) ? _DraftCouple->GetDraftSide() : 0; }
 
-double Zone::GetDraftAngle() const { return AreThere(_Tool) ? _Tool->GetDraftAngle() : 0; }
-double Zone::GetStoppingAngle() const { return AreThere(_Tool) ? _Tool->GetStoppingAngle() : 0; }
-int Zone::GetMode() const { return AreThere(_Tool) ? _Tool->GetMode() : 1; }
-void Zone::GetPullingDirection(ZorMathVector& oDirection) const {
+double LinearZone::GetDraftAngle() const { return AreThere(_Tool) ? _Tool->GetDraftAngle() : 0; }
+double LinearZone::GetStoppingAngle() const { return AreThere(_Tool) ? _Tool->GetStoppingAngle() : 0; }
+int LinearZone::GetMode() const { return AreThere(_Tool) ? _Tool->GetMode() : 1; }
+void LinearZone::GetPullingDirection(ZorMathVector& oDirection) const {
   oDirection = ZorMathVector(1, 0, 0);
   if (!AreThere(_Tool)) return;
   if (_Tool->IsBothSides()) {
@@ -61,9 +61,9 @@ void Zone::GetPullingDirection(ZorMathVector& oDirection) const {
   oDirection = _Tool->GetPullingDirection();
 }
 
-const char* Constructor::GetClassNameW() const { return "ZorAutoDraftLinearZoneConstructor"; }
-int Constructor::GetDisplayGroup() { return 10; }
-void Constructor::GetColor(ZorAutoBaseColor& ioColor) {
+const char* LinearZoneConstructor::GetClassNameW() const { return "ZorAutoDraftLinearZoneConstructor"; }
+int LinearZoneConstructor::GetDisplayGroup() { return 10; }
+void LinearZoneConstructor::GetColor(ZorAutoBaseColor& ioColor) {
   ZorAutoDraftRibbon* const ribbon = _DraftZone ? _DraftZone->GetDraftRibbon() : nullptr;
   if (!AreThere(ribbon)) return;
   if (ribbon->AsNeutralRibbon())
@@ -73,11 +73,11 @@ void Constructor::GetColor(ZorAutoBaseColor& ioColor) {
   else
     ioColor = {15, 0, 0, 1};
 }
-void Constructor::SetBuildableObject(Zone* iZone) {
+void LinearZoneConstructor::SetBuildableObject(LinearZone* iZone) {
   ZorAutoBaseLinearZoneConstructor::SetBuildableObject(iZone);
   _DraftZone = iZone;
 }
-void Constructor::SetExpectations() {
+void LinearZoneConstructor::SetExpectations() {
   if (!_DraftZone || !AreThere(_DraftZone->GetCutRibbon())) return;
   for (const int side : {-1, 1}) {
     ZorAutoBaseTrack* const track = _DraftZone->GetSideTrack(side);
@@ -90,7 +90,7 @@ void Constructor::SetExpectations() {
 }
 
 // One zone on its way.
-struct Constructor::Run {
+struct LinearZoneConstructor::Run {
   ZorAutoBaseThreadContext* Context;
   int Side;  // that the strip hangs from
   ZorPersistentBody* Strip;
@@ -99,13 +99,13 @@ struct Constructor::Run {
   ZorTemporary<ZorBody> ReducedGround = nullptr;
 };
 
-static ZorAutoDraftPolyLineSupport* GetDraftSupport(ZorAutoBaseTrack* iTrack) {
+static ZorAutoDraftPolyLineSupport* GetSupportOfTrack(ZorAutoBaseTrack* iTrack) {
   const ZorAutoBasePolyLineExtractTrack* const track = iTrack ? iTrack->AsPolyLineExtractTrack() : nullptr;
   return track && track->GetSupport() ? track->GetSupport()->AsDraftSupport() : nullptr;
 }
 
 // A face that the strip itself hangs from isn't ground, when there are others.
-bool Constructor::ReduceGround(Run& ioRun) const {
+bool LinearZoneConstructor::ReduceGround(Run& ioRun) const {
   ZorAutoDraftRibbon* const ribbon = _DraftZone->GetDraftRibbon();
   if (!ribbon || !ribbon->AsReflectRibbon() ||
       !Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_PolyLineSupportMinimization))
@@ -137,9 +137,9 @@ bool Constructor::ReduceGround(Run& ioRun) const {
 }
 
 // Above the ground where matter is added, below where it is taken away; the other way round for a strip beyond a parting.
-ZorPersistentBody* Constructor::CutStrip(Run& ioRun) const {
+ZorPersistentBody* LinearZoneConstructor::CutStrip(Run& ioRun) const {
   const ZorAutoBasePolyLineExtract* const extract = _DraftZone->GetExtractCouple()->GetExtract(-ioRun.Side);
-  const ZorAutoDraftPolyLineSupport* const support = GetDraftSupport(_DraftZone->GetSideTrack(ioRun.Side));
+  const ZorAutoDraftPolyLineSupport* const support = GetSupportOfTrack(_DraftZone->GetSideTrack(ioRun.Side));
   if (!AreThere(extract, support)) return nullptr;
   const ZorListPtr<ZorAutoBasePolyPoint> middle(extract->GetPolyPointAt((extract->GetNbPolyPoints() + 1) / 2));
   const int keep = (_DraftZone->GetMode() == -1) != (support->GetSide() == -1) ? 1 : 4;
@@ -152,12 +152,12 @@ ZorPersistentBody* Constructor::CutStrip(Run& ioRun) const {
   return body;
 }
 
-bool Constructor::CreateGeoTracks(const Run& iRun, ZorPersistentBody* ioBody) const {
+bool LinearZoneConstructor::CreateGeoTracks(const Run& iRun, ZorPersistentBody* ioBody) const {
   using Declaration = ZorAutoBaseGeoTrackDeclaration;
   using Knowledge = ZorAutoBaseGeoTrackFollowThroughJournalKnowledge;
   ZorAutoDraftCutRibbon* const cutRibbon = _DraftZone->GetCutRibbon();
   ZorAutoBaseGeoTrack* const upper = cutRibbon->GetSideGeoTrack(iRun.Side);
-  const ZorAutoDraftPolyLineSupport* const ground = GetDraftSupport(_DraftZone->GetSideTrack(-iRun.Side));
+  const ZorAutoDraftPolyLineSupport* const ground = GetSupportOfTrack(_DraftZone->GetSideTrack(-iRun.Side));
   const int groundBody = ground && ground->GetSide() == 0 && _DraftZone->GetNbRelimitingBodies() >= 2 ? 2 : 1;
   ZorPersistentBody* const relimiting = _DraftZone->GetRelimitingBody(groundBody);
   if (!AreThere(upper, ground, relimiting)) return false;
@@ -208,7 +208,7 @@ bool Constructor::CreateGeoTracks(const Run& iRun, ZorPersistentBody* ioBody) co
   return true;
 }
 
-void Constructor::RequestCaps(ZorPersistentShell* iShell) const {
+void LinearZoneConstructor::RequestCaps(ZorPersistentShell* iShell) const {
   const double height = _DraftZone->GetDraftCouple()->GetSkinHeight();
   const double length = std::tan(_DraftZone->GetDraftAngle() * ZorDegreeToRadian) * height * 5;
   const int side = _DraftZone->GetDraftSide();
@@ -220,7 +220,7 @@ void Constructor::RequestCaps(ZorPersistentShell* iShell) const {
   }
 }
 
-bool Constructor::BuildZone(ZorAutoBaseConstructionContext* iContext) {
+bool LinearZoneConstructor::BuildZone(ZorAutoBaseConstructionContext* iContext) {
   ZorAutoDraftPolyLineExtractCouple* const couple = _DraftZone ? _DraftZone->GetDraftCouple() : nullptr;
   ZorAutoDraftCutRibbon* const cutRibbon = _DraftZone ? _DraftZone->GetCutRibbon() : nullptr;
   if (!AreThere(couple, cutRibbon) || !AreThere(couple->GetSupportBody(), cutRibbon->GetInsideBody())) return false;
@@ -247,23 +247,23 @@ bool Constructor::BuildZone(ZorAutoBaseConstructionContext* iContext) {
   return true;
 }
 
-void Constructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal*) {
+void LinearZoneConstructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal*) {
   if (BuildZone(iContext))
     SetBuilt();
   else
     SetFailure();
 }
 
-bool Creator::IsConcerned(ZorAutoBaseSkeletonElement* iElement) {
+bool LinearZoneCreator::IsConcerned(ZorAutoBaseSkeletonElement* iElement) {
   const ZorAutoBaseSkeletonBone* const bone = iElement->AsBone();
   if (!bone || !AreThere(bone->GetExtractCouple())) return false;
   const int kind = bone->GetExtractCouple()->GetKind();
   return kind == 6 || kind == 7;
 }
-void Creator::AssignConstructor(ZorAutoBaseLinearZone* ioZone) { ioZone->CreateDefaultConstructor(); }
+void LinearZoneCreator::AssignConstructor(ZorAutoBaseLinearZone* ioZone) { ioZone->CreateDefaultConstructor(); }
 
-HRESULT Creator::CreateZones(ZorAutoBaseSkeletonElement* iElement, ZorListPtr<ZorAutoBaseZone>& ioZones,
-                             ZorListPtr<ZorAutoBaseTrack>& ioTracks, ZorListPtrZorAutoBaseBuildableObject& ioObjects) {
+HRESULT LinearZoneCreator::CreateZones(ZorAutoBaseSkeletonElement* iElement, ZorListPtr<ZorAutoBaseZone>& ioZones,
+                                       ZorListPtr<ZorAutoBaseTrack>& ioTracks, ZorListPtrZorAutoBaseBuildableObject& ioObjects) {
   ZorAutoBaseSkeletonBone* const bone = iElement->AsBone();
   ZorAutoBaseLinearZone* const zone = AreThere(bone) ? CreateLinearZone(bone, ioTracks, ioObjects) : nullptr;
   if (!AreThere(zone)) return E_FAIL;

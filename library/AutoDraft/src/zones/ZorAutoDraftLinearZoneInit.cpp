@@ -11,7 +11,7 @@
 #include "stream/ZorQelVersionLevel.h"
 
 using Init = ZorAutoDraftLinearZoneInit;
-using Constructor = ZorAutoDraftLinearZoneInitConstructor;
+using LinearZoneInitConstructor = ZorAutoDraftLinearZoneInitConstructor;
 
 namespace {
 
@@ -37,7 +37,7 @@ struct DraftAngles {
 
 Init* Init::AsDraftLinearZoneInit() { return this; }
 void Init::CreateConstructor() {
-  auto* const constructor = new Constructor(Oracle());
+  auto* const constructor = new LinearZoneInitConstructor(Oracle());
   constructor->SetBuildableObject(this);
   SetConstructor(constructor);
 }
@@ -84,15 +84,15 @@ void Init::ComputeEndLimitingBody(ZorBody*& oBody) {
   oBody = ZorAutoDraftUtilities(Oracle()).ComputeLimitingElement(place, ruling, normal, static_cast<short>(-end));
 }
 
-void Constructor::SetBuildableObject(Init* iInit) {
+void LinearZoneInitConstructor::SetBuildableObject(Init* iInit) {
   ZorAutoBaseLinearZoneInitConstructor::SetBuildableObject(iInit);
   _DraftInit = iInit;
 }
-void Constructor::SetExpectations() {
+void LinearZoneInitConstructor::SetExpectations() {
   ZorAutoBaseLinearZoneInitConstructor::SetExpectations();
   if (!_DraftInit || !_DraftInit->GetLinearZone() || !_DraftInit->GetLinearZone()->AsDraftLinearZone()) ZorQelnull();
 }
-void Constructor::Build(ZorAutoBaseConstructionContext*, ZorPersistentCellsJournal*) {
+void LinearZoneInitConstructor::Build(ZorAutoBaseConstructionContext*, ZorPersistentCellsJournal*) {
   if (BuildInit())
     SetBuilt();
   else
@@ -100,7 +100,7 @@ void Constructor::Build(ZorAutoBaseConstructionContext*, ZorPersistentCellsJourn
 }
 
 // Along the line that the strip hangs from, from its end inwards to where a ruling stays clear of the other line's end.
-class Constructor::Walk {
+class LinearZoneInitConstructor::Walk {
  public:
   struct Stop {
     ZorMathPoint Place;
@@ -109,8 +109,8 @@ class Constructor::Walk {
     double Separation = -1;  // how far the other line's end stays behind
   };
 
-  Walk(const Constructor& iConstructor, const ZorAutoDraftLinearZone& iZone, const ZorAutoBasePolyLineExtract& iExtract,
-       const ZorMathPoint& iOtherEnd, int iEnd)
+  Walk(const LinearZoneInitConstructor& iConstructor, const ZorAutoDraftLinearZone& iZone,
+       const ZorAutoBasePolyLineExtract& iExtract, const ZorMathPoint& iOtherEnd, int iEnd)
       : _Oracle(iConstructor.Oracle()), _Angles(iZone), _Extract(iExtract), _OtherEnd(iOtherEnd), _End(iEnd) {}
 
   // The point where it stopped; null when one is missing.
@@ -143,7 +143,7 @@ class Constructor::Walk {
 };
 
 // How much the faces at an edge rise against the pulling direction, at most.
-double Constructor::Walk::GetSlopeOnEdge(const ZorAutoBasePolyPoint& iPoint) const {
+double LinearZoneInitConstructor::Walk::GetSlopeOnEdge(const ZorAutoBasePolyPoint& iPoint) const {
   ZorMathVector normal;
   iPoint.GetNormal(normal);
   double slope = -(ZorMathDirection(normal) * _Angles.Pull);
@@ -154,7 +154,7 @@ double Constructor::Walk::GetSlopeOnEdge(const ZorAutoBasePolyPoint& iPoint) con
 }
 
 // Where a face comes to a tip, the line on it that leans by the angle is rounded off.
-bool Constructor::Walk::IsBesideLine(const ZorAutoBasePolyPoint& iPoint) const {
+bool LinearZoneInitConstructor::Walk::IsBesideLine(const ZorAutoBasePolyPoint& iPoint) const {
   constexpr double most = 0.01;  // of a sine
   ZorMathVector normal;
   if (iPoint.GetDraftType() != DraftLimitByAngle) return false;
@@ -162,7 +162,7 @@ bool Constructor::Walk::IsBesideLine(const ZorAutoBasePolyPoint& iPoint) const {
   return std::abs(std::abs(ZorMathDirection(normal) * _Angles.Pull) - std::sin(_Angles.Draft)) > most;
 }
 
-ZorAutoBasePolyPoint* Constructor::Walk::Run() {
+ZorAutoBasePolyPoint* LinearZoneInitConstructor::Walk::Run() {
   const double smallest = _Oracle->Tolerance().Angle(), reach = 100 * _Oracle->Tolerance().Length();
   const double stoppingCosine = GetStoppingCosine(), stoppingSine = std::sin(_Angles.Stopping);
   const bool knowsEdges = _Oracle->IsSwitchActive(ZorQelVersionLevel_AutoDraft_MissingSubSubSectors);
@@ -195,7 +195,7 @@ ZorAutoBasePolyPoint* Constructor::Walk::Run() {
 }
 
 // A little before the middle of the edge that the last point shares with the next one.
-bool Constructor::Walk::RescueOnEdge(ZorAutoBasePolyPoint* iPoint) {
+bool LinearZoneInitConstructor::Walk::RescueOnEdge(ZorAutoBasePolyPoint* iPoint) {
   const ZorAutoBasePolyPoint* const next = GetNext(iPoint);
   const ZorAutoBaseUVWContextSet *const places = iPoint->GetUVWContextSet(), *const nextPlaces =
                                                                                  next ? next->GetUVWContextSet() : nullptr;
@@ -225,7 +225,7 @@ bool Constructor::Walk::RescueOnEdge(ZorAutoBasePolyPoint* iPoint) {
 }
 
 // The older way for lines inside of a face: beside the other line's end, if that lies before the next point.
-bool Constructor::Walk::RescueOnFace(ZorAutoBasePolyPoint* iPoint) {
+bool LinearZoneInitConstructor::Walk::RescueOnFace(ZorAutoBasePolyPoint* iPoint) {
   const ZorAutoBasePolyPoint* const next = GetNext(iPoint);
   if (!AreThere(next) || !AreThere(iPoint->GetUVWContextSet())) return false;
   const auto contexts = iPoint->GetUVWContextSet()->GetUVContexts();
@@ -255,7 +255,7 @@ bool Constructor::Walk::RescueOnFace(ZorAutoBasePolyPoint* iPoint) {
   return true;
 }
 
-bool Constructor::BuildInit() {
+bool LinearZoneInitConstructor::BuildInit() {
   ZorAutoBaseLinearZone* const zone = _DraftInit ? _DraftInit->GetLinearZone() : nullptr;
   ZorAutoBasePolyLineExtractCouple* const couple = zone ? zone->GetExtractCouple() : nullptr;
   if (!AreThere(couple)) return false;

@@ -12,18 +12,18 @@
 #include "system/ZorEnvironment.h"
 
 using Couple = ZorAutoDraftPolyLineExtractCouple;
-using Neutral = ZorAutoDraftNeutralPolyLineExtractCouple;
-using Reflect = ZorAutoDraftReflectPolyLineExtractCouple;
-using SlaveNeutral = ZorAutoDraftSlaveNeutralPolyLineExtractCouple;
+using NeutralPolyLineExtractCouple = ZorAutoDraftNeutralPolyLineExtractCouple;
+using ReflectPolyLineExtractCouple = ZorAutoDraftReflectPolyLineExtractCouple;
+using SlaveNeutralPolyLineExtractCouple = ZorAutoDraftSlaveNeutralPolyLineExtractCouple;
 using Extract = ZorAutoBasePolyLineExtract;
 
 Couple::~ZorAutoDraftPolyLineExtractCouple() {
   if (_OwnedSupportBody) Oracle()->GetPersistentCellFactory()->RemoveBody(_OwnedSupportBody);
 }
 Couple* Couple::AsDraftExtractCouple() { return this; }
-Neutral* Couple::AsNeutralExtractCouple() { return nullptr; }
-Reflect* Couple::AsReflectExtractCouple() { return nullptr; }
-SlaveNeutral* Couple::AsSlaveNeutralExtractCouple() { return nullptr; }
+NeutralPolyLineExtractCouple* Couple::AsNeutralExtractCouple() { return nullptr; }
+ReflectPolyLineExtractCouple* Couple::AsReflectExtractCouple() { return nullptr; }
+SlaveNeutralPolyLineExtractCouple* Couple::AsSlaveNeutralExtractCouple() { return nullptr; }
 
 void Couple::ComputeCoupleData() {
   for (const int side : {-1, 1}) {
@@ -231,42 +231,42 @@ ZorAutoBaseLinearZone* Couple::CreateZone(ZorListPtr<ZorAutoBaseBuildableObject>
   return zone;
 }
 
-Neutral* Neutral::AsNeutralExtractCouple() { return this; }
-void Neutral::ComputeFacesToDraft(Extract* iExtract) {
+NeutralPolyLineExtractCouple* NeutralPolyLineExtractCouple::AsNeutralExtractCouple() { return this; }
+void NeutralPolyLineExtractCouple::ComputeFacesToDraft(Extract* iExtract) {
   if (!AreThere(iExtract)) return;
   ZorListPtr<ZorAutoBasePolyPoint> points;
   iExtract->GetPolyPoints(points);
   ZorAutoDraftRibbonDrafter(Oracle()).FindNeutralFaces(points, GetTool(), iExtract->GetSupport(), _FacesToDraft, _NeutralFaces,
                                                        _PropagatedEdges);
 }
-std::unique_ptr<ZorAutoDraftRibbon> Neutral::CreateRibbon(ZorAutoDraftLinearZone* iZone) {
+std::unique_ptr<ZorAutoDraftRibbon> NeutralPolyLineExtractCouple::CreateRibbon(ZorAutoDraftLinearZone* iZone) {
   return std::make_unique<ZorAutoDraftNeutralRibbon>(Oracle(), iZone);
 }
 
-Reflect* Reflect::AsReflectExtractCouple() { return this; }
-void Reflect::ComputeFacesToDraft(Extract* iExtract) {
+ReflectPolyLineExtractCouple* ReflectPolyLineExtractCouple::AsReflectExtractCouple() { return this; }
+void ReflectPolyLineExtractCouple::ComputeFacesToDraft(Extract* iExtract) {
   if (!AreThere(iExtract)) return;
   ZorListPtr<ZorAutoBasePolyPoint> points;
   iExtract->GetPolyPoints(points);
   ZorAutoDraftRibbonDrafter(Oracle()).FindReflectFaces(points, GetTool(), _FacesToDraft);
 }
-std::unique_ptr<ZorAutoDraftRibbon> Reflect::CreateRibbon(ZorAutoDraftLinearZone* iZone) {
+std::unique_ptr<ZorAutoDraftRibbon> ReflectPolyLineExtractCouple::CreateRibbon(ZorAutoDraftLinearZone* iZone) {
   return std::make_unique<ZorAutoDraftReflectRibbon>(Oracle(), iZone);
 }
 
-SlaveNeutral* SlaveNeutral::AsSlaveNeutralExtractCouple() { return this; }
-void SlaveNeutral::ComputeFacesToDraft(Extract* iExtract) {
+SlaveNeutralPolyLineExtractCouple* SlaveNeutralPolyLineExtractCouple::AsSlaveNeutralExtractCouple() { return this; }
+void SlaveNeutralPolyLineExtractCouple::ComputeFacesToDraft(Extract* iExtract) {
   if (!AreThere(iExtract)) return;
   ZorListPtr<ZorAutoBasePolyPoint> points;
   iExtract->GetPolyPoints(points);
   ZorAutoDraftRibbonDrafter(Oracle()).FindNeutralFaces(points, GetTool(), iExtract->GetSupport(), _FacesToDraft, _NeutralFaces,
                                                        _PropagatedEdges);
 }
-std::unique_ptr<ZorAutoDraftRibbon> SlaveNeutral::CreateRibbon(ZorAutoDraftLinearZone* iZone) {
+std::unique_ptr<ZorAutoDraftRibbon> SlaveNeutralPolyLineExtractCouple::CreateRibbon(ZorAutoDraftLinearZone* iZone) {
   return std::make_unique<ZorAutoDraftSlaveNeutralRibbon>(Oracle(), iZone);
 }
 // The zone's line on the parting is a track of its own, where the strip of the other side ends.
-ZorAutoBaseLinearZone* SlaveNeutral::CreateZone(ZorListPtr<ZorAutoBaseBuildableObject>& ioObjects) {
+ZorAutoBaseLinearZone* SlaveNeutralPolyLineExtractCouple::CreateZone(ZorListPtr<ZorAutoBaseBuildableObject>& ioObjects) {
   Extract* onParting = nullptr;
   for (const int side : {-1, 1}) {
     Extract* const extract = GetExtract(side);

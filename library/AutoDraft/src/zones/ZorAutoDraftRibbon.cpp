@@ -18,9 +18,9 @@
 #include "system/ZorEnvironment.h"
 
 using Ribbon = ZorAutoDraftRibbon;
-using Neutral = ZorAutoDraftNeutralRibbon;
-using Reflect = ZorAutoDraftReflectRibbon;
-using SlaveNeutral = ZorAutoDraftSlaveNeutralRibbon;
+using NeutralRibbon = ZorAutoDraftNeutralRibbon;
+using ReflectRibbon = ZorAutoDraftReflectRibbon;
+using SlaveNeutralRibbon = ZorAutoDraftSlaveNeutralRibbon;
 using CutRibbon = ZorAutoDraftCutRibbon;
 
 int Ribbon::GetUntwistSwitch() {
@@ -74,9 +74,9 @@ Ribbon::~ZorAutoDraftRibbon() {
 const char* Ribbon::GetClassNameW() const { return "ZorAutoDraftRibbon"; }
 Ribbon* Ribbon::AsDraftRibbon() { return this; }
 ZorAutoBaseLinearZone* Ribbon::GetLinearZone() { return _LinearZone; }
-Neutral* Ribbon::AsNeutralRibbon() { return nullptr; }
-Reflect* Ribbon::AsReflectRibbon() { return nullptr; }
-SlaveNeutral* Ribbon::AsSlaveNeutralRibbon() { return nullptr; }
+NeutralRibbon* Ribbon::AsNeutralRibbon() { return nullptr; }
+ReflectRibbon* Ribbon::AsReflectRibbon() { return nullptr; }
+SlaveNeutralRibbon* Ribbon::AsSlaveNeutralRibbon() { return nullptr; }
 void Ribbon::GetPropagatedEdges(ZorListPtrZorEdge& oEdges) const { oEdges.Empty(); }
 
 ZorPersistentBody* Ribbon::MakeExtractBody(ZorPersistentBody* iBody, const ZorListPtrZorPersistentCell& iFaces) const {
@@ -242,17 +242,18 @@ bool Ribbon::Compute(ZorAutoBaseThreadContext* iContext, ZorPersistentCellsJourn
   return true;
 }
 
-Neutral::ZorAutoDraftNeutralRibbon(ZorTopOracle* iOracle, ZorAutoDraftLinearZone* iZone) : ZorAutoDraftRibbon(iOracle, iZone) {
+NeutralRibbon::ZorAutoDraftNeutralRibbon(ZorTopOracle* iOracle, ZorAutoDraftLinearZone* iZone)
+    : ZorAutoDraftRibbon(iOracle, iZone) {
   ZorAutoDraftPolyLineExtractCouple* const couple = iZone->GetDraftCouple();
   if (const auto* const neutral = couple ? couple->AsNeutralExtractCouple() : nullptr)
     _PropagatedEdges = neutral->GetPropagatedEdges();
 }
-Neutral::ZorAutoDraftNeutralRibbon(ZorTopOracle* iOracle, const ZorAutoDraftTool* iTool, const Section& iSection)
+NeutralRibbon::ZorAutoDraftNeutralRibbon(ZorTopOracle* iOracle, const ZorAutoDraftTool* iTool, const Section& iSection)
     : ZorAutoDraftRibbon(iOracle, iTool, iSection), _PropagatedEdges(iSection.PropagatedEdges) {}
-const char* Neutral::GetClassNameW() const { return "ZorAutoDraftNeutralRibbon"; }
-int Neutral::GetDraftDomainType() const { return ZorDynDraftDomain::Neutral; }
-Neutral* Neutral::AsNeutralRibbon() { return this; }
-void Neutral::GetPropagatedEdges(ZorListPtrZorEdge& oEdges) const { oEdges = _PropagatedEdges; }
+const char* NeutralRibbon::GetClassNameW() const { return "ZorAutoDraftNeutralRibbon"; }
+int NeutralRibbon::GetDraftDomainType() const { return ZorDynDraftDomain::Neutral; }
+NeutralRibbon* NeutralRibbon::AsNeutralRibbon() { return this; }
+void NeutralRibbon::GetPropagatedEdges(ZorListPtrZorEdge& oEdges) const { oEdges = _PropagatedEdges; }
 
 // The faces to draft with the neutral ones beside them.
 void Ribbon::PrepareNeutralInput(ZorPersistentBody* iBody, ZorPersistentBody*& oToDraft, ZorPersistentBody*& oNeutral) {
@@ -269,14 +270,14 @@ void Ribbon::PrepareNeutralInput(ZorPersistentBody* iBody, ZorPersistentBody*& o
   oToDraft = _DraftBody;
   RepresentFacesToDraft(iBody);
 }
-void Neutral::PrepareDraftInput(ZorPersistentBody* iBody, ZorPersistentBody*& oToDraft, ZorPersistentBody*& oNeutral) {
+void NeutralRibbon::PrepareDraftInput(ZorPersistentBody* iBody, ZorPersistentBody*& oToDraft, ZorPersistentBody*& oNeutral) {
   PrepareNeutralInput(iBody, oToDraft, oNeutral);
 }
 
-const char* Reflect::GetClassNameW() const { return "ZorAutoDraftReflectRibbon"; }
-int Reflect::GetDraftDomainType() const { return ZorDynDraftDomain::Reflect; }
-Reflect* Reflect::AsReflectRibbon() { return this; }
-void Reflect::PrepareDraftInput(ZorPersistentBody* iBody, ZorPersistentBody*& oToDraft, ZorPersistentBody*& oNeutral) {
+const char* ReflectRibbon::GetClassNameW() const { return "ZorAutoDraftReflectRibbon"; }
+int ReflectRibbon::GetDraftDomainType() const { return ZorDynDraftDomain::Reflect; }
+ReflectRibbon* ReflectRibbon::AsReflectRibbon() { return this; }
+void ReflectRibbon::PrepareDraftInput(ZorPersistentBody* iBody, ZorPersistentBody*& oToDraft, ZorPersistentBody*& oNeutral) {
   oToDraft = oNeutral = nullptr;
   if (!AreThere(iBody)) return;
   if (!_DraftBody) _DraftBody = MakeExtractBody(iBody, _FacesToDraft);
@@ -285,17 +286,17 @@ void Reflect::PrepareDraftInput(ZorPersistentBody* iBody, ZorPersistentBody*& oT
   RepresentFacesToDraft(_DraftBody);
 }
 
-SlaveNeutral::ZorAutoDraftSlaveNeutralRibbon(ZorTopOracle* iOracle, ZorAutoDraftLinearZone* iZone)
+SlaveNeutralRibbon::ZorAutoDraftSlaveNeutralRibbon(ZorTopOracle* iOracle, ZorAutoDraftLinearZone* iZone)
     : ZorAutoDraftRibbon(iOracle, iZone) {
   ZorAutoDraftPolyLineExtractCouple* const couple = iZone->GetDraftCouple();
   if (const auto* const neutral = couple ? couple->AsSlaveNeutralExtractCouple() : nullptr)
     _PropagatedEdges = neutral->GetPropagatedEdges();
 }
-const char* SlaveNeutral::GetClassNameW() const { return "ZorAutoDraftSlaveNeutralRibbon"; }
-int SlaveNeutral::GetDraftDomainType() const { return ZorDynDraftDomain::Neutral; }
-SlaveNeutral* SlaveNeutral::AsSlaveNeutralRibbon() { return this; }
-void SlaveNeutral::GetPropagatedEdges(ZorListPtrZorEdge& oEdges) const { oEdges = _PropagatedEdges; }
-void SlaveNeutral::PrepareDraftInput(ZorPersistentBody* iBody, ZorPersistentBody*& oToDraft, ZorPersistentBody*& oNeutral) {
+const char* SlaveNeutralRibbon::GetClassNameW() const { return "ZorAutoDraftSlaveNeutralRibbon"; }
+int SlaveNeutralRibbon::GetDraftDomainType() const { return ZorDynDraftDomain::Neutral; }
+SlaveNeutralRibbon* SlaveNeutralRibbon::AsSlaveNeutralRibbon() { return this; }
+void SlaveNeutralRibbon::GetPropagatedEdges(ZorListPtrZorEdge& oEdges) const { oEdges = _PropagatedEdges; }
+void SlaveNeutralRibbon::PrepareDraftInput(ZorPersistentBody* iBody, ZorPersistentBody*& oToDraft, ZorPersistentBody*& oNeutral) {
   PrepareNeutralInput(iBody, oToDraft, oNeutral);
 }
 

@@ -91,7 +91,7 @@ struct Drafter::NeutralSearch {
   const ZorAutoDraftPolyLineSupport* ReferenceSupport = nullptr;
 };
 
-static const ZorAutoDraftPolyLineSupport* GetDraftSupport(const ZorFace* iFace) {
+static const ZorAutoDraftPolyLineSupport* GetSupportOfFace(const ZorFace* iFace) {
   ZorAutoBasePolyLineSupport* const support = ZorAutoBasePolyLineSupport::GetFromFace(iFace);
   return support ? support->AsDraftSupport() : nullptr;
 }
@@ -114,7 +114,7 @@ bool Drafter::SortCommonFaces(NeutralSearch& ioSearch, const Points& iPoints) co
                                   iPoints[i - 1]->GetDraftType() == DraftLimitByAngle &&
                                   iPoints[i]->GetDraftType() == DraftLimitOnSharpEdge;
     for (ZorFace* const face : common) {
-      const ZorAutoDraftPolyLineSupport* const support = GetDraftSupport(face);
+      const ZorAutoDraftPolyLineSupport* const support = GetSupportOfFace(face);
       if (!AreThere(support)) return false;
       ZorListPtrZorPersistentFace known =
           ZorPersistentFace::GetPersistentFaceListFromZorFace(Oracle()->GetPersistentCellFactory(), face);
@@ -145,7 +145,7 @@ bool Drafter::SortCommonFaces(NeutralSearch& ioSearch, const Points& iPoints) co
       ZorListPtrZorEdge beside;
       for (ZorEdge* const edge : commonEdges)
         for (const ZorFace* const face : ZorTopTools::GetBorderedFaces(edge, ioSearch.Body)) {
-          const ZorAutoDraftPolyLineSupport* const support = GetDraftSupport(face);
+          const ZorAutoDraftPolyLineSupport* const support = GetSupportOfFace(face);
           if (!AreThere(support)) return false;
           if (support->GetMoldability() == NotMoldable) AddOnce(beside, edge);
         }
@@ -212,7 +212,7 @@ bool Drafter::PropagateEdges(const NeutralSearch& iSearch, ZorListPtrZorPersiste
   const bool selectsSupport = Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_FaceSupportsSelection);
   const int makesOne = Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_PreProcessUpgrade) ? 1 : 0;
   const auto isNeutral = [&](const ZorFace* face) {
-    const ZorAutoDraftPolyLineSupport* const support = face ? GetDraftSupport(face) : nullptr;
+    const ZorAutoDraftPolyLineSupport* const support = face ? GetSupportOfFace(face) : nullptr;
     if (!support) return false;
     return selectsSupport ? support == iSearch.ReferenceSupport : (support->GetMoldability() & MoldableOrPartly) != 0;
   };

@@ -14,8 +14,8 @@
 // What corners ask a strip that is built.
 
 using Ribbon = ZorAutoDraftRibbon;
-using Neutral = ZorAutoDraftNeutralRibbon;
-using Reflect = ZorAutoDraftReflectRibbon;
+using NeutralRibbon = ZorAutoDraftNeutralRibbon;
+using ReflectRibbon = ZorAutoDraftReflectRibbon;
 
 ZorAutoBaseGeoTrack* Ribbon::GetSideGeoTrack() const {
   ZorAutoBaseGeoTrack* const geoTrack = GetGeoTracks().GetSideGeoTrack(_Side);
@@ -68,11 +68,11 @@ ZorPersistentBody* Ribbon::ExtrapolateSideSkin(ZorAutoBaseThreadContext* iContex
   return extrapolation.GetResult();
 }
 
-ZorBody* Neutral::GetNeutralFacesBody(ZorAutoBaseThreadContext* iContext) const {
+ZorBody* NeutralRibbon::GetNeutralFacesBody(ZorAutoBaseThreadContext* iContext) const {
   return AreThere(_NeutralBody) ? _NeutralBody->GetBody(iContext) : nullptr;
 }
 
-struct Neutral::Place {
+struct NeutralRibbon::Place {
   const ZorEdge* Edge;
   ZorCrvParam Param;
   double Distance;
@@ -80,7 +80,7 @@ struct Neutral::Place {
 };
 
 // On each of the edges near the point.
-bool Neutral::FindPlaces(const ZorMathPoint& iPoint, std::vector<Place>& oPlaces) const {
+bool NeutralRibbon::FindPlaces(const ZorMathPoint& iPoint, std::vector<Place>& oPlaces) const {
   for (const ZorEdge* const edge : _PropagatedEdges) {
     if (!AreThere(edge)) return false;
     try {
@@ -99,7 +99,7 @@ bool Neutral::FindPlaces(const ZorMathPoint& iPoint, std::vector<Place>& oPlaces
   return true;
 }
 
-const Neutral::Place* Neutral::FindNearestPlace(const std::vector<Place>& iPlaces) const {
+const NeutralRibbon::Place* NeutralRibbon::FindNearestPlace(const std::vector<Place>& iPlaces) const {
   const Place* nearest = nullptr;
   for (const Place& place : iPlaces)
     if (place.Solutions == 1 && (!nearest || place.Distance < nearest->Distance)) nearest = &place;
@@ -107,7 +107,7 @@ const Neutral::Place* Neutral::FindNearestPlace(const std::vector<Place>& iPlace
 }
 
 // The older way: two edges may only share the point when it is their common vertex.
-const Neutral::Place* Neutral::FindOnlyPlace(const std::vector<Place>& iPlaces) const {
+const NeutralRibbon::Place* NeutralRibbon::FindOnlyPlace(const std::vector<Place>& iPlaces) const {
   const Place* only = nullptr;
   const ZorVertex* shared = nullptr;
   int count = 0;
@@ -126,7 +126,7 @@ const Neutral::Place* Neutral::FindOnlyPlace(const std::vector<Place>& iPlaces) 
   return count == 1 ? only : nullptr;
 }
 
-bool Neutral::GetNonOrientedTangent(const ZorMathPoint& iPoint, ZorMathVector& oTangent) const {
+bool NeutralRibbon::GetNonOrientedTangent(const ZorMathPoint& iPoint, ZorMathVector& oTangent) const {
   std::vector<Place> places;
   if (!FindPlaces(iPoint, places)) return false;
   const Place* const place =
@@ -135,7 +135,7 @@ bool Neutral::GetNonOrientedTangent(const ZorMathPoint& iPoint, ZorMathVector& o
   return place != nullptr;
 }
 
-ZorBody* Reflect::SplitAbove(ZorBody* iFaces, ZorBody* iLine, ZorTopData* iTopData) const {
+ZorBody* ReflectRibbon::SplitAbove(ZorBody* iFaces, ZorBody* iLine, ZorTopData* iTopData) const {
   return RunOperator("ZorHybSplit", [&] {
     ZorHybSplit* const split = ZorCreateTopSplitShell(iFaces->GetFactory(), iTopData, iFaces, iLine, _Mode != -1 ? 4 : 1, 0);
     split->DesactiveFatEdgeTreatment();
@@ -143,7 +143,7 @@ ZorBody* Reflect::SplitAbove(ZorBody* iFaces, ZorBody* iLine, ZorTopData* iTopDa
   });
 }
 
-HRESULT Reflect::SplitSupportAlongSideTrack(ZorListPtrZorPersistentFace& ioFaces, ZorPersistentBody*& oBody) const {
+HRESULT ReflectRibbon::SplitSupportAlongSideTrack(ZorListPtrZorPersistentFace& ioFaces, ZorPersistentBody*& oBody) const {
   oBody = nullptr;
   ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
   ZorPersistentBody* const support = _Support ? _Support->GetPersistentExtractBody() : nullptr;
@@ -180,9 +180,10 @@ HRESULT Reflect::SplitSupportAlongSideTrack(ZorListPtrZorPersistentFace& ioFaces
   return S_OK;
 }
 
-HRESULT Reflect::GetTangentAtNearestVertex(ZorAutoBaseThreadContext* iContext, const ZorListPtr<ZorAutoBasePolyPoint>& iPoints,
-                                           int iIndex, const ZorListPtrZorFace& iFaces, ZorMathVector& oTangent,
-                                           ZorVertex*& oVertex, ZorAutoBasePolyPoint*& oPoint) const {
+HRESULT ReflectRibbon::GetTangentAtNearestVertex(ZorAutoBaseThreadContext* iContext,
+                                                 const ZorListPtr<ZorAutoBasePolyPoint>& iPoints, int iIndex,
+                                                 const ZorListPtrZorFace& iFaces, ZorMathVector& oTangent, ZorVertex*& oVertex,
+                                                 ZorAutoBasePolyPoint*& oPoint) const {
   oVertex = nullptr;
   oPoint = iPoints[iIndex];
   const ZorAutoBaseGeoTrack* const geoTrack = GetSideGeoTrack();

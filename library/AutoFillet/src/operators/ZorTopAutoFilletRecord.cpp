@@ -104,8 +104,8 @@ ZorTopVLXAutoFillet* Load(ZorQelStream& ioStream, Creator iCreate) {
   return fillet.release();
 }
 
-ZorTopVLXAutoFillet* CreateSwitch(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody, double iConvexRadius,
-                                  double iConcaveRadius) {
+ZorTopVLXAutoFillet* CreateRecordedSwitch(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody, double iConvexRadius,
+                                          double iConcaveRadius) {
   return ZorCreateTopVLXAutoFillet(iFactory, iTopData, iBody, iConvexRadius, iConcaveRadius);
 }
 ZorTopVLXAutoFillet* CreateMeta(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody, double iConvexRadius,
@@ -119,9 +119,9 @@ ZorTopVLXAutoFillet* CreateSingle(ZorGeoFactory* iFactory, ZorTopData* iTopData,
 
 }  // namespace
 
-ZorTopAutoFillet* ZorLoadTopAutoFillet(ZorQelStream& ioStream) { return Load(ioStream, CreateSwitch); }
-ZorTopAutoFillet* ZorLoadTopSwitchAutoFillet(ZorQelStream& ioStream) { return Load(ioStream, CreateSwitch); }
-ZorTopAutoFillet* ZorLoadTopFilletAssistant(ZorQelStream& ioStream) { return Load(ioStream, CreateSwitch); }
+ZorTopAutoFillet* ZorLoadTopAutoFillet(ZorQelStream& ioStream) { return Load(ioStream, CreateRecordedSwitch); }
+ZorTopAutoFillet* ZorLoadTopSwitchAutoFillet(ZorQelStream& ioStream) { return Load(ioStream, CreateRecordedSwitch); }
+ZorTopAutoFillet* ZorLoadTopFilletAssistant(ZorQelStream& ioStream) { return Load(ioStream, CreateRecordedSwitch); }
 ZorTopAutoFillet* ZorLoadTopMetaAutoFillet(ZorQelStream& ioStream) { return Load(ioStream, CreateMeta); }
 ZorTopAutoFillet* ZorLoadTopSingleAutoFillet(ZorQelStream& ioStream) { return Load(ioStream, CreateSingle); }
 

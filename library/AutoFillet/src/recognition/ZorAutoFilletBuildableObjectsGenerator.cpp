@@ -35,7 +35,7 @@ Generator::ZorAutoFilletBuildableObjectsGenerator(ZorTopOracle* iOracle) : ZorAu
 const char* Generator::GetClassNameW() const { return "ZorAutoFilletBuildableObjectsGenerator"; }
 ZorAutoTool* Generator::GetTool() { return _Tool; }
 
-static void DeleteAll(const Couples& iCouples) {
+static void DeleteCouples(const Couples& iCouples) {
   for (const ZorAutoBasePolyPointCouple* const couple : iCouples) delete couple;
 }
 // Couples that are needed for a while.
@@ -45,7 +45,7 @@ struct OwnCouples : Couples {
   OwnCouples& operator=(const OwnCouples&) = delete;
   ~OwnCouples() { Clear(); }
   void Clear() {
-    DeleteAll(*this);
+    DeleteCouples(*this);
     Empty();
   }
   void TakeFrom(Couples& ioOther) {
@@ -132,7 +132,7 @@ void Generator::FilterTightWallCouples(Couples& ioTightWall, Couples& ioBitangen
     replaced.RemoveDuplicates();
     replaced.Intersect(ioBitangent);
     ioBitangent.Remove(replaced);
-    DeleteAll(replaced);
+    DeleteCouples(replaced);
   }
   ioTightWall.RemoveNulls();
 }

@@ -4,12 +4,12 @@
 
 #include "stream/ZorQelVersionLevel.h"
 
-using Finder = ZorAutoFilletFindOffsetCouples;
+using FindOffsetCouples = ZorAutoFilletFindOffsetCouples;
 
-const char* Finder::GetClassNameW() const { return "ZorAutoFilletFindOffsetCouples"; }
+const char* FindOffsetCouples::GetClassNameW() const { return "ZorAutoFilletFindOffsetCouples"; }
 
 // A plane or cylinder in its shell.
-struct Finder::Place {
+struct FindOffsetCouples::Place {
   Place(ZorFace* iFace, const ZorShell& iShell) : Face(iFace) {
     short onSurface = 1;
     Surface = iFace->GetSurface(&onSurface);
@@ -54,14 +54,14 @@ struct Finder::Place {
 };
 
 // Faces on one surface, seen from the first face of their class.
-struct Finder::Group {
+struct FindOffsetCouples::Group {
   std::size_t Class;
   double Offset;
   int Sign;
   ZorListPtrZorFace Faces;
 };
 
-bool Finder::IsNormalAwayFromAxis(const ZorQuadric* iCylinder) {
+bool FindOffsetCouples::IsNormalAwayFromAxis(const ZorQuadric* iCylinder) {
   if (!iCylinder) {
     ZorQelnull();
     return false;
@@ -74,7 +74,7 @@ bool Finder::IsNormalAwayFromAxis(const ZorQuadric* iCylinder) {
   return middle.Normal * (fromOrigin - (fromOrigin * along) * along) > 0;
 }
 
-std::vector<Finder::Group> Finder::GroupByOffset(const ZorShell& iShell, double iTolerance) const {
+std::vector<FindOffsetCouples::Group> FindOffsetCouples::GroupByOffset(const ZorShell& iShell, double iTolerance) const {
   std::vector<Place> places, cylinders;
   const bool withPlanes = !Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoFillet_TwiceRadiusThinWall);
   for (ZorFace* const face : iShell.GetCells<ZorFace>()) {
@@ -102,7 +102,7 @@ std::vector<Finder::Group> Finder::GroupByOffset(const ZorShell& iShell, double 
   return groups;
 }
 
-bool Finder::Run() {
+bool FindOffsetCouples::Run() {
   if (!_Body) {
     ZorQelnull();
     return false;

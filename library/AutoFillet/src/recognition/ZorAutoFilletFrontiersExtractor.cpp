@@ -17,10 +17,10 @@
 
 using Collision = ZorAutoFilletCollision;
 using Extractor = ZorAutoFilletFrontiersExtractor;
-using Obstacles = ZorAutoFilletCollidablePolyhedron;
-using Support = ZorAutoBasePolyLineSupport;
+using CollidablePolyhedron = ZorAutoFilletCollidablePolyhedron;
+using BasePolyLineSupport = ZorAutoBasePolyLineSupport;
 using Supports = ZorListPtrZorAutoBasePolyLineSupport;
-using VertexAttribute = ZorAutoBasePolyhedronVertexAttribute;
+using BaseVertexAttribute = ZorAutoBasePolyhedronVertexAttribute;
 
 Extractor::ZorAutoFilletFrontiersExtractor(ZorTopOracle* iOracle, const ZorAutoBasePolyLineSupportSet* iSupports,
                                            ZorAutoBasePolyLineSupportConnexion* iConnexion, double iSag, double iStep,
@@ -41,7 +41,7 @@ HRESULT Extractor::Run(ZorAutoBaseProgressBar* ioBar, ZorAutoBaseFrontiers& ioFr
   ZorListPtrZorCell failedFaces;
   int treated = 0, failures = 0;
   ZorHandle<ZorError> firstError;
-  for (Support* const support : supports) {
+  for (BasePolyLineSupport* const support : supports) {
     const std::size_t frontiersBefore = ioFrontiers.size();
     HRESULT status = S_OK;
     try {
@@ -83,16 +83,16 @@ HRESULT Extractor::Run(ZorAutoBaseProgressBar* ioBar, ZorAutoBaseFrontiers& ioFr
   return S_OK;
 }
 
-HRESULT Extractor::ExtractFrontiersOf(Support& ioSupport, ZorAutoBaseFrontiers& ioFrontiers) {
+HRESULT Extractor::ExtractFrontiersOf(BasePolyLineSupport& ioSupport, ZorAutoBaseFrontiers& ioFrontiers) {
   const ZorBody* const body = ioSupport.GetBody(Oracle()->RetrieveThreadContext());
   if (!body) return E_FAIL;
-  _Collidable = std::make_unique<Obstacles>(Oracle(), *_Obstacles, _Connexion, &ioSupport);
+  _Collidable = std::make_unique<CollidablePolyhedron>(Oracle(), *_Obstacles, _Connexion, &ioSupport);
   if (_Collidable->GetBallKinds().empty()) return S_OK;
   // The frontier runs about as far from the edges as the balls are thick: only there the image is fine. Away from the corners,
   // where nothing changes along an edge, it is up to the proximity radius coarse, so that it doesn't have to be refined.
   const double step = GetStep(), longest = 0.99 * GetRadius();
   double band = 0;
-  for (const Obstacles::BallKind& kind : _Collidable->GetBallKinds()) band = std::max(band, kind.Radius - step / 2);
+  for (const CollidablePolyhedron::BallKind& kind : _Collidable->GetBallKinds()) band = std::max(band, kind.Radius - step / 2);
   const auto stepAt = [this, band, longest](const ZorMathPoint& place, double enough) {
     const double besideCorners = std::min(longest, _Collidable->GetDistanceToCorner(place) / 2);
     return besideCorners > enough ? besideCorners : std::max(_Collidable->GetDistanceToEdge(place) - band, besideCorners);
@@ -121,14 +121,14 @@ HRESULT Extractor::ExtractFrontiersOf(ZorAutoBasePolyhedron& ioPolyhedron, ZorAu
 
 // How far the balls on a place have to move so that they no longer touch what they touch now. None where they touch nothing.
 std::optional<ZorMathVector> Extractor::FindWayOut(const ZorAutoBaseUVContext& iPlace) const {
-  Obstacles::Ball ball{{}, {}, iPlace.GetFace(), {}, Oracle()->Tolerance().Length()};
+  CollidablePolyhedron::Ball ball{{}, {}, iPlace.GetFace(), {}, Oracle()->Tolerance().Length()};
   std::optional<ZorMathVector> way;
   if (iPlace.EvalPoint(ball.Point) != S_OK || iPlace.GetNormal(ball.Normal) != S_OK) return ZorMathVector();
-  std::vector<Obstacles::Contact> contacts;
-  for (const Obstacles::BallKind& kind : _Collidable->GetBallKinds()) {
+  std::vector<CollidablePolyhedron::Contact> contacts;
+  for (const CollidablePolyhedron::BallKind& kind : _Collidable->GetBallKinds()) {
     ball.Kind = kind;
     _Collidable->FindContacts(ball, ball.GetRadius(), contacts);
-    for (const Obstacles::Contact& contact : contacts) {
+    for (const CollidablePolyhedron::Contact& contact : contacts) {
       const ZorMathVector away = (ball.GetCentre() - _Collidable->GetPoint(contact)) / ball.GetRadius();
       const ZorMathVector along = away - (away * ball.Normal) * ball.Normal;
       if (!way) way.emplace();
@@ -143,10 +143,10 @@ void Extractor::FreeAVertex(ZorAutoBasePolyhedron& ioPolyhedron) const {
   int pushed = 0;
   double shortest = ZorMathInfinite;
   for (int vertex = 1; vertex <= ioPolyhedron.GetLastVertex(); vertex++) {
-    const VertexAttribute* const attribute =
+    const BaseVertexAttribute* const attribute =
         ioPolyhedron.GetMesh()->IsVertex(vertex) ? ioPolyhedron.GetVertexAttribute(vertex) : nullptr;
     if (!attribute) continue;
-    if (attribute->GetState() == VertexAttribute::Free) return;
+    if (attribute->GetState() == BaseVertexAttribute::Free) return;
     double deepest = 0;
     for (const ZorAutoBaseCollision* const one : attribute->GetCollisions())
       deepest = std::max(deepest, static_cast<const Collision*>(one)->Penetration);
@@ -165,7 +165,7 @@ void Extractor::FreeAVertex(ZorAutoBasePolyhedron& ioPolyhedron) const {
       ioPolyhedron.GetMesh()->SetPoint(pushed, point);
       delete ioPolyhedron.GetVertexAttribute(pushed);
       ioPolyhedron.SetVertexAttribute(
-          pushed, new ZorAutoFilletPolyhedronVertexAttribute(VertexAttribute::Free,
+          pushed, new ZorAutoFilletPolyhedronVertexAttribute(BaseVertexAttribute::Free,
                                                              ZorAutoBaseUVWContextSet::NewFromUVContexts({place}), false));
       return;
     }
@@ -180,7 +180,7 @@ void Extractor::FreeAVertex(ZorAutoBasePolyhedron& ioPolyhedron) const {
   }
 }
 
-HRESULT Extractor::CreateStructuringElements(int, VertexAttribute* ioAttribute,
+HRESULT Extractor::CreateStructuringElements(int, BaseVertexAttribute* ioAttribute,
                                              ZorListPtrZorAutoBaseStructuringElement& ioElements, bool iAll) {
   const ZorAutoFilletPolyhedronVertexAttribute* const attribute =
       ioAttribute ? ioAttribute->AsFilletPolyhedronVertexAttribute() : nullptr;
@@ -189,7 +189,7 @@ HRESULT Extractor::CreateStructuringElements(int, VertexAttribute* ioAttribute,
     return E_FAIL;
   }
   if (attribute->IsKnownColliding()) {
-    ioAttribute->SetState(VertexAttribute::Colliding);
+    ioAttribute->SetState(BaseVertexAttribute::Colliding);
     if (!iAll) return S_OK;
   }
   return BuildStructuringElements(*attribute->GetUVWContexts(), attribute->IsKnownColliding(), ioElements);
@@ -199,7 +199,7 @@ HRESULT Extractor::BuildStructuringElements(const ZorAutoBaseUVWContextSet& iCon
                                             ZorListPtrZorAutoBaseStructuringElement& ioElements) const {
   Supports seen;
   for (const ZorAutoBaseUVContext& place : iContexts.GetUVContexts()) {
-    Support* const support = Support::GetFromFace(place.GetFace());
+    BasePolyLineSupport* const support = BasePolyLineSupport::GetFromFace(place.GetFace());
     if (!support) return E_FAIL;
     if (seen.Locate(support)) continue;
     seen.Append(support);
@@ -217,14 +217,14 @@ HRESULT Extractor::BuildStructuringElements(const ZorAutoBaseUVWContextSet& iCon
 int Extractor::CreateSplitVertex(ZorAutoBasePolyhedron& ioPolyhedron, int iFirst, int iSecond, bool iIsOnBorder,
                                  bool iOnlyDiffering) {
   if (!iOnlyDiffering) return ioPolyhedron.AddWeightedVertex(iFirst, 0.5, iSecond, 0.5, iIsOnBorder, true);
-  VertexAttribute *const first = ioPolyhedron.GetVertexAttribute(iFirst), *const second =
-                                                                              ioPolyhedron.GetVertexAttribute(iSecond);
+  BaseVertexAttribute *const first = ioPolyhedron.GetVertexAttribute(iFirst), *const second =
+                                                                                  ioPolyhedron.GetVertexAttribute(iSecond);
   if (!first || !second) {
     ZorQelnull();
     return 0;
   }
   Weights weights;
-  const bool isFirstColliding = first->GetState() == VertexAttribute::Colliding;
+  const bool isFirstColliding = first->GetState() == BaseVertexAttribute::Colliding;
   ComputeMovableUnmovableWeights(isFirstColliding ? *first : *second, isFirstColliding ? *second : *first, weights);
   const double ofFirst = isFirstColliding ? weights.Colliding : weights.Other;
   return ioPolyhedron.AddWeightedVertex(iFirst, ofFirst, iSecond, 1 - ofFirst, iIsOnBorder, true);
@@ -233,7 +233,7 @@ int Extractor::CreateSplitVertex(ZorAutoBasePolyhedron& ioPolyhedron, int iFirst
 // A place of a vertex with what is needed there. None when something is missing.
 namespace {
 struct Place {
-  explicit Place(const VertexAttribute& iVertex) {
+  explicit Place(const BaseVertexAttribute& iVertex) {
     if (iVertex.GetUVWContexts() && !iVertex.GetUVWContexts()->GetUVContexts().empty())
       Context = &iVertex.GetUVWContexts()->GetUVContexts()[0];
     if (!Context || Context->EvalPoint(Point) != S_OK || Context->GetNormal(Normal) != S_OK) {
@@ -256,7 +256,7 @@ const Collision* FindSameContact(const ZorListPtrZorAutoBaseCollision& iCollisio
   return nullptr;
 }
 
-void DeleteAll(ZorListPtrZorAutoBaseCollision& ioCollisions) {
+void DeleteCollisions(ZorListPtrZorAutoBaseCollision& ioCollisions) {
   for (const ZorAutoBaseCollision* const collision : ioCollisions) delete collision;
   ioCollisions.Empty();
 }
@@ -268,13 +268,13 @@ bool Extractor::IsDeep(const Collision& iCollision) const {
 
 // The ball of that collision, laid on another place.
 Collision* Extractor::MeasureAgainst(const Collision& iCollision, const ZorAutoBaseUVContext& iPlace) const {
-  Obstacles::Ball ball{{}, {}, iPlace.GetFace(), {iCollision.Side, iCollision.Radius}};
+  CollidablePolyhedron::Ball ball{{}, {}, iPlace.GetFace(), {iCollision.Side, iCollision.Radius}};
   if (iPlace.EvalPoint(ball.Point) != S_OK || iPlace.GetNormal(ball.Normal) != S_OK) {
     ZorQelnull();
     return nullptr;
   }
-  auto* const measured =
-      new Collision(Support::GetFromFace(iPlace.GetFace()), iCollision.GetObstacle(), iCollision.Side, iCollision.Radius);
+  auto* const measured = new Collision(BasePolyLineSupport::GetFromFace(iPlace.GetFace()), iCollision.GetObstacle(),
+                                       iCollision.Side, iCollision.Radius);
   if (const auto contact = _Collidable->FindContactWith(iCollision.GetObstacle(), ball, 2 * iCollision.Radius + GetRadius())) {
     measured->SquareDistance = contact->Foot.SquareDistance;
     measured->Vector = _Collidable->GetPoint(*contact) - ball.GetCentre();
@@ -297,10 +297,11 @@ static double RefineWeightInPlane(const Place& iOther, const Place& iColliding, 
   return divisor > iEpsilon ? 1 - contact.Norm() * inPlane.SquareNorm() * iCollision.Penetration / divisor : 0;
 }
 
-bool Extractor::ComputeMovableUnmovableWeights(VertexAttribute& ioColliding, VertexAttribute& ioOther, Weights& oWeights) const {
+bool Extractor::ComputeMovableUnmovableWeights(BaseVertexAttribute& ioColliding, BaseVertexAttribute& ioOther,
+                                               Weights& oWeights) const {
   oWeights = {};
   const Place colliding(ioColliding), other(ioOther);
-  const Support* const support = other ? Support::GetFromFace(other.Context->GetFace()) : nullptr;
+  const BasePolyLineSupport* const support = other ? BasePolyLineSupport::GetFromFace(other.Context->GetFace()) : nullptr;
   if (!colliding || !support) return false;
   const ZorTolerance& tolerance = ZorGetTolerance(Oracle()->RetrieveThreadContext()->GetFactory());
 
@@ -338,8 +339,8 @@ bool Extractor::ComputeMovableUnmovableWeights(VertexAttribute& ioColliding, Ver
   return true;
 }
 
-bool Extractor::IsCrossingEdge(VertexAttribute* iFirst, VertexAttribute* iSecond, int, int) {
-  if (iFirst->GetState() != VertexAttribute::Colliding || iSecond->GetState() != VertexAttribute::Colliding) return false;
+bool Extractor::IsCrossingEdge(BaseVertexAttribute* iFirst, BaseVertexAttribute* iSecond, int, int) {
+  if (iFirst->GetState() != BaseVertexAttribute::Colliding || iSecond->GetState() != BaseVertexAttribute::Colliding) return false;
   const Place first(*iFirst), second(*iSecond);
   if (!first || !second) return false;
   const double tolerance = ZorGetTolerance(Oracle()->RetrieveThreadContext()->GetFactory()).SquareLength();
@@ -365,12 +366,12 @@ bool Extractor::IsCrossingEdge(VertexAttribute* iFirst, VertexAttribute* iSecond
   return isAnyCompatible;
 }
 
-bool Extractor::FindCrossing(VertexAttribute* iFirst, VertexAttribute* iSecond, int, int,
+bool Extractor::FindCrossing(BaseVertexAttribute* iFirst, BaseVertexAttribute* iSecond, int, int,
                              ZorAutoBaseCollidablePolyhedron& iCollidable, std::unique_ptr<ZorAutoBaseUVWContextSet>& oContexts) {
   const double threshold = _FixMix01 ? -Oracle()->Tolerance().Length() : 0;
   const double sag = GetSag();
-  VertexAttribute* ends[2] = {iFirst, iSecond};
-  std::unique_ptr<VertexAttribute> made[2];
+  BaseVertexAttribute* ends[2] = {iFirst, iSecond};
+  std::unique_ptr<BaseVertexAttribute> made[2];
   for (int round = 0; round < 8; round++) {
     Weights forwards, backwards;
     ComputeMovableUnmovableWeights(*ends[0], *ends[1], forwards);
@@ -397,26 +398,28 @@ bool Extractor::FindCrossing(VertexAttribute* iFirst, VertexAttribute* iSecond, 
         if (FindSameContact(ends[end]->GetCollisions(), *contact, threshold)) isLike[end] = true;
     }
     if (isLike[0] == isLike[1]) {
-      DeleteAll(collisions);
+      DeleteCollisions(collisions);
       if (isLike[0]) return false;
       oContexts = std::move(middle);
       return true;
     }
     const int end = isLike[0] ? 0 : 1;
-    made[end] = std::make_unique<ZorAutoFilletPolyhedronVertexAttribute>(VertexAttribute::NotVisited, std::move(middle), false);
+    made[end] =
+        std::make_unique<ZorAutoFilletPolyhedronVertexAttribute>(BaseVertexAttribute::NotVisited, std::move(middle), false);
     made[end]->SetCollisions(collisions);
     ends[end] = made[end].get();
   }
   return false;
 }
 
-Support* Extractor::GetFrontierSupport(VertexAttribute*, VertexAttribute*, VertexAttribute* iMiddle) {
+BasePolyLineSupport* Extractor::GetFrontierSupport(BaseVertexAttribute*, BaseVertexAttribute*, BaseVertexAttribute* iMiddle) {
   const ZorAutoBaseUVWContextSet* const contexts = iMiddle ? iMiddle->GetUVWContexts() : nullptr;
-  return contexts && !contexts->GetUVContexts().empty() ? Support::GetFromFace(contexts->GetUVContexts()[0].GetFace()) : nullptr;
+  return contexts && !contexts->GetUVContexts().empty() ? BasePolyLineSupport::GetFromFace(contexts->GetUVContexts()[0].GetFace())
+                                                        : nullptr;
 }
 
-std::unique_ptr<ZorAutoBaseFrontierNode> Extractor::CreateFrontierNode(Support* iSupport, VertexAttribute*, VertexAttribute*,
-                                                                       VertexAttribute* iMiddle) {
+std::unique_ptr<ZorAutoBaseFrontierNode> Extractor::CreateFrontierNode(BasePolyLineSupport* iSupport, BaseVertexAttribute*,
+                                                                       BaseVertexAttribute*, BaseVertexAttribute* iMiddle) {
   if (!iSupport || !iMiddle) {
     ZorQelnull();
     return nullptr;
@@ -425,18 +428,19 @@ std::unique_ptr<ZorAutoBaseFrontierNode> Extractor::CreateFrontierNode(Support* 
   if (!place) return nullptr;
   auto node = std::make_unique<ZorAutoFilletFrontierNode>(place.Point, place.Normal);
   const ZorTolerance& tolerance = ZorGetDefaultTolerance();
-  std::optional<Obstacles::Contact> best;
+  std::optional<CollidablePolyhedron::Contact> best;
   int side = 0;
-  std::vector<Obstacles::Contact> contacts;
-  for (const Obstacles::BallKind& kind : _Collidable->GetBallKinds()) {
-    const Obstacles::Ball ball{place.Point, place.Normal, place.Context->GetFace(), kind};
+  std::vector<CollidablePolyhedron::Contact> contacts;
+  for (const CollidablePolyhedron::BallKind& kind : _Collidable->GetBallKinds()) {
+    const CollidablePolyhedron::Ball ball{place.Point, place.Normal, place.Context->GetFace(), kind};
     // The frontier is where a ball begins to touch; only on a coarse image it lies farther off.
     for (const double reach : {1.1 * kind.Radius, 2 * kind.Radius + GetRadius()}) {
       _Collidable->FindContacts(ball, reach, contacts);
       if (!contacts.empty()) break;
     }
-    std::ranges::sort(contacts, std::greater(), [](const Obstacles::Contact& contact) { return contact.Obstacle->GetNumber(); });
-    for (const Obstacles::Contact& contact : contacts) {
+    std::ranges::sort(contacts, std::greater(),
+                      [](const CollidablePolyhedron::Contact& contact) { return contact.Obstacle->GetNumber(); });
+    for (const CollidablePolyhedron::Contact& contact : contacts) {
       if (best) {
         const double equal =
             std::max(std::abs(best->Penetration), std::abs(contact.Penetration)) * tolerance.Relative() + tolerance.Length();

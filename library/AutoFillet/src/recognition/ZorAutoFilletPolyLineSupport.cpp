@@ -3,13 +3,13 @@
 #include "AutoBase/ZorAutoBaseUtilities.h"
 #include "stream/ZorQelVersionLevel.h"
 
-using Support = ZorAutoFilletPolyLineSupport;
+using PolyLineSupport = ZorAutoFilletPolyLineSupport;
 
-const char* Support::GetClassNameW() const { return "ZorAutoFilletPolyLineSupport"; }
-ZorAutoFilletPolyLineSupport* Support::AsFilletSupport() { return this; }
-int Support::GetNbConfrontationSides() { return 2 * static_cast<int>(_ConfrontableFaces.size()); }
+const char* PolyLineSupport::GetClassNameW() const { return "ZorAutoFilletPolyLineSupport"; }
+ZorAutoFilletPolyLineSupport* PolyLineSupport::AsFilletSupport() { return this; }
+int PolyLineSupport::GetNbConfrontationSides() { return 2 * static_cast<int>(_ConfrontableFaces.size()); }
 
-bool Support::SetFaces(const ZorListPtrZorPersistentFace& iFaces, ZorAutoTool* iTool) {
+bool PolyLineSupport::SetFaces(const ZorListPtrZorPersistentFace& iFaces, ZorAutoTool* iTool) {
   ZorAutoBasePolyLineSupport::SetFaces(iFaces, iTool);
   if (!ZorAutoBaseIsSharpEdgeInSmoothSkinActive(Oracle())) return false;
   const bool hasFailed = ZorAutoFilletConfrontableFaces::CreateForSupport(this, _ConfrontableFaces, iTool);
@@ -28,8 +28,8 @@ bool Support::SetFaces(const ZorListPtrZorPersistentFace& iFaces, ZorAutoTool* i
 }
 
 // Balls ask this of every triangle near them.
-bool Support::FindConfrontableFaces(ZorFace* iFirst, ZorFace* iSecond, int& oConvexity, int* oSide, bool& oHasFilletAtEnd,
-                                    int iConvexity) const {
+bool PolyLineSupport::FindConfrontableFaces(ZorFace* iFirst, ZorFace* iSecond, int& oConvexity, int* oSide, bool& oHasFilletAtEnd,
+                                            int iConvexity) const {
   if (oSide) *oSide = 0;
   const int ofFirst = _PlacesOfFaces.Find(iFirst), ofSecond = _PlacesOfFaces.Find(iSecond);
   if (ofFirst == ZorCellIndex::Absent || ofSecond == ZorCellIndex::Absent) return false;

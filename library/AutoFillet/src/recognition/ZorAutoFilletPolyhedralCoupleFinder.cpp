@@ -11,37 +11,38 @@
 #include "stream/ZorQelVersionLevel.h"
 
 using Couple = ZorAutoBasePolyPointCouple;
-using Data = ZorAutoBaseCouplingDynamicData;
-using Finder = ZorAutoFilletPolyhedralCoupleFinder;
+using CouplingDynamicData = ZorAutoBaseCouplingDynamicData;
+using PolyhedralCoupleFinder = ZorAutoFilletPolyhedralCoupleFinder;
 using Point = ZorAutoBasePolyPoint;
 
-Finder::ZorAutoFilletPolyhedralCoupleFinder(ZorTopOracle* iOracle, ZorAutoFilletCoupleTests::Test iTest, double iDistance,
-                                            int iKind)
+PolyhedralCoupleFinder::ZorAutoFilletPolyhedralCoupleFinder(ZorTopOracle* iOracle, ZorAutoFilletCoupleTests::Test iTest,
+                                                            double iDistance, int iKind)
     : ZorAutoBaseCoupleFinder(iOracle, iKind),
       _Test(iTest),
       _SearchDistance(iDistance),
       _FirstDistance(iDistance),
       _SecondDistance(iDistance) {}
 
-const char* Finder::GetClassNameW() const { return "ZorAutoFilletPolyhedralCoupleFinder"; }
+const char* PolyhedralCoupleFinder::GetClassNameW() const { return "ZorAutoFilletPolyhedralCoupleFinder"; }
 
-void Finder::SetDistances(double iSearchDistance, double iFirstDistance, double iSecondDistance) {
+void PolyhedralCoupleFinder::SetDistances(double iSearchDistance, double iFirstDistance, double iSecondDistance) {
   _SearchDistance = iSearchDistance;
   _FirstDistance = iFirstDistance;
   _SecondDistance = iSecondDistance;
 }
-void Finder::SetSearchFlags(bool iIsStrict, bool iIsSided) {
+void PolyhedralCoupleFinder::SetSearchFlags(bool iIsStrict, bool iIsSided) {
   _IsStrict = iIsStrict;
   _IsSided = iIsSided;
 }
 
-void Finder::ComputeCellSizes(std::array<double, 3>& oSizes) {
+void PolyhedralCoupleFinder::ComputeCellSizes(std::array<double, 3>& oSizes) {
   const double ofBox = ZorAutoFilletRadiusBounds(Oracle()).GetBoxLength(GetPointsBox());
   _CellSize = std::max(LongestStep * std::max(_FirstDistance, _SecondDistance), ofBox);
   oSizes.fill(_CellSize);
 }
 
-void Finder::CollectCandidateSegmentations(Point* iPoint, ZorListPtrZorAutoBasePolyLineSegmentation& ioSegmentations) {
+void PolyhedralCoupleFinder::CollectCandidateSegmentations(Point* iPoint,
+                                                           ZorListPtrZorAutoBasePolyLineSegmentation& ioSegmentations) {
   if (!iPoint->GetCouplingDynamicData()) return ZorQelnull();
   // One ball on both points is never wider than two cells; over a step they may be farther apart.
   const double reach = (_IsStrict ? 2 : 3 * std::sqrt(2.)) * _CellSize;
@@ -58,15 +59,17 @@ void Finder::CollectCandidateSegmentations(Point* iPoint, ZorListPtrZorAutoBaseP
   }
 }
 
-bool Finder::HasOwnRadii() const { return _Connexion && Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoFillet_MultiRadius); }
+bool PolyhedralCoupleFinder::HasOwnRadii() const {
+  return _Connexion && Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoFillet_MultiRadius);
+}
 
-bool Finder::IsCompatible(Point& ioPoint, Point& ioCandidate, short& oSide) const {
+bool PolyhedralCoupleFinder::IsCompatible(Point& ioPoint, Point& ioCandidate, short& oSide) const {
   if (!_IsStrict && ioPoint.GetPolyLineSupport() == ioCandidate.GetPolyLineSupport()) return false;
   return ioPoint.IsFilletCouplingCompatible(&ioCandidate, oSide, !_IsStrict) && (!_IsSided || oSide == 1 || oSide == -1);
 }
 
 // Of side -1 they are negative when one ball lies on both points.
-bool Finder::FindRadii(const Point& iPoint, const Point& iCandidate, int iSide, double (&oRadii)[2]) const {
+bool PolyhedralCoupleFinder::FindRadii(const Point& iPoint, const Point& iCandidate, int iSide, double (&oRadii)[2]) const {
   oRadii[0] = oRadii[1] = _SearchDistance;
   if (_IsStrict && _IsSided) {
     double first = _FirstDistance, second = _SecondDistance;
@@ -94,7 +97,7 @@ bool Finder::FindRadii(const Point& iPoint, const Point& iCandidate, int iSide, 
   return true;
 }
 
-bool Finder::TestCandidate(Point& ioPoint, Point& ioCandidate) const {
+bool PolyhedralCoupleFinder::TestCandidate(Point& ioPoint, Point& ioCandidate) const {
   if (&ioPoint == &ioCandidate) return false;
   if (GetFaceFilter()) {
     const ZorAutoBaseUVWContextSet *const first = ioPoint.GetUVWContextSet(), *const second = ioCandidate.GetUVWContextSet();
@@ -145,12 +148,12 @@ bool Finder::TestCandidate(Point& ioPoint, Point& ioCandidate) const {
   return true;
 }
 
-Point* Finder::ChoosePartner(Point*, const ZorListPtr<Point>& iBefore, const ZorListPtr<Point>& iAfter) {
+Point* PolyhedralCoupleFinder::ChoosePartner(Point*, const ZorListPtr<Point>& iBefore, const ZorListPtr<Point>& iAfter) {
   Point* best = nullptr;
   double smallest = 1e10;
   for (int i = 1; i <= iBefore.Size(); i++)
     for (Point* const point : {iBefore[i], iAfter[i]}) {
-      Data* const data = point->GetCouplingDynamicData();
+      CouplingDynamicData* const data = point->GetCouplingDynamicData();
       if (!data) return nullptr;
       const double grade = std::abs(data->GetGrade().GetValue());
       if (grade >= smallest) continue;
@@ -160,8 +163,8 @@ Point* Finder::ChoosePartner(Point*, const ZorListPtr<Point>& iBefore, const Zor
   return best;
 }
 
-bool Finder::SetRadii(Couple& ioCouple, const ZorAutoBasePolyLineSupport* iFirst,
-                      const ZorAutoBasePolyLineSupport* iSecond) const {
+bool PolyhedralCoupleFinder::SetRadii(Couple& ioCouple, const ZorAutoBasePolyLineSupport* iFirst,
+                                      const ZorAutoBasePolyLineSupport* iSecond) const {
   if (!iFirst || !iSecond) {
     ZorQelnull();
     return false;
@@ -187,8 +190,8 @@ bool Finder::SetRadii(Couple& ioCouple, const ZorAutoBasePolyLineSupport* iFirst
   return true;
 }
 
-Couple* Finder::CreateCouple(Point* iFirst, Point* iSecond) {
-  Data *const ofFirst = iFirst->GetCouplingDynamicData(), *const ofSecond = iSecond->GetCouplingDynamicData();
+Couple* PolyhedralCoupleFinder::CreateCouple(Point* iFirst, Point* iSecond) {
+  CouplingDynamicData *const ofFirst = iFirst->GetCouplingDynamicData(), *const ofSecond = iSecond->GetCouplingDynamicData();
   auto couple = std::make_unique<Couple>(Oracle(), GetKind());
   if (!ofFirst || !ofSecond || (HasOwnRadii() && !SetRadii(*couple, iFirst->GetPolyLineSupport(), iSecond->GetPolyLineSupport())))
     return nullptr;

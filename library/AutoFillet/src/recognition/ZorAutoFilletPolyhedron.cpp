@@ -5,9 +5,9 @@
 
 using Polyhedron = ZorAutoFilletPolyhedron;
 using TriangleAttribute = ZorAutoFilletPolyhedronTriangleAttribute;
-using VertexAttribute = ZorAutoFilletPolyhedronVertexAttribute;
+using PolyhedronVertexAttribute = ZorAutoFilletPolyhedronVertexAttribute;
 
-VertexAttribute* VertexAttribute::AsFilletPolyhedronVertexAttribute() { return this; }
+PolyhedronVertexAttribute* PolyhedronVertexAttribute::AsFilletPolyhedronVertexAttribute() { return this; }
 TriangleAttribute* TriangleAttribute::AsFilletPolyhedronTriangleAttribute() { return this; }
 const char* Polyhedron::GetClassNameW() const { return "ZorAutoFilletPolyhedron"; }
 
@@ -45,7 +45,7 @@ bool Polyhedron::Fill(const ZorCldPolygon& iTessellation, const ZorDomain* iShel
     if (!from.IsVertex(vertex)) continue;
     auto contexts = ZorAutoBaseUVWContextSet::NewFromTessVertex(Oracle(), iTessellation.GetVertexInfo(vertex), iShell);
     if (!contexts) return false;
-    SetVertexAttribute(vertex, new VertexAttribute(VertexAttribute::NotVisited, std::move(contexts), false));
+    SetVertexAttribute(vertex, new PolyhedronVertexAttribute(PolyhedronVertexAttribute::NotVisited, std::move(contexts), false));
   }
   for (int triangle = 1; triangle <= from.GetLargestTriangle(); triangle++)
     if (from.IsTriangle(triangle)) SetTriangleAttribute(triangle, new TriangleAttribute(TriangleAttribute::Mixed));
@@ -60,9 +60,9 @@ ZorAutoBasePolyhedronVertexAttribute* Polyhedron::CreateVertexAttribute(ZorAutoB
     ZorQelnull();
     return nullptr;
   }
-  const bool isKnownColliding = iIsOnBorder && iFirst && iSecond && iFirst->GetState() == VertexAttribute::Colliding &&
-                                iSecond->GetState() == VertexAttribute::Colliding;
-  return new VertexAttribute(VertexAttribute::NotVisited, std::move(iContexts), isKnownColliding);
+  const bool isKnownColliding = iIsOnBorder && iFirst && iSecond && iFirst->GetState() == PolyhedronVertexAttribute::Colliding &&
+                                iSecond->GetState() == PolyhedronVertexAttribute::Colliding;
+  return new PolyhedronVertexAttribute(PolyhedronVertexAttribute::NotVisited, std::move(iContexts), isKnownColliding);
 }
 
 ZorAutoBasePolyhedronTriangleAttribute* Polyhedron::CreateTriangleAttribute(ZorAutoBasePolyhedronTriangleAttribute* iWhole) {

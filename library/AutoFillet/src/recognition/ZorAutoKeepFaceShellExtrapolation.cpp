@@ -12,18 +12,18 @@
 #include "topology/ZorTopTools.h"
 
 using Creator = ZorAutoKeepFaceWorkBodyCreator;
-using Data = ZorAutoKeepFaceShellExtrapolationData;
+using ShellExtrapolationData = ZorAutoKeepFaceShellExtrapolationData;
 
-const char* Data::GetClassNameW() const { return "ZorAutoKeepFaceShellExtrapolationData"; }
+const char* ShellExtrapolationData::GetClassNameW() const { return "ZorAutoKeepFaceShellExtrapolationData"; }
 
-void Data::SetShellCreationData(std::unique_ptr<ZorAutoFilletShellCreationData> iData) {
+void ShellExtrapolationData::SetShellCreationData(std::unique_ptr<ZorAutoFilletShellCreationData> iData) {
   if (iData)
     _ShellCreationData = std::move(iData);
   else
     ZorQelnull();
 }
 
-ZorPersistentSkin* Data::GetSkinBody() const {
+ZorPersistentSkin* ShellExtrapolationData::GetSkinBody() const {
   ZorPersistentSkin* const skin = _ShellCreationData ? _ShellCreationData->GetPersistentSkin() : nullptr;
   if (!skin) ZorQelnull();
   return skin;
@@ -63,7 +63,7 @@ void Creator::CreateExtrapolationData(const ZorAutoFilletShellCreationData& iDat
     ZorShell* const shell = ZorTopRibObject::ConvertToShell(domain);
     ZorPersistentSkin* const skin = shell ? cells->CreatePersistentSkinFromZorShell(shell, context) : nullptr;
     if (!skin) return ZorQelnull();
-    auto data = std::make_unique<Data>(Oracle());
+    auto data = std::make_unique<ShellExtrapolationData>(Oracle());
     data->SetShellCreationData(iData.Duplicate(skin));
     ZorListPtrZorPersistentCell known;
     for (const int dimension : {2, 1})
@@ -128,7 +128,7 @@ void Creator::FindImpossibleExtrapolationEdges(const ZorBody* iBody, const ZorSh
   }
 }
 
-void Creator::ExtrapolateShell(Data& ioData) {
+void Creator::ExtrapolateShell(ShellExtrapolationData& ioData) {
   if (ioData.GetEdges().empty()) return;
   ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
   ZorSoftwareConfiguration* const configuration = Oracle()->GetSoftwareConfiguration();
@@ -136,7 +136,8 @@ void Creator::ExtrapolateShell(Data& ioData) {
   ZorBody* const body = skin ? skin->GetBody(context) : nullptr;
   if (!body) return ZorQelnull();
   ZorListPtrZorEdge edges;
-  for (const Data::Edge& edge : ioData.GetEdges()) edges.Append(edge.Edge->GetEdgeRepresentation(context, skin));
+  for (const ShellExtrapolationData::Edge& edge : ioData.GetEdges())
+    edges.Append(edge.Edge->GetEdgeRepresentation(context, skin));
   edges.RemoveNulls();
 
   const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(configuration));
@@ -148,7 +149,7 @@ void Creator::ExtrapolateShell(Data& ioData) {
   ZorQelOutput::GetOut() << (grown ? "ZorSkinExtrapol OK - " : "ZorSkinExtrapol KO - ") << time.count() << " ms (" << edges.Size()
                          << " edge(s))\n";
   if (!grown) {
-    for (const Data::Edge& edge : ioData.GetEdges()) _FacesAtFailedExtrapolations.Append(edge.Faces);
+    for (const ShellExtrapolationData::Edge& edge : ioData.GetEdges()) _FacesAtFailedExtrapolations.Append(edge.Faces);
   } else if (grown != body) {
     FreezeZorBody(grown);
     ZorPersistentSkin* const grownSkin = skin->GetPersistentCellFactory()->CreatePersistentSkin(context, grown);

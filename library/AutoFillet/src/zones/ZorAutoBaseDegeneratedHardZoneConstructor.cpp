@@ -5,15 +5,15 @@
 #include "AutoBase/ZorAutoBaseLinkTrack.h"
 #include "AutoBase/ZorAutoBaseUtilities.h"
 
-using Constructor = ZorAutoBaseDegeneratedHardZoneConstructor;
+using DegeneratedHardZoneConstructor = ZorAutoBaseDegeneratedHardZoneConstructor;
 
-const char* Constructor::GetClassNameW() const { return "ZorAutoBaseDegeneratedHardZoneConstructor"; }
-void Constructor::SetHardZone(ZorAutoBaseHardZone* iZone) {
+const char* DegeneratedHardZoneConstructor::GetClassNameW() const { return "ZorAutoBaseDegeneratedHardZoneConstructor"; }
+void DegeneratedHardZoneConstructor::SetHardZone(ZorAutoBaseHardZone* iZone) {
   SetBuildableObject(iZone);
   _HardZone = iZone;
 }
-void Constructor::SetExpectations() { SetExpecting(_Awaited); }
-ZorAutoBaseConstructor* Constructor::CreateUnleashedConstructor(ZorListPtrZorAutoBaseConstructor&) {
+void DegeneratedHardZoneConstructor::SetExpectations() { SetExpecting(_Awaited); }
+ZorAutoBaseConstructor* DegeneratedHardZoneConstructor::CreateUnleashedConstructor(ZorListPtrZorAutoBaseConstructor&) {
   ZorQelOutput::GetOut() << "[!!] Degrade Degenerated HardZone fillet in FillZone\n";
   if (!_HardZone) {
     ZorQelnull();
@@ -32,7 +32,7 @@ struct Piece {
 };
 
 // Of the ends of the linear zones round it: first those of one piece, then those of several.
-std::vector<Piece> FindPieces(const ZorAutoBaseHardZone& iZone, const ZorAutoBaseThreadContext* iContext) {
+std::vector<Piece> FindPiecesOfZone(const ZorAutoBaseHardZone& iZone, const ZorAutoBaseThreadContext* iContext) {
   ZorListPtrZorAutoBaseZone neighbours;
   iZone.GetNeighbourZones(neighbours, false, false, false);
   std::vector<Piece> single, several;
@@ -55,9 +55,9 @@ std::vector<Piece> FindPieces(const ZorAutoBaseHardZone& iZone, const ZorAutoBas
 
 }  // namespace
 
-void Constructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal*) {
+void DegeneratedHardZoneConstructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal*) {
   if (!_HardZone) return ZorQelnull();
-  const std::vector<Piece> pieces = FindPieces(*_HardZone, iContext->GetThreadContext());
+  const std::vector<Piece> pieces = FindPiecesOfZone(*_HardZone, iContext->GetThreadContext());
   if (pieces.empty() || std::ranges::count(pieces, nullptr, &Piece::Edge) > 0) return SetFailure();
   const ZorAutoBaseUtilities utilities(Oracle(), iContext->GetThreadContext());
   const auto meet = [&](std::size_t first, std::size_t second) {

@@ -16,22 +16,22 @@
 #include "math/ZorMathConstants.h"
 #include "round/ZorConnectSphereReconverge.h"
 
-using Constructor = ZorAutoFillet3XReconvergerConstructor;
+using ReconvergerConstructor = ZorAutoFillet3XReconvergerConstructor;
 
-const char* Constructor::GetClassNameW() const { return "ZorAutoFillet3XReconvergerConstructor"; }
-void Constructor::SetExpectations() {}
-void Constructor::SetBuildableObject(ZorAutoFilletTritangentZoneInit* iInit) {
+const char* ReconvergerConstructor::GetClassNameW() const { return "ZorAutoFillet3XReconvergerConstructor"; }
+void ReconvergerConstructor::SetExpectations() {}
+void ReconvergerConstructor::SetBuildableObject(ZorAutoFilletTritangentZoneInit* iInit) {
   ZorAutoBaseConstructor::SetBuildableObject(iInit);
   _Init = iInit;
 }
-ZorAutoBaseConstructor* Constructor::CreateUnleashedConstructor(ZorListPtrZorAutoBaseConstructor&) {
+ZorAutoBaseConstructor* ReconvergerConstructor::CreateUnleashedConstructor(ZorListPtrZorAutoBaseConstructor&) {
   ZorQelOutput::GetOut() << "ZorAutoFillet3XReconvergerConstructor: degrade in 3 generalized reconverger\n";
   auto* const constructor = new ZorAutoFilletIntersectionInitConstructor(Oracle());
   constructor->SetBuildableObject(_Init);
   return constructor;
 }
 
-Constructor::Places Constructor::FindMiddles(const std::vector<const ZorAutoBaseUVWContextSet*>& iPoints) {
+ReconvergerConstructor::Places ReconvergerConstructor::FindMiddles(const std::vector<const ZorAutoBaseUVWContextSet*>& iPoints) {
   struct OnSurface {
     ZorSurface* Surface;
     std::vector<double> U, V;
@@ -57,9 +57,9 @@ Constructor::Places Constructor::FindMiddles(const std::vector<const ZorAutoBase
   return middles;
 }
 
-Constructor::Places Constructor::ReconvergeSphere(ZorAutoBaseThreadContext* iContext,
-                                                  const std::array<const ZorAutoBaseUVContext*, 3>& iStarts, int iOrientation,
-                                                  double iRadius) const {
+ReconvergerConstructor::Places ReconvergerConstructor::ReconvergeSphere(ZorAutoBaseThreadContext* iContext,
+                                                                        const std::array<const ZorAutoBaseUVContext*, 3>& iStarts,
+                                                                        int iOrientation, double iRadius) const {
   const BallSupport first(*iStarts[0], iOrientation), middle(*iStarts[1], iOrientation), last(*iStarts[2], iOrientation);
   if (!first.IsGood || !middle.IsGood || !last.IsGood || !(iRadius > 0)) return {};
   const ZorConstantFilletTool tool(iRadius);
@@ -104,8 +104,8 @@ static ZorMathPoint EstimateCentre(std::initializer_list<const ZorAutoBaseUVCont
 }
 
 // Of all balls the one that lies nearest to where it was looked for.
-Constructor::Places Constructor::ComputeCornerContexts(ZorAutoBaseThreadContext* iContext, double iRadius,
-                                                       int iOrientation) const {
+ReconvergerConstructor::Places ReconvergerConstructor::ComputeCornerContexts(ZorAutoBaseThreadContext* iContext, double iRadius,
+                                                                             int iOrientation) const {
   const ZorListPtrZorAutoBasePolyLineExtractTrack& tracks = _Init->GetPairTracks();
   std::array<Places, 3> starts;
   for (int i = 0; i < 3; ++i) {
@@ -141,7 +141,7 @@ Constructor::Places Constructor::ComputeCornerContexts(ZorAutoBaseThreadContext*
 }
 
 // Each track round the corner shrinks to the contact on its support.
-bool Constructor::CreateVertices(ZorAutoBaseThreadContext* iContext, const Places& iContacts) const {
+bool ReconvergerConstructor::CreateVertices(ZorAutoBaseThreadContext* iContext, const Places& iContacts) const {
   ZorListPtr<ZorAutoBaseGeoVertex> vertices;
   ZorRawCollint indices;
   for (int i = 1; i <= 3; ++i)
@@ -153,7 +153,7 @@ bool Constructor::CreateVertices(ZorAutoBaseThreadContext* iContext, const Place
 }
 
 // Two of them are sewn together only with the corner.
-bool Constructor::TieFillets() const {
+bool ReconvergerConstructor::TieFillets() const {
   ZorAutoFilletTritangentZone* const corner = _Init->GetTritangentZone();
   std::array<ZorAutoFilletBitangentLinearZone*, 3> fillets{};
   for (std::size_t i = 0; i < 3; ++i) {
@@ -169,7 +169,7 @@ bool Constructor::TieFillets() const {
   return true;
 }
 
-void Constructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal*) {
+void ReconvergerConstructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal*) {
   if (!_Init) return ZorQelnull();
   ZorAutoBaseThreadContext* const context = iContext->GetThreadContext();
   ZorAutoFilletCornerBall ball;

@@ -10,35 +10,35 @@
 #include "topology/ZorRadialIterator.h"
 #include "topology/ZorTopTools.h"
 
-using Zone = ZorAutoFilletBitangentLinearZone;
+using BitangentLinearZone = ZorAutoFilletBitangentLinearZone;
 
-Zone::ZorAutoFilletBitangentLinearZone(ZorTopOracle* iOracle) : ZorAutoBaseLinearZone(iOracle) {}
-Zone::~ZorAutoFilletBitangentLinearZone() {
+BitangentLinearZone::ZorAutoFilletBitangentLinearZone(ZorTopOracle* iOracle) : ZorAutoBaseLinearZone(iOracle) {}
+BitangentLinearZone::~ZorAutoFilletBitangentLinearZone() {
   for (const End& end : _Ends)
     for (ZorPersistentBody* const edges : {end.FirstTrackEdges, end.SecondTrackEdges})
       if (edges) Oracle()->PersistentCellFactory()->RemoveBody(edges);
 }
-const char* Zone::GetClassNameW() const { return "ZorAutoFilletBitangentLinearZone"; }
-const char* Zone::GetTypeName() { return "BitangentZone"; }
-Zone* Zone::AsBitangentLinearZone() { return this; }
-double Zone::GetSetbackFactor(int) { return 0.8; }
-bool Zone::IsRelimitedByInputBody() { return _RelimitedByInputBody; }
-void Zone::GetTrackCells(ZorListPtrZorPersistentCell& oCells) {
+const char* BitangentLinearZone::GetClassNameW() const { return "ZorAutoFilletBitangentLinearZone"; }
+const char* BitangentLinearZone::GetTypeName() { return "BitangentZone"; }
+BitangentLinearZone* BitangentLinearZone::AsBitangentLinearZone() { return this; }
+double BitangentLinearZone::GetSetbackFactor(int) { return 0.8; }
+bool BitangentLinearZone::IsRelimitedByInputBody() { return _RelimitedByInputBody; }
+void BitangentLinearZone::GetTrackCells(ZorListPtrZorPersistentCell& oCells) {
   if (!_GivesNoTrackCells) ZorAutoBaseLinearZone::GetTrackCells(oCells);
 }
-ZorPersistentBody* Zone::GetSingleRelimitingBody() {
+ZorPersistentBody* BitangentLinearZone::GetSingleRelimitingBody() {
   return _OppositeSkin ? _OppositeSkin : ZorAutoBaseLinearZone::GetSingleRelimitingBody();
 }
 
-void Zone::SetBitangentCouple(ZorAutoFilletBitangentPolyLineExtractCouple* iCouple) {
+void BitangentLinearZone::SetBitangentCouple(ZorAutoFilletBitangentPolyLineExtractCouple* iCouple) {
   SetExtractCouple(iCouple);
   _BitangentCouple = iCouple;
 }
-ZorAutoFilletBitangentPolyLineExtractCouple* Zone::GetBitangentCouple() const {
+ZorAutoFilletBitangentPolyLineExtractCouple* BitangentLinearZone::GetBitangentCouple() const {
   if (!_BitangentCouple) ZorQelnull();
   return _BitangentCouple;
 }
-void Zone::CreateDefaultConstructor() {
+void BitangentLinearZone::CreateDefaultConstructor() {
   const ZorAutoFilletBitangentPolyLineExtractCouple* const couple = GetBitangentCouple();
   if (couple && couple->IsSnapping()) return UseFailureConstructor();
   auto* const constructor = new ZorAutoFilletRibbonLinearZoneConstructor(Oracle());
@@ -46,89 +46,89 @@ void Zone::CreateDefaultConstructor() {
   SetConstructor(constructor);
 }
 
-ZorAutoBaseRecursiveCutEngine* Zone::GetRecursiveCutEngine() const {
+ZorAutoBaseRecursiveCutEngine* BitangentLinearZone::GetRecursiveCutEngine() const {
   if (!_RecursiveCutEngine) AutoFilletInternalError();
   return _RecursiveCutEngine;
 }
-ZorAutoBaseCutRibbon* Zone::GetCutRibbon() const {
+ZorAutoBaseCutRibbon* BitangentLinearZone::GetCutRibbon() const {
   ZorAutoBaseCutEngine* const parent = GetRecursiveCutEngine()->GetParentEngine();
   return parent ? parent->AsCutRibbon() : nullptr;
 }
-ZorAutoFilletRibbon* Zone::GetFilletRibbon() const {
+ZorAutoFilletRibbon* BitangentLinearZone::GetFilletRibbon() const {
   const ZorAutoBaseCutRibbon* const cutRibbon = GetCutRibbon();
   ZorAutoBaseRibbon* const ribbon = cutRibbon ? cutRibbon->GetRibbon() : nullptr;
   return ribbon ? ribbon->AsFilletRibbon() : nullptr;
 }
-void Zone::SetRecursiveSideElement(int iSide, ZorAutoBaseCuttingElement* iElement) {
+void BitangentLinearZone::SetRecursiveSideElement(int iSide, ZorAutoBaseCuttingElement* iElement) {
   ZorAutoBaseCutRibbon* const cutRibbon = GetCutRibbon();
   if (!cutRibbon) return ZorQelnull();
   cutRibbon->SetSideElement(iSide, nullptr);
   GetRecursiveCutEngine()->SetSideElement(iSide, iElement);
 }
 
-void Zone::AddParting(ZorAutoFilletParting* iParting, int iTag, int iEnd, ZorPersistentBody* iOppositeSkin) {
+void BitangentLinearZone::AddParting(ZorAutoFilletParting* iParting, int iTag, int iEnd, ZorPersistentBody* iOppositeSkin) {
   _Partings.Append(iParting);
   _PartingTags.Append(iTag);
   _PartingEnds.Append(iEnd);
   if (iOppositeSkin) _OppositeSkin = iOppositeSkin;
 }
-const ZorListPtrZorAutoFilletParting& Zone::GetPartings(ZorRawCollint* oEnds) const {
+const ZorListPtrZorAutoFilletParting& BitangentLinearZone::GetPartings(ZorRawCollint* oEnds) const {
   if (oEnds) *oEnds = _PartingEnds;
   return _Partings;
 }
 
-const Zone::End* Zone::FindEnd(int iEnd) const {
+const BitangentLinearZone::End* BitangentLinearZone::FindEnd(int iEnd) const {
   if (iEnd == 1 || iEnd == -1) return &_Ends[iEnd > 0 ? 0 : 1];
   ZorQelnull();
   return nullptr;
 }
-Zone::End* Zone::FindEnd(int iEnd) { return const_cast<End*>(std::as_const(*this).FindEnd(iEnd)); }
+BitangentLinearZone::End* BitangentLinearZone::FindEnd(int iEnd) { return const_cast<End*>(std::as_const(*this).FindEnd(iEnd)); }
 
-ZorAutoFilletBitangentLinearZoneInit* Zone::GetBitangentInit(int iEnd) const {
+ZorAutoFilletBitangentLinearZoneInit* BitangentLinearZone::GetBitangentInit(int iEnd) const {
   ZorAutoBaseLinearZoneInit* const init = GetLinearZoneInit(iEnd);
   return init ? init->AsBitangentLinearZoneInit() : nullptr;
 }
-bool Zone::IsPointedEnd(int iEnd) const {
+bool BitangentLinearZone::IsPointedEnd(int iEnd) const {
   const End* const end = FindEnd(iEnd);
   return end && end->IsPointed;
 }
-void Zone::SetTurningBackEnd(int iEnd, bool iIs) {
+void BitangentLinearZone::SetTurningBackEnd(int iEnd, bool iIs) {
   if (End* const end = FindEnd(iEnd)) end->IsTurningBack = iIs;
 }
-bool Zone::IsTurningBackEnd(int iEnd) const {
+bool BitangentLinearZone::IsTurningBackEnd(int iEnd) const {
   const End* const end = FindEnd(iEnd);
   return end && end->IsTurningBack;
 }
-void Zone::SetFirstTrackEdges(int iEnd, ZorPersistentBody* iEdges) {
+void BitangentLinearZone::SetFirstTrackEdges(int iEnd, ZorPersistentBody* iEdges) {
   if (End* const end = FindEnd(iEnd)) end->FirstTrackEdges = iEdges;
 }
-ZorPersistentBody* Zone::GetFirstTrackEdges(int iEnd) const {
+ZorPersistentBody* BitangentLinearZone::GetFirstTrackEdges(int iEnd) const {
   const End* const end = FindEnd(iEnd);
   return end ? end->FirstTrackEdges : nullptr;
 }
-void Zone::SetFirstTrackFace(int iEnd, ZorPersistentFace* iFace) {
+void BitangentLinearZone::SetFirstTrackFace(int iEnd, ZorPersistentFace* iFace) {
   if (End* const end = FindEnd(iEnd)) end->FirstTrackFace = iFace;
 }
-ZorPersistentFace* Zone::GetFirstTrackFace(int iEnd) const {
+ZorPersistentFace* BitangentLinearZone::GetFirstTrackFace(int iEnd) const {
   const End* const end = FindEnd(iEnd);
   return end ? end->FirstTrackFace : nullptr;
 }
-void Zone::SetSecondTrackEdges(int iEnd, ZorPersistentBody* iEdges) {
+void BitangentLinearZone::SetSecondTrackEdges(int iEnd, ZorPersistentBody* iEdges) {
   if (End* const end = FindEnd(iEnd)) end->SecondTrackEdges = iEdges;
 }
-ZorPersistentBody* Zone::GetSecondTrackEdges(int iEnd) const {
+ZorPersistentBody* BitangentLinearZone::GetSecondTrackEdges(int iEnd) const {
   const End* const end = FindEnd(iEnd);
   return end ? end->SecondTrackEdges : nullptr;
 }
-void Zone::SetSecondTrackFace(int iEnd, ZorPersistentFace* iFace) {
+void BitangentLinearZone::SetSecondTrackFace(int iEnd, ZorPersistentFace* iFace) {
   if (End* const end = FindEnd(iEnd)) end->SecondTrackFace = iFace;
 }
-ZorPersistentFace* Zone::GetSecondTrackFace(int iEnd) const {
+ZorPersistentFace* BitangentLinearZone::GetSecondTrackFace(int iEnd) const {
   const End* const end = FindEnd(iEnd);
   return end ? end->SecondTrackFace : nullptr;
 }
 
-ZorAutoBaseLinearZoneInit* Zone::CreateInit(int iEnd) {
+ZorAutoBaseLinearZoneInit* BitangentLinearZone::CreateInit(int iEnd) {
   ZorAutoBaseCutRibbon* const cutRibbon = GetCutRibbon();
   if (!cutRibbon) {
     ZorQelnull();
@@ -139,7 +139,7 @@ ZorAutoBaseLinearZoneInit* Zone::CreateInit(int iEnd) {
   cutRibbon->SetSideElement(iEnd, init);
   return init;
 }
-int Zone::GetSingleLimitedEnd() const {
+int BitangentLinearZone::GetSingleLimitedEnd() const {
   int limited = 0;
   for (const int end : {1, -1}) {
     ZorPersistentBody* body = nullptr;
@@ -150,13 +150,13 @@ int Zone::GetSingleLimitedEnd() const {
   return limited;
 }
 
-ZorAutoFilletSuperEdge* Zone::GetSuperEdge() {
+ZorAutoFilletSuperEdge* BitangentLinearZone::GetSuperEdge() {
   if (!_SuperEdge && _BitangentCouple && GetSingleRelimitingBody()) _SuperEdge = ZorAutoFilletSuperEdge::Create(_BitangentCouple);
   return _SuperEdge.get();
 }
 
-void Zone::SetTracks(ZorAutoBaseTrack* iSidePlus, ZorAutoBaseTrack* iSideMinus, ZorAutoBaseLinkTrack* iLinkPlus,
-                     ZorAutoBaseLinkTrack* iLinkMinus) {
+void BitangentLinearZone::SetTracks(ZorAutoBaseTrack* iSidePlus, ZorAutoBaseTrack* iSideMinus, ZorAutoBaseLinkTrack* iLinkPlus,
+                                    ZorAutoBaseLinkTrack* iLinkMinus) {
   ZorAutoBaseLinearZone::SetTracks(iSidePlus, iSideMinus, iLinkPlus, iLinkMinus);
   ComputePointedEnds(Oracle()->RetrieveThreadContext());
 }
@@ -191,8 +191,8 @@ static bool AreSmoothRoundVertex(ZorSoftwareConfiguration* iConfiguration, const
   }
   return faces > 1 && (last == iFirst || last == iSecond);
 }
-bool Zone::IsSmoothAtVertex(const ZorBody* iBody, const ZorVertex* iVertex, const ZorEdge* iEdge, const ZorFace* iFirst,
-                            const ZorFace* iSecond) const {
+bool BitangentLinearZone::IsSmoothAtVertex(const ZorBody* iBody, const ZorVertex* iVertex, const ZorEdge* iEdge,
+                                           const ZorFace* iFirst, const ZorFace* iSecond) const {
   ZorSoftwareConfiguration* const configuration = Oracle()->GetSoftwareConfiguration();
   if (!Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoFillet_PointedShapeFillet))
     return AreSmoothRoundVertex(configuration, iBody, iVertex, iEdge, iFirst, iSecond);
@@ -203,7 +203,7 @@ bool Zone::IsSmoothAtVertex(const ZorBody* iBody, const ZorVertex* iVertex, cons
   return sharpness.Kind == 2;
 }
 
-void Zone::ComputePointedEnds(ZorAutoBaseThreadContext* iContext) {
+void BitangentLinearZone::ComputePointedEnds(ZorAutoBaseThreadContext* iContext) {
   if (!_BitangentCouple) return;
   if (!Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoFillet_PointedShapeFillet) && !_BitangentCouple->HasSameSupport()) return;
   const ZorPersistentBody* const body = GetSingleRelimitingBody();
@@ -219,7 +219,7 @@ void Zone::ComputePointedEnds(ZorAutoBaseThreadContext* iContext) {
       FindEnd(end)->IsPointed = true;
   }
 }
-bool Zone::IsConstructible() {
+bool BitangentLinearZone::IsConstructible() {
   const bool allowsNeighbours = Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoFillet_PointedShapeFillet);
   for (const int end : {-1, 1})
     if (IsPointedEnd(end) && !(allowsNeighbours && GetNeighbourZone(end))) return false;

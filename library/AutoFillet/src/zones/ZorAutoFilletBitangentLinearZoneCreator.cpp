@@ -9,21 +9,21 @@
 #include "AutoFillet/ZorAutoFilletSuperEdge.h"
 #include "search/ZorTopPropagationEdge.h"
 
-using Creator = ZorAutoFilletBitangentLinearZoneCreator;
+using BitangentLinearZoneCreator = ZorAutoFilletBitangentLinearZoneCreator;
 
-const char* Creator::GetClassNameW() const { return "ZorAutoFilletBitangentLinearZoneCreator"; }
-bool Creator::IsConcerned(ZorAutoBaseSkeletonElement* iElement) {
+const char* BitangentLinearZoneCreator::GetClassNameW() const { return "ZorAutoFilletBitangentLinearZoneCreator"; }
+bool BitangentLinearZoneCreator::IsConcerned(ZorAutoBaseSkeletonElement* iElement) {
   const ZorAutoBaseSkeletonBone* const bone = iElement->AsBone();
   return bone && bone->GetExtractCouple() && bone->GetExtractCouple()->GetKind() == 1;
 }
-void Creator::AssignConstructor(ZorAutoBaseLinearZone* ioZone) {
+void BitangentLinearZoneCreator::AssignConstructor(ZorAutoBaseLinearZone* ioZone) {
   ZorAutoFilletBitangentLinearZone* const zone = ioZone->AsBitangentLinearZone();
   if (zone && GetTrackOption() != 0) zone->SetRelimitedByInputBody(true);
   ioZone->CreateDefaultConstructor();
 }
 
-void Creator::HandleFreeEnds(ZorAutoBaseThreadContext* iContext, ZorAutoBaseLinearZone* ioZone, bool iIsPlusFree,
-                             bool iIsMinusFree) {
+void BitangentLinearZoneCreator::HandleFreeEnds(ZorAutoBaseThreadContext* iContext, ZorAutoBaseLinearZone* ioZone,
+                                                bool iIsPlusFree, bool iIsMinusFree) {
   ZorAutoFilletBitangentLinearZone* const zone = ioZone->AsBitangentLinearZone();
   if (ZorAUTOOPDEBUG::RelimitFreeFilletByInputBody() && _InputBody) {
     ioZone->AddRelimitingBody(_InputBody);

@@ -15,43 +15,46 @@
 #include "search/ZorCurveIntersection.h"
 #include "stream/ZorQelVersionLevel.h"
 
-using Init = ZorAutoFilletBitangentLinearZoneInit;
-using Constructor = ZorAutoFilletBitangentLinearZoneInitConstructor;
+using BitangentLinearZoneInit = ZorAutoFilletBitangentLinearZoneInit;
+using BitangentLinearZoneInitConstructor = ZorAutoFilletBitangentLinearZoneInitConstructor;
 
-Init::ZorAutoFilletBitangentLinearZoneInit(ZorTopOracle* iOracle, ZorAutoFilletBitangentLinearZone* iZone, int iEnd)
+BitangentLinearZoneInit::ZorAutoFilletBitangentLinearZoneInit(ZorTopOracle* iOracle, ZorAutoFilletBitangentLinearZone* iZone,
+                                                              int iEnd)
     : ZorAutoBaseLinearZoneInit(iOracle, iZone, iEnd), _BitangentZone(iZone) {}
-const char* Init::GetClassNameW() const { return "ZorAutoFilletBitangentLinearZoneInit"; }
-Init* Init::AsBitangentLinearZoneInit() { return this; }
-void Init::CreateConstructor() {
-  auto* const constructor = new Constructor(Oracle());
+const char* BitangentLinearZoneInit::GetClassNameW() const { return "ZorAutoFilletBitangentLinearZoneInit"; }
+BitangentLinearZoneInit* BitangentLinearZoneInit::AsBitangentLinearZoneInit() { return this; }
+void BitangentLinearZoneInit::CreateConstructor() {
+  auto* const constructor = new BitangentLinearZoneInitConstructor(Oracle());
   constructor->SetBuildableObject(this);
   SetConstructor(constructor);
 }
-void Init::CreateFrom3XConstructor(ZorAutoFilletTritangentZoneInit* iCornerInit, int iPoint) {
+void BitangentLinearZoneInit::CreateFrom3XConstructor(ZorAutoFilletTritangentZoneInit* iCornerInit, int iPoint) {
   auto* const constructor = new ZorAutoFilletLinearZoneInitFrom3XConstructor(Oracle(), iCornerInit, iPoint);
   constructor->SetBuildableObject(this);
   SetConstructor(constructor);
 }
 
-ZorAutoFilletBitangentPolyLineExtractCouple* Init::GetBitangentCouple() const {
+ZorAutoFilletBitangentPolyLineExtractCouple* BitangentLinearZoneInit::GetBitangentCouple() const {
   if (_BitangentZone) return _BitangentZone->GetBitangentCouple();
   ZorQelnull();
   return nullptr;
 }
-void Init::GetRadiusAndOrientation(double& oRadius, int& oOrientation) const {
+void BitangentLinearZoneInit::GetRadiusAndOrientation(double& oRadius, int& oOrientation) const {
   const ZorAutoFilletBitangentPolyLineExtractCouple* const couple = GetBitangentCouple();
   oRadius = couple ? couple->GetRadius() : 0;
   oOrientation = couple ? couple->GetOrientation() : 0;
 }
 
-const char* Constructor::GetClassNameW() const { return "ZorAutoFilletBitangentLinearZoneInitConstructor"; }
-void Constructor::SetBuildableObject(ZorAutoFilletBitangentLinearZoneInit* iInit) {
+const char* BitangentLinearZoneInitConstructor::GetClassNameW() const {
+  return "ZorAutoFilletBitangentLinearZoneInitConstructor";
+}
+void BitangentLinearZoneInitConstructor::SetBuildableObject(ZorAutoFilletBitangentLinearZoneInit* iInit) {
   ZorAutoBaseLinearZoneInitConstructor::SetBuildableObject(iInit);
   _BitangentInit = iInit;
 }
 
-ZorBody* Constructor::CreateEndDisk(ZorAutoBaseThreadContext* iContext, const ZorMathPoint& iFirst, const ZorMathPoint& iSecond,
-                                    const ZorMathVector& iPlaneNormal) const {
+ZorBody* BitangentLinearZoneInitConstructor::CreateEndDisk(ZorAutoBaseThreadContext* iContext, const ZorMathPoint& iFirst,
+                                                           const ZorMathPoint& iSecond, const ZorMathVector& iPlaneNormal) const {
   ZorGeoFactory* const factory = iContext->GetFactory();
   const ZorMathPoint middle = iFirst + (iSecond - iFirst) / 2;
   // The poly-points lie only nearly where the ball touches; the disk still has to cut all through the ribbon.
@@ -63,7 +66,8 @@ ZorBody* Constructor::CreateEndDisk(ZorAutoBaseThreadContext* iContext, const Zo
 
 // Towards a corner where all fillets run out into one point the edge is smooth before they meet. A disk that stands there, or
 // beyond the edge, cuts nothing: another one for the first ball that finds the edge sharp. Null when the first disk is good.
-ZorBody* Constructor::CreateDiskWhereSharp(ZorAutoBaseThreadContext* iContext, const ZorMathPlane& iPlane) const {
+ZorBody* BitangentLinearZoneInitConstructor::CreateDiskWhereSharp(ZorAutoBaseThreadContext* iContext,
+                                                                  const ZorMathPlane& iPlane) const {
   ZorAutoFilletBitangentLinearZone& zone = *_BitangentInit->GetBitangentZone();
   const int end = _BitangentInit->GetEnd();
   ZorAutoBaseZone* const neighbour = zone.GetNeighbourZone(end);
@@ -117,7 +121,7 @@ ZorBody* Constructor::CreateDiskWhereSharp(ZorAutoBaseThreadContext* iContext, c
   return nullptr;
 }
 
-void Constructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal*) {
+void BitangentLinearZoneInitConstructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal*) {
   ZorAutoFilletBitangentLinearZone* const zone = _BitangentInit ? _BitangentInit->GetBitangentZone() : nullptr;
   const ZorAutoFilletBitangentPolyLineExtractCouple* const couple = zone ? zone->GetBitangentCouple() : nullptr;
   if (!couple) return ZorQelnull();

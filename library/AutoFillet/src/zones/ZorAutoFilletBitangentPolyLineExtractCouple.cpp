@@ -7,17 +7,17 @@
 #include "AutoFillet/ZorAutoFilletPolyLineSupport.h"
 #include "AutoFillet/ZorAutoFilletRibbon.h"
 
-using Couple = ZorAutoFilletBitangentPolyLineExtractCouple;
+using BitangentPolyLineExtractCouple = ZorAutoFilletBitangentPolyLineExtractCouple;
 
-const char* Couple::GetClassNameW() const { return "ZorAutoFilletBitangentPolyLineExtractCouple"; }
-bool Couple::IsBitangentCouple() { return true; }
-bool Couple::GetRadius(int, double& oRadius) {
+const char* BitangentPolyLineExtractCouple::GetClassNameW() const { return "ZorAutoFilletBitangentPolyLineExtractCouple"; }
+bool BitangentPolyLineExtractCouple::IsBitangentCouple() { return true; }
+bool BitangentPolyLineExtractCouple::GetRadius(int, double& oRadius) {
   oRadius = _Radius;
   return true;
 }
-bool Couple::IsPlainCouple() { return false; }
+bool BitangentPolyLineExtractCouple::IsPlainCouple() { return false; }
 
-void Couple::DetectSnapping(const ZorAutoBasePolyPointCouple* iReference) {
+void BitangentPolyLineExtractCouple::DetectSnapping(const ZorAutoBasePolyPointCouple* iReference) {
   ZorAutoBasePolyPoint *first = nullptr, *second = nullptr;
   if (iReference) iReference->GetPoints(first, second);
   if (!first || !second || first->GetPolyLine() != second->GetPolyLine()) return;
@@ -35,7 +35,7 @@ void Couple::DetectSnapping(const ZorAutoBasePolyPointCouple* iReference) {
       }
 }
 
-ZorAutoBaseLinearZone* Couple::CreateZone(ZorListPtr<ZorAutoBaseBuildableObject>& ioObjects) {
+ZorAutoBaseLinearZone* BitangentPolyLineExtractCouple::CreateZone(ZorListPtr<ZorAutoBaseBuildableObject>& ioObjects) {
   auto* const zone = new ZorAutoFilletBitangentLinearZone(Oracle());
   zone->SetBitangentCouple(this);
   auto ribbon = std::make_unique<ZorAutoFilletRibbon>(Oracle(), zone);

@@ -16,11 +16,11 @@
 #include "stream/ZorQelVersionLevel.h"
 #include "topology/ZorTopTools.h"
 
-using Constructor = ZorAutoFilletGeneralized3XInitConstructor;
+using Generalized3XInitConstructor = ZorAutoFilletGeneralized3XInitConstructor;
 
-const char* Constructor::GetClassNameW() const { return "ZorAutoFilletGeneralized3XInitConstructor"; }
+const char* Generalized3XInitConstructor::GetClassNameW() const { return "ZorAutoFilletGeneralized3XInitConstructor"; }
 
-void Constructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal*) {
+void Generalized3XInitConstructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal*) {
   ZorAutoBaseHardZoneInit* const init = GetInit();
   if (!init) return ZorQelnull();
   ZorAutoBaseThreadContext* const context = iContext->GetThreadContext();
@@ -56,8 +56,10 @@ void Constructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentC
   if (CreateCornerVertices(init, context, places.Contexts, places.Vertices, places.Indices)) SetBuilt();
 }
 
-HRESULT Constructor::ComputeSphereContexts(ZorAutoBaseThreadContext* iContext, ZorAutoFilletBitangentLinearZoneInit* iFirst,
-                                           ZorAutoFilletBitangentLinearZoneInit* iSecond, Candidates& oPlaces) const {
+HRESULT Generalized3XInitConstructor::ComputeSphereContexts(ZorAutoBaseThreadContext* iContext,
+                                                            ZorAutoFilletBitangentLinearZoneInit* iFirst,
+                                                            ZorAutoFilletBitangentLinearZoneInit* iSecond,
+                                                            Candidates& oPlaces) const {
   const auto findStrip = [](const ZorAutoFilletBitangentLinearZoneInit* init) -> std::optional<Strip> {
     ZorAutoBasePolyPoint *first = nullptr, *second = nullptr;
     if (init->GetEndPoints(first, second) != S_OK) return {};
@@ -85,8 +87,8 @@ static std::optional<ZorAutoBaseUVContext> FindBeyond(ZorAutoBaseThreadContext* 
 }
 
 // The first strip ends on the shared support with its second place, the second strip with its first one.
-HRESULT Constructor::ReconvergeSphere(ZorAutoBaseThreadContext* iContext, const Strip& iFirst, const Strip& iSecond,
-                                      Candidates& oPlaces, int iMostSteps) const {
+HRESULT Generalized3XInitConstructor::ReconvergeSphere(ZorAutoBaseThreadContext* iContext, const Strip& iFirst,
+                                                       const Strip& iSecond, Candidates& oPlaces, int iMostSteps) const {
   oPlaces = {};
   const BallSupport outerFirst(*iFirst.First, iFirst.Orientation), innerFirst(*iFirst.Second, iFirst.Orientation);
   const BallSupport innerSecond(*iSecond.First, iSecond.Orientation), outerSecond(*iSecond.Second, iSecond.Orientation);
@@ -174,8 +176,9 @@ struct StripEnd {
 }  // namespace
 
 // How far both strips have to stay back so that they don't run into each other.
-HRESULT Constructor::ComputeSetbackContexts(const ZorAutoBaseLinearZoneInit* iFirst, const ZorAutoBaseLinearZoneInit* iSecond,
-                                            SetbackPlaces& oPlaces) const {
+HRESULT Generalized3XInitConstructor::ComputeSetbackContexts(const ZorAutoBaseLinearZoneInit* iFirst,
+                                                             const ZorAutoBaseLinearZoneInit* iSecond,
+                                                             SetbackPlaces& oPlaces) const {
   StripEnd first, second;
   if (!first.Find(*iFirst, 1) || !second.Find(*iSecond, -1) || !first.HasRadius || !second.HasRadius) return E_FAIL;
   const ZorMathVector way = second.Place - first.Place;

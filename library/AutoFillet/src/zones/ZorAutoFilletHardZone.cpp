@@ -9,13 +9,13 @@
 #include "AutoFillet/ZorAutoFilletPointedHardZoneConstructor.h"
 #include "stream/ZorQelVersionLevel.h"
 
-using Zone = ZorAutoFilletHardZone;
-using Creator = ZorAutoFilletHardZoneCreator;
+using HardZone = ZorAutoFilletHardZone;
+using HardZoneCreator = ZorAutoFilletHardZoneCreator;
 
-const char* Zone::GetClassNameW() const { return "ZorAutoFilletHardZone"; }
-const char* Zone::GetTypeName() { return "FilletHardZone"; }
-ZorAutoFilletHardZone* Zone::AsFilletHardZone() { return this; }
-void Zone::CreateDefaultConstructor() {
+const char* HardZone::GetClassNameW() const { return "ZorAutoFilletHardZone"; }
+const char* HardZone::GetTypeName() { return "FilletHardZone"; }
+ZorAutoFilletHardZone* HardZone::AsFilletHardZone() { return this; }
+void HardZone::CreateDefaultConstructor() {
   if (!_Pointed) return ZorAutoBaseHardZone::CreateDefaultConstructor();
   auto* const constructor = new ZorAutoFilletPointedHardZoneConstructor(Oracle());
   constructor->SetBuildableObject(this);
@@ -33,8 +33,8 @@ void ZorAutoFilletHardZoneInit::SetWaitConstructor() {
   SetConstructor(constructor);
 }
 
-const char* Creator::GetClassNameW() const { return "ZorAutoFilletHardZoneCreator"; }
-ZorAutoFilletHardZone* Creator::CreateHardZone() { return new ZorAutoFilletHardZone(Oracle(), nullptr); }
+const char* HardZoneCreator::GetClassNameW() const { return "ZorAutoFilletHardZoneCreator"; }
+ZorAutoFilletHardZone* HardZoneCreator::CreateHardZone() { return new ZorAutoFilletHardZone(Oracle(), nullptr); }
 
 // The fillet runs between two parts of one support, over an edge that fades out.
 static bool HasSameSupport(const ZorAutoBaseSkeletonCartilage& iCartilage) {
@@ -49,7 +49,7 @@ static bool HasSameSupport(const ZorAutoBaseSkeletonCartilage& iCartilage) {
   return findSupport(1) && findSupport(1) == findSupport(-1);
 }
 
-bool Creator::IsConcerned(ZorAutoBaseSkeletonElement* iElement) {
+bool HardZoneCreator::IsConcerned(ZorAutoBaseSkeletonElement* iElement) {
   const ZorAutoBaseSkeletonJoint* const joint = iElement->AsJoint();
   if (!joint) return false;
   if (joint->GetCartilages().size() == 2 && ZorAutoBaseIsSharpEdgeInSmoothSkinActive(Oracle()))
@@ -58,8 +58,8 @@ bool Creator::IsConcerned(ZorAutoBaseSkeletonElement* iElement) {
   return ZorAutoBaseHardZoneCreator::IsConcerned(iElement);
 }
 
-HRESULT Creator::CreateZones(ZorAutoBaseSkeletonElement* iElement, ZorListPtr<ZorAutoBaseZone>& ioZones,
-                             ZorListPtr<ZorAutoBaseTrack>& ioTracks, ZorListPtrZorAutoBaseBuildableObject& ioObjects) {
+HRESULT HardZoneCreator::CreateZones(ZorAutoBaseSkeletonElement* iElement, ZorListPtr<ZorAutoBaseZone>& ioZones,
+                                     ZorListPtr<ZorAutoBaseTrack>& ioTracks, ZorListPtrZorAutoBaseBuildableObject& ioObjects) {
   ZorAutoBaseSkeletonJoint* const joint = iElement->AsJoint();
   if (!joint) {
     ZorQelnull();

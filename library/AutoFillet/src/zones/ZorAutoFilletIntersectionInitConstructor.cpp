@@ -15,17 +15,17 @@
 #include "topology/ZorQelJournal.h"
 #include "topology/ZorTopTools.h"
 
-using Constructor = ZorAutoFilletIntersectionInitConstructor;
+using IntersectionInitConstructor = ZorAutoFilletIntersectionInitConstructor;
 
-const char* Constructor::GetClassNameW() const { return "ZorAutoFilletIntersectionInitConstructor"; }
-ZorAutoBaseConstructor* Constructor::CreateUnleashedConstructor(ZorListPtrZorAutoBaseConstructor&) {
+const char* IntersectionInitConstructor::GetClassNameW() const { return "ZorAutoFilletIntersectionInitConstructor"; }
+ZorAutoBaseConstructor* IntersectionInitConstructor::CreateUnleashedConstructor(ZorListPtrZorAutoBaseConstructor&) {
   ZorQelOutput::GetOut() << "ZorAutoFillet3XReconvergerConstructor: degrade in 3 generalized reconverger\n";
   auto* const constructor = new ZorAutoFilletGeneralized3XInitConstructor(Oracle());
   constructor->SetBuildableObject(GetInit());
   return constructor;
 }
 
-void Constructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal* ioCellsJournal) {
+void IntersectionInitConstructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal* ioCellsJournal) {
   ZorAutoBaseHardZoneInit* const init = GetInit();
   if (!init) return ZorQelnull();
   ZorAutoBaseThreadContext* const context = iContext->GetThreadContext();
@@ -42,8 +42,8 @@ void Constructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentC
   if (CreateCornerVertices(init, context, places.Contexts, places.Vertices, places.Indices)) SetBuilt();
 }
 
-std::optional<Constructor::Crossing> Constructor::Intersect(ZorAutoBaseThreadContext* iContext, ZorBody* iFirst, ZorBody* iSecond,
-                                                            const ZorMathPoint (&iNear)[2]) const {
+std::optional<IntersectionInitConstructor::Crossing> IntersectionInitConstructor::Intersect(
+    ZorAutoBaseThreadContext* iContext, ZorBody* iFirst, ZorBody* iSecond, const ZorMathPoint (&iNear)[2]) const {
   ZorSoftwareConfiguration* const configuration = Oracle()->GetSoftwareConfiguration();
   const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(configuration));
   ZorTopData topData(configuration, journal);
@@ -71,8 +71,10 @@ std::optional<Constructor::Crossing> Constructor::Intersect(ZorAutoBaseThreadCon
 }
 
 // The first face that holds it.
-Constructor::Place Constructor::FindPlace(ZorAutoBaseThreadContext* iContext, const ZorMathPoint& iPoint,
-                                          const ZorPersistentFace* iFace, const ZorPersistentBody* iBody) const {
+IntersectionInitConstructor::Place IntersectionInitConstructor::FindPlace(ZorAutoBaseThreadContext* iContext,
+                                                                          const ZorMathPoint& iPoint,
+                                                                          const ZorPersistentFace* iFace,
+                                                                          const ZorPersistentBody* iBody) const {
   if (!iBody) {
     ZorQelnull();
     return {};
@@ -93,16 +95,17 @@ Constructor::Place Constructor::FindPlace(ZorAutoBaseThreadContext* iContext, co
 }
 
 // The pieces of the border that the edges are, with the number of each.
-static void FindPieces(const ZorAutoBaseThreadContext* iContext, const ZorAutoBaseGeoTrack& iBorder, ZorListPtrZorCell& oEdges,
-                       ZorRawCollint& oPieces) {
+static void FindPiecesOfBorder(const ZorAutoBaseThreadContext* iContext, const ZorAutoBaseGeoTrack& iBorder,
+                               ZorListPtrZorCell& oEdges, ZorRawCollint& oPieces) {
   iBorder.GetEdgesInContainer(iContext, iBorder.GetReferenceBody(), oEdges, nullptr, &oPieces);
 }
 
-Constructor::Place Constructor::FindPlaceOnSupport(ZorAutoBaseThreadContext* iContext, const Crossing& iCrossing,
-                                                   const ZorAutoBaseGeoTrack* iBorder) const {
+IntersectionInitConstructor::Place IntersectionInitConstructor::FindPlaceOnSupport(ZorAutoBaseThreadContext* iContext,
+                                                                                   const Crossing& iCrossing,
+                                                                                   const ZorAutoBaseGeoTrack* iBorder) const {
   ZorListPtrZorCell edges;
   ZorRawCollint pieces;
-  FindPieces(iContext, *iBorder, edges, pieces);
+  FindPiecesOfBorder(iContext, *iBorder, edges, pieces);
   for (ZorCell* const crossed : iCrossing.Edges) {
     const int place = edges.Locate(crossed);
     const ZorPersistentFace* const support = place ? iBorder->GetPieceSideFace(pieces[place], 1) : nullptr;
@@ -111,13 +114,15 @@ Constructor::Place Constructor::FindPlaceOnSupport(ZorAutoBaseThreadContext* iCo
   return {};
 }
 
-Constructor::Place Constructor::FindPlaceAcross(ZorAutoBaseThreadContext* iContext, const Crossing& iCrossing,
-                                                const ZorAutoBaseGeoTrack* iBorder, const ZorAutoBaseGeoTrack* iOpposite) const {
+IntersectionInitConstructor::Place IntersectionInitConstructor::FindPlaceAcross(ZorAutoBaseThreadContext* iContext,
+                                                                                const Crossing& iCrossing,
+                                                                                const ZorAutoBaseGeoTrack* iBorder,
+                                                                                const ZorAutoBaseGeoTrack* iOpposite) const {
   const ZorAutoBaseUtilities utilities(Oracle(), iContext);
   ZorListPtrZorCell edges, opposites;
   ZorRawCollint pieces, oppositePieces;
-  FindPieces(iContext, *iBorder, edges, pieces);
-  FindPieces(iContext, *iOpposite, opposites, oppositePieces);
+  FindPiecesOfBorder(iContext, *iBorder, edges, pieces);
+  FindPiecesOfBorder(iContext, *iOpposite, opposites, oppositePieces);
   for (ZorCell* const crossed : iCrossing.Edges) {
     const int place = edges.Locate(crossed);
     const ZorPersistentFace* const piece = place ? iBorder->GetPieceSideFace(pieces[place], -1) : nullptr;
@@ -141,9 +146,10 @@ Constructor::Place Constructor::FindPlaceAcross(ZorAutoBaseThreadContext* iConte
   return {};
 }
 
-HRESULT Constructor::ComputeCornerContexts(ZorAutoBaseThreadContext* iContext, ZorPersistentCellsJournal* ioCellsJournal,
-                                           const ZorAutoBaseLinearZoneInit* iFirst, const ZorAutoBaseLinearZoneInit* iSecond,
-                                           Candidates& oPlaces) const {
+HRESULT IntersectionInitConstructor::ComputeCornerContexts(ZorAutoBaseThreadContext* iContext,
+                                                           ZorPersistentCellsJournal* ioCellsJournal,
+                                                           const ZorAutoBaseLinearZoneInit* iFirst,
+                                                           const ZorAutoBaseLinearZoneInit* iSecond, Candidates& oPlaces) const {
   ZorMathPoint near[2];
   const ZorAutoBaseGeoTrack *borders[2] = {}, *opposites[2] = {};
   ZorTemporary<ZorBody> wires[2];

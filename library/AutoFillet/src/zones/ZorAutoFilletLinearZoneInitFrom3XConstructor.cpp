@@ -4,9 +4,9 @@
 #include "build/ZorBodyOfCells.h"
 #include "stream/ZorQelVersionLevel.h"
 
-using Constructor = ZorAutoFilletLinearZoneInitFrom3XConstructor;
+using LinearZoneInitFrom3XConstructor = ZorAutoFilletLinearZoneInitFrom3XConstructor;
 
-void Constructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal*) {
+void LinearZoneInitFrom3XConstructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal*) {
   ZorAutoFilletBitangentLinearZoneInit* const init = GetBitangentInit();
   if (!_CornerInit || !init) return ZorQelnull();
   if (!_CornerInit->IsSolved()) return SetFailure();
@@ -27,7 +27,7 @@ void Constructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentC
   SetBuilt();
 }
 
-ZorAutoBaseConstructor* Constructor::CreateUnleashedConstructor(ZorListPtrZorAutoBaseConstructor&) {
+ZorAutoBaseConstructor* LinearZoneInitFrom3XConstructor::CreateUnleashedConstructor(ZorListPtrZorAutoBaseConstructor&) {
   ZorQelOutput::GetOut() << "[!!] Degrade spherical track in standard track\n";
   auto* const constructor = new ZorAutoFilletBitangentLinearZoneInitConstructor(Oracle());
   constructor->SetBuildableObject(GetBitangentInit());

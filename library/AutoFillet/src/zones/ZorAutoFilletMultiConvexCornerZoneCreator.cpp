@@ -11,11 +11,11 @@
 #include "AutoFillet/ZorAutoFilletBitangentLinearZone.h"
 #include "AutoFillet/ZorAutoFilletMultiConvexityCornerZone.h"
 
-using Creator = ZorAutoFilletMultiConvexCornerZoneCreator;
+using MultiConvexCornerZoneCreator = ZorAutoFilletMultiConvexCornerZoneCreator;
 
-const char* Creator::GetClassNameW() const { return "ZorAutoFilletMultiConvexCornerZoneCreator"; }
+const char* MultiConvexCornerZoneCreator::GetClassNameW() const { return "ZorAutoFilletMultiConvexCornerZoneCreator"; }
 
-Creator::OddFillet Creator::FindOddFillet(ZorAutoBaseSkeletonElement* iElement) const {
+MultiConvexCornerZoneCreator::OddFillet MultiConvexCornerZoneCreator::FindOddFillet(ZorAutoBaseSkeletonElement* iElement) const {
   int count = 0;
   bool areUsable = false, haveSameConvexity = false;
   ZorListPtr<ZorAutoBaseSkeletonCartilage> convex, concave;
@@ -27,12 +27,12 @@ Creator::OddFillet Creator::FindOddFillet(ZorAutoBaseSkeletonElement* iElement) 
   if (!fillet || !odd->GetJoint() || !fillet->GetLinearZoneInit(odd->GetBoneEnd())) return {};
   return {odd, fillet};
 }
-bool Creator::IsConcerned(ZorAutoBaseSkeletonElement* iElement) {
+bool MultiConvexCornerZoneCreator::IsConcerned(ZorAutoBaseSkeletonElement* iElement) {
   return (iElement->AsJoint() || iElement->AsBone()) && FindOddFillet(iElement).Zone;
 }
 
 // Round the joint from the odd fillet on: behind the next fillet.
-ZorAutoBasePolyLineExtract* Creator::FindSupportExtract(const ZorAutoBaseSkeletonCartilage* iOdd) const {
+ZorAutoBasePolyLineExtract* MultiConvexCornerZoneCreator::FindSupportExtract(const ZorAutoBaseSkeletonCartilage* iOdd) const {
   const ZorAutoBaseSkeletonJoint& joint = *iOdd->GetJoint();
   const ZorAutoBaseSkeletonCartilage* next = joint.GetNeighbourCartilage(iOdd, 1);
   while (next && next != iOdd && !next->GetBone()) next = joint.GetNeighbourCartilage(next, 1);
@@ -42,8 +42,9 @@ ZorAutoBasePolyLineExtract* Creator::FindSupportExtract(const ZorAutoBaseSkeleto
   return support->GetFreeExtract();
 }
 
-HRESULT Creator::CreateZones(ZorAutoBaseSkeletonElement* iElement, ZorListPtr<ZorAutoBaseZone>& ioZones,
-                             ZorListPtr<ZorAutoBaseTrack>& ioTracks, ZorListPtrZorAutoBaseBuildableObject& ioObjects) {
+HRESULT MultiConvexCornerZoneCreator::CreateZones(ZorAutoBaseSkeletonElement* iElement, ZorListPtr<ZorAutoBaseZone>& ioZones,
+                                                  ZorListPtr<ZorAutoBaseTrack>& ioTracks,
+                                                  ZorListPtrZorAutoBaseBuildableObject& ioObjects) {
   const OddFillet odd = FindOddFillet(iElement);
   if (!odd.Zone) {
     ZorQelnull();

@@ -12,27 +12,27 @@
 #include "fill/ZorFrFTopologicalSegmentSweep.h"
 #include "topology/ZorQelJournal.h"
 
-using Zone = ZorAutoFilletMultiConvexityCornerZone;
+using MultiConvexityCornerZone = ZorAutoFilletMultiConvexityCornerZone;
 using Element = ZorAutoFilletMultiConvexityCornerCuttingElement;
 using CapConstructor = ZorAutoFilletMultiCvCuttingElementConstructor;
 using FailureConstructor = ZorAutoFilletMultiCvFailureCuttingElementConstructor;
 
-const char* Zone::GetClassNameW() const { return "ZorAutoFilletMultiConvexityCornerZone"; }
-double Zone::GetBuildCostEstimation() { return 4687.5; }
-const char* Zone::GetTypeName() { return "MultiConvexityCornerZone"; }
-Zone* Zone::AsMultiConvexityCornerZone() { return this; }
-void Zone::CreateCornerConstructor() {
+const char* MultiConvexityCornerZone::GetClassNameW() const { return "ZorAutoFilletMultiConvexityCornerZone"; }
+double MultiConvexityCornerZone::GetBuildCostEstimation() { return 4687.5; }
+const char* MultiConvexityCornerZone::GetTypeName() { return "MultiConvexityCornerZone"; }
+MultiConvexityCornerZone* MultiConvexityCornerZone::AsMultiConvexityCornerZone() { return this; }
+void MultiConvexityCornerZone::CreateCornerConstructor() {
   auto* const constructor = new ZorAutoFilletMultiConvexityCornerZoneConstructor(Oracle());
   constructor->SetBuildableObject(this);
   SetConstructor(constructor);
 }
 
-ZorAutoBaseLinkTrack* Zone::GetNextLinkTrack(int iSide) const {
+ZorAutoBaseLinkTrack* MultiConvexityCornerZone::GetNextLinkTrack(int iSide) const {
   if (_OddLinkTrack) return FindNextLinkTrack(_OddLinkTrack, iSide);
   ZorQelnull();
   return nullptr;
 }
-ZorAutoFilletBitangentLinearZone* Zone::GetNeighbourBitangentZone(int iSide, int& oEnd) const {
+ZorAutoFilletBitangentLinearZone* MultiConvexityCornerZone::GetNeighbourBitangentZone(int iSide, int& oEnd) const {
   oEnd = 0;
   const ZorAutoBaseLinkTrack* const link = GetNextLinkTrack(iSide);
   ZorAutoBaseZone* const other = link ? link->GetOtherZone(this) : nullptr;
@@ -41,12 +41,12 @@ ZorAutoFilletBitangentLinearZone* Zone::GetNeighbourBitangentZone(int iSide, int
   oEnd = linear->GetEndOfLinkTrack(link->GetOppositeTrack());
   return linear->AsBitangentLinearZone();
 }
-ZorAutoBaseLinearZoneInit* Zone::GetNeighbourInit(int iSide) const {
+ZorAutoBaseLinearZoneInit* MultiConvexityCornerZone::GetNeighbourInit(int iSide) const {
   int end = 0;
   const ZorAutoFilletBitangentLinearZone* const zone = GetNeighbourBitangentZone(iSide, end);
   return zone ? zone->GetLinearZoneInit(end) : nullptr;
 }
-double Zone::GetNeighbourRadius(int* oOrientation) const {
+double MultiConvexityCornerZone::GetNeighbourRadius(int* oOrientation) const {
   int end = 0;
   const ZorAutoFilletBitangentLinearZone* const zone = GetNeighbourBitangentZone(1, end);
   const ZorAutoFilletBitangentPolyLineExtractCouple* const couple = zone ? zone->GetBitangentCouple() : nullptr;
@@ -91,7 +91,7 @@ ZorAutoBaseConstructor* CapConstructor::CreateUnleashedConstructor(ZorListPtrZor
 }
 
 ZorBody* CapConstructor::SweepBand(ZorAutoBaseThreadContext* iContext) const {
-  const Zone* const zone = _Element->GetZone();
+  const MultiConvexityCornerZone* const zone = _Element->GetZone();
   ZorAutoBaseLinkTrack* const odd = zone ? zone->GetOddLinkTrack() : nullptr;
   const ZorPersistentBody* const corner = zone ? zone->GetResultBody() : nullptr;
   const ZorAutoBaseGeoTrack* const geoTrack = odd ? odd->GetGeoTrack() : nullptr;

@@ -18,15 +18,17 @@
 #include "persistent/ZorTopJournalSpy.h"
 #include "topology/ZorQelJournal.h"
 
-using Constructor = ZorAutoFilletMultiConvexityCornerZoneConstructor;
+using MultiConvexityCornerZoneConstructor = ZorAutoFilletMultiConvexityCornerZoneConstructor;
 
-const char* Constructor::GetClassNameW() const { return "ZorAutoFilletMultiConvexityCornerZoneConstructor"; }
-const char* Constructor::GetClassDesc() { return "MultiConvexityCorner"; }
-void Constructor::SetBuildableObject(ZorAutoFilletMultiConvexityCornerZone* iZone) {
+const char* MultiConvexityCornerZoneConstructor::GetClassNameW() const {
+  return "ZorAutoFilletMultiConvexityCornerZoneConstructor";
+}
+const char* MultiConvexityCornerZoneConstructor::GetClassDesc() { return "MultiConvexityCorner"; }
+void MultiConvexityCornerZoneConstructor::SetBuildableObject(ZorAutoFilletMultiConvexityCornerZone* iZone) {
   ZorAutoBaseHardZoneConstructor::SetBuildableObject(iZone);
   _Zone = iZone;
 }
-void Constructor::SetExpectations() {
+void MultiConvexityCornerZoneConstructor::SetExpectations() {
   if (!_Zone) return ZorQelnull();
   _Zone->GetCutRibbon()->CreateConstructor();
   SetExpecting(_Zone->GetCutRibbon());
@@ -35,8 +37,8 @@ void Constructor::SetExpectations() {
   SetExpecting(_Zone->GetInit());
 }
 // The two other fillets may wait for the corner.
-bool Constructor::IsGeneratingAnExpectingCycle(const ZorListPtrZorAutoBaseBuildableObject& iExpected,
-                                               ZorListPtrZorAutoBaseBuildableObject& oToDrop) {
+bool MultiConvexityCornerZoneConstructor::IsGeneratingAnExpectingCycle(const ZorListPtrZorAutoBaseBuildableObject& iExpected,
+                                                                       ZorListPtrZorAutoBaseBuildableObject& oToDrop) {
   oToDrop.Empty();
   for (const int side : {1, -1}) {
     ZorAutoBaseLinkTrack* const link = _Zone ? _Zone->GetNextLinkTrack(side) : nullptr;
@@ -45,7 +47,8 @@ bool Constructor::IsGeneratingAnExpectingCycle(const ZorListPtrZorAutoBaseBuilda
   }
   return oToDrop.Size() > 0;
 }
-ZorAutoBaseConstructor* Constructor::CreateUnleashedConstructor(ZorListPtrZorAutoBaseConstructor& oForOthers) {
+ZorAutoBaseConstructor* MultiConvexityCornerZoneConstructor::CreateUnleashedConstructor(
+    ZorListPtrZorAutoBaseConstructor& oForOthers) {
   if (!_Zone) {
     ZorQelnull();
     return nullptr;
@@ -58,7 +61,7 @@ ZorAutoBaseConstructor* Constructor::CreateUnleashedConstructor(ZorListPtrZorAut
   return fill;
 }
 
-struct Constructor::Fillet {
+struct MultiConvexityCornerZoneConstructor::Fillet {
   ZorHandle<ZorQelJournalList> Journal;
   ZorListPtrZorCell OddFaces, SupportFaces;  // between which it runs
   TemporaryCornerBody Body;
@@ -69,7 +72,7 @@ static ZorShell* GetSingleShell(const ZorBody* iBody) {
 }
 
 // Fillets that end there have to be whole ones, and the vertices of the corner known.
-bool Constructor::AreNeighboursReady() const {
+bool MultiConvexityCornerZoneConstructor::AreNeighboursReady() const {
   for (const int side : {1, -1}) {
     ZorAutoBaseLinkTrack* const link = _Zone->GetNextLinkTrack(side);
     if (!link || (link->GetGeoTrack() && !link->GetGeoTrack()->GetMark())) return false;
@@ -78,7 +81,7 @@ bool Constructor::AreNeighboursReady() const {
 }
 
 // When only one of them touches both ends of the support track.
-ZorBody* Constructor::KeepShellAtSupportEnds(ZorAutoBaseThreadContext* iContext, ZorBody* iBody) const {
+ZorBody* MultiConvexityCornerZoneConstructor::KeepShellAtSupportEnds(ZorAutoBaseThreadContext* iContext, ZorBody* iBody) const {
   ZorShell* kept = nullptr;
   for (const int end : {-1, 1}) {
     const ZorAutoBasePolyPoint* const point = _Zone->GetSupportTrack()->GetEndPolyPoint(end);
@@ -105,7 +108,7 @@ ZorBody* Constructor::KeepShellAtSupportEnds(ZorAutoBaseThreadContext* iContext,
   return body;
 }
 
-bool Constructor::Round(ZorAutoBaseThreadContext* iContext, Fillet& oFillet) const {
+bool MultiConvexityCornerZoneConstructor::Round(ZorAutoBaseThreadContext* iContext, Fillet& oFillet) const {
   const ZorPersistentBody* const ribbon = _Zone->GetCutRibbon()->GetInsideBody();
   ZorAutoBasePolyLineSupport* const support = _Zone->GetSupportTrack() ? _Zone->GetSupportTrack()->GetSupport() : nullptr;
   ZorShell* const odd = GetSingleShell(ribbon ? ribbon->GetBody(iContext) : nullptr);
@@ -143,7 +146,7 @@ bool Constructor::Round(ZorAutoBaseThreadContext* iContext, Fillet& oFillet) con
 }
 
 // Round the corner: the odd fillet, the one after it, the support, and the other one.
-bool Constructor::BindTracks(ZorAutoBaseThreadContext* iContext, const Fillet& iFillet) const {
+bool MultiConvexityCornerZoneConstructor::BindTracks(ZorAutoBaseThreadContext* iContext, const Fillet& iFillet) const {
   using Knowledge = ZorAutoBaseGeoTrackFollowThroughJournalKnowledge;
   ZorPersistentBody* const body = iFillet.Body.get();
   ZorAutoBaseGeoTrackCreator creator(Oracle(), body, *iContext);
@@ -216,7 +219,8 @@ bool Constructor::BindTracks(ZorAutoBaseThreadContext* iContext, const Fillet& i
   return true;
 }
 
-bool Constructor::SetNeighbourTrackEndVertices(ZorAutoBaseThreadContext* iContext, ZorPersistentBody* ioBody) const {
+bool MultiConvexityCornerZoneConstructor::SetNeighbourTrackEndVertices(ZorAutoBaseThreadContext* iContext,
+                                                                       ZorPersistentBody* ioBody) const {
   ZorListPtr<ZorAutoBaseTrack> tracks;
   ZorRawCollint ends;
   ZorListPtr<ZorAutoBaseLinearZoneInit> inits;
@@ -234,7 +238,8 @@ bool Constructor::SetNeighbourTrackEndVertices(ZorAutoBaseThreadContext* iContex
   return SetTrackEndVertices(iContext, ioBody, tracks, ends, inits);
 }
 
-void Constructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal* ioCellsJournal) {
+void MultiConvexityCornerZoneConstructor::Build(ZorAutoBaseConstructionContext* iContext,
+                                                ZorPersistentCellsJournal* ioCellsJournal) {
   if (!_Zone) return ZorQelnull();
   ZorAutoBaseThreadContext* const context = iContext->GetThreadContext();
   Fillet fillet;

@@ -14,11 +14,11 @@
 #include "persistent/ZorTopJournalSpy.h"
 #include "topology/ZorQelJournal.h"
 
-using Creator = ZorAutoFilletPointedHardZoneCreator;
-using Constructor = ZorAutoFilletPointedHardZoneConstructor;
+using PointedHardZoneCreator = ZorAutoFilletPointedHardZoneCreator;
+using PointedHardZoneConstructor = ZorAutoFilletPointedHardZoneConstructor;
 
-const char* Creator::GetClassNameW() const { return "ZorAutoFilletPointedHardZoneCreator"; }
-bool Creator::IsConcerned(ZorAutoBaseSkeletonElement* iElement) {
+const char* PointedHardZoneCreator::GetClassNameW() const { return "ZorAutoFilletPointedHardZoneCreator"; }
+bool PointedHardZoneCreator::IsConcerned(ZorAutoBaseSkeletonElement* iElement) {
   const ZorAutoBaseSkeletonJoint* const joint = iElement->AsJoint();
   if (!joint || joint->GetCartilages().size() <= 2) return false;
   return std::ranges::all_of(joint->GetCartilages(), [](const auto& cartilage) {
@@ -29,21 +29,21 @@ bool Creator::IsConcerned(ZorAutoBaseSkeletonElement* iElement) {
     return fillet && fillet->IsPointedEnd(cartilage->GetBoneEnd());
   });
 }
-ZorAutoFilletHardZone* Creator::CreateHardZone() {
+ZorAutoFilletHardZone* PointedHardZoneCreator::CreateHardZone() {
   ZorAutoFilletHardZone* const zone = ZorAutoFilletHardZoneCreator::CreateHardZone();
   zone->SetPointed(true);
   return zone;
 }
 
-const char* Constructor::GetClassNameW() const { return "ZorAutoFilletPointedHardZoneConstructor"; }
-const char* Constructor::GetClassDesc() { return "PointedHardZone"; }
-void Constructor::SetExpectations() {
+const char* PointedHardZoneConstructor::GetClassNameW() const { return "ZorAutoFilletPointedHardZoneConstructor"; }
+const char* PointedHardZoneConstructor::GetClassDesc() { return "PointedHardZone"; }
+void PointedHardZoneConstructor::SetExpectations() {
   if (!GetHardZone()) return ZorQelnull();
   ZorListPtrZorAutoBaseZone neighbours;
   GetHardZone()->GetNeighbourZones(neighbours, false, false, false);
   SetExpecting(neighbours);
 }
-ZorAutoBaseConstructor* Constructor::CreateUnleashedConstructor(ZorListPtrZorAutoBaseConstructor&) {
+ZorAutoBaseConstructor* PointedHardZoneConstructor::CreateUnleashedConstructor(ZorListPtrZorAutoBaseConstructor&) {
   ZorQelOutput::GetOut() << "[!!] Degrade pointed hard zone in fill\n";
   auto* const fill = new ZorAutoBaseFillZoneConstructor(Oracle());
   fill->SetBuildableObject(GetHardZone());
@@ -51,13 +51,13 @@ ZorAutoBaseConstructor* Constructor::CreateUnleashedConstructor(ZorListPtrZorAut
 }
 
 // What a fillet has left beyond its end. The shell and the body made of it are null when there is nothing.
-struct Constructor::Tip {
+struct PointedHardZoneConstructor::Tip {
   ZorAutoFilletBitangentLinearZone* Fillet;
   ZorPersistentBody* Outside;
   ZorPersistentShell* Shell;
   ZorTemporary<ZorBody> Body;
 };
-struct Constructor::Corner {
+struct PointedHardZoneConstructor::Corner {
   ZorHandle<ZorQelJournalList> Journal;
   std::unique_ptr<ZorTopJournalSpy> Spy;
   TemporaryCornerBody Body;
@@ -68,7 +68,7 @@ struct Constructor::Corner {
 };
 
 // False when one of them doesn't end in a point.
-bool Constructor::CollectTips(ZorAutoBaseThreadContext* iContext, std::vector<Tip>& oTips) const {
+bool PointedHardZoneConstructor::CollectTips(ZorAutoBaseThreadContext* iContext, std::vector<Tip>& oTips) const {
   ZorListPtrZorAutoBaseZone neighbours;
   GetHardZone()->GetNeighbourZones(neighbours, false, false, false);
   for (ZorAutoBaseZone* const zone : neighbours) {
@@ -102,7 +102,8 @@ bool Constructor::CollectTips(ZorAutoBaseThreadContext* iContext, std::vector<Ti
   return std::ranges::any_of(oTips, [](const Tip& tip) { return static_cast<bool>(tip.Body); });
 }
 
-bool Constructor::JoinTips(ZorAutoBaseThreadContext* iContext, const std::vector<Tip>& iTips, Corner& oCorner) const {
+bool PointedHardZoneConstructor::JoinTips(ZorAutoBaseThreadContext* iContext, const std::vector<Tip>& iTips,
+                                          Corner& oCorner) const {
   ZorSoftwareConfiguration* const configuration = Oracle()->GetSoftwareConfiguration();
   oCorner.Journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(configuration));
   oCorner.Spy = std::make_unique<ZorTopJournalSpy>(configuration);
@@ -127,7 +128,8 @@ bool Constructor::JoinTips(ZorAutoBaseThreadContext* iContext, const std::vector
 }
 
 // Where the fillets end the corner begins.
-bool Constructor::MoveLinkTracks(ZorAutoBaseThreadContext* iContext, const std::vector<Tip>& iTips, const Corner& iCorner) const {
+bool PointedHardZoneConstructor::MoveLinkTracks(ZorAutoBaseThreadContext* iContext, const std::vector<Tip>& iTips,
+                                                const Corner& iCorner) const {
   for (const Tip& tip : iTips) {
     ZorAutoBaseLinkTrack* const link = GetHardZone()->GetLinkTrackTowards(tip.Fillet);
     ZorAutoBaseGeoTrack* const geoTrack = link ? link->GetGeoTrack() : nullptr;
@@ -141,7 +143,7 @@ bool Constructor::MoveLinkTracks(ZorAutoBaseThreadContext* iContext, const std::
 }
 
 // Gaps between two fillets run along the borders of both tips.
-void Constructor::BindLaidDownTracks(ZorAutoBaseThreadContext* iContext, const Corner& iCorner) const {
+void PointedHardZoneConstructor::BindLaidDownTracks(ZorAutoBaseThreadContext* iContext, const Corner& iCorner) const {
   ZorListPtr<ZorAutoBaseTrack> tracks;
   ZorListPtr<ZorAutoBasePolyLineSupport> supports;
   GetHardZone()->GetLaidDownTracks(tracks, supports);
@@ -178,7 +180,7 @@ void Constructor::BindLaidDownTracks(ZorAutoBaseThreadContext* iContext, const C
   }
 }
 
-void Constructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal* ioCellsJournal) {
+void PointedHardZoneConstructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal* ioCellsJournal) {
   ZorAutoBaseHardZone* const zone = GetHardZone();
   if (!zone) return ZorQelnull();
   ZorAutoBaseThreadContext* const context = iContext->GetThreadContext();

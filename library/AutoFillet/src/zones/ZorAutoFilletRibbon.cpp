@@ -17,9 +17,9 @@
 #include "topology/ZorTopTools.h"
 
 using Ribbon = ZorAutoFilletRibbon;
-using Zone = ZorAutoFilletBitangentLinearZone;
+using BitangentLinearZone = ZorAutoFilletBitangentLinearZone;
 
-static constexpr int signs[] = {1, -1};  // of sides and ends, in the order of their places
+static constexpr int signsOfRibbon[] = {1, -1};  // of sides and ends, in the order of their places
 
 namespace {
 
@@ -65,7 +65,7 @@ class ZorAutoFilletRibbon::Run {
   bool IsRelimitedAt(int iEnd) const { return _EndsOnInputBody && !_Zone.GetNeighbourZone(iEnd); }
 
   ZorAutoFilletRibbon& _Ribbon;
-  Zone& _Zone;
+  BitangentLinearZone& _Zone;
   ZorTopOracle* _Oracle;
   ZorAutoBaseThreadContext* _Context;
   ZorPersistentBody* _Support;
@@ -85,7 +85,7 @@ double Ribbon::GetRadius() const {
 }
 
 void Ribbon::Run::AddLimits(ZorAutoFilletFaceFaceFilletHelper& ioFillet) {
-  for (const int end : signs) {
+  for (const int end : signsOfRibbon) {
     ZorPersistentBody* body = nullptr;
     ZorDomain* domain = nullptr;
     if (ZorAutoBaseCuttingElement* const limit = _Ribbon.GetLimit(end)) limit->GetCuttingElement(body, domain);
@@ -98,7 +98,7 @@ void Ribbon::Run::AddLimits(ZorAutoFilletFaceFaceFilletHelper& ioFillet) {
   _Parting = partings[1];
   _PartingBody = _Parting->GetPersistentBody(_Context, _Oracle->GetPersistentCellFactory());
   ioFillet.AddLimitingBody(_PartingBody->GetBody(_Context), _Zone.GetPartingTags()[1], true);
-  for (const int place : {0, 1}) _IsOnParting[place] = ends.Locate(signs[place]) > 0;
+  for (const int place : {0, 1}) _IsOnParting[place] = ends.Locate(signsOfRibbon[place]) > 0;
 }
 
 ZorPersistentBody* Ribbon::Run::CreateBody() {
@@ -145,7 +145,7 @@ bool Ribbon::Run::CreateGeoTracks(ZorPersistentBody* ioBody) {
   using Knowledge = ZorAutoBaseGeoTrackFollowThroughJournalKnowledge;
   ZorAutoBasePolyLineExtractTrack* tracks[2] = {};
   for (const int place : {0, 1}) {
-    ZorAutoBaseTrack* const track = _Zone.GetSideTrack(signs[place]);
+    ZorAutoBaseTrack* const track = _Zone.GetSideTrack(signsOfRibbon[place]);
     tracks[place] = track ? track->AsPolyLineExtractTrack() : nullptr;
     if (!tracks[place] || !tracks[place]->GetSupport()) {
       ZorQelnull();
@@ -188,7 +188,7 @@ bool Ribbon::Run::CreateGeoTracks(ZorPersistentBody* ioBody) {
   ZorListPtrZorPersistentBody contactBodies;
   if (_Parting) _Parting->GetContactCellsAndBodies(contactCells, contactBodies);
   for (const int place : {0, 1}) {
-    const int end = signs[place];
+    const int end = signsOfRibbon[place];
     if (!_IsOnParting[place] && !IsRelimitedAt(end)) continue;
     ZorAutoBaseGeoTrackDeclaration* const declaration = declare(2 + place);
     if (!_IsOnParting[place]) continue;
@@ -212,7 +212,7 @@ bool Ribbon::Run::CreateGeoTracks(ZorPersistentBody* ioBody) {
     if (!geoTrack) continue;
     _Ribbon.AddGeoTrack(geoTrack, key);
     if (key >= 2) {
-      _Ribbon.SetSideDone(signs[key - 2]);
+      _Ribbon.SetSideDone(signsOfRibbon[key - 2]);
       continue;
     }
     geoTrack->SetReferenceBody(ioBody);
@@ -224,7 +224,7 @@ bool Ribbon::Run::CreateGeoTracks(ZorPersistentBody* ioBody) {
 
 void Ribbon::Run::ReportCells(const ZorPersistentBody* iBody, ZorPersistentCellsJournal* ioCellsJournal) const {
   for (const int place : {0, 1}) {
-    const ZorAutoBaseGeoTrack* const geoTrack = IsRelimitedAt(signs[place]) ? _Ribbon.GetGeoTrack(2 + place) : nullptr;
+    const ZorAutoBaseGeoTrack* const geoTrack = IsRelimitedAt(signsOfRibbon[place]) ? _Ribbon.GetGeoTrack(2 + place) : nullptr;
     if (!geoTrack) continue;
     ZorListPtrZorCell edges;
     geoTrack->GetEdgesInContainer(_Context, iBody, edges);

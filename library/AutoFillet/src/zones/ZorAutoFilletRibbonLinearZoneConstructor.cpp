@@ -10,31 +10,31 @@
 #include "AutoFillet/ZorAutoFilletBitangentPolyLineExtractCouple.h"
 #include "stream/ZorQelVersionLevel.h"
 
-using Constructor = ZorAutoFilletRibbonLinearZoneConstructor;
+using RibbonLinearZoneConstructor = ZorAutoFilletRibbonLinearZoneConstructor;
 
-static constexpr int signs[] = {1, -1};
+static constexpr int signsOfZone[] = {1, -1};
 
-const char* Constructor::GetClassNameW() const { return "ZorAutoFilletRibbonLinearZoneConstructor"; }
-int Constructor::GetDisplayGroup() { return 20; }
-void Constructor::GetColor(ZorAutoBaseColor& ioColor) { ioColor = {15, 7, 7}; }
-void Constructor::SetBuildableObject(ZorAutoFilletBitangentLinearZone* iZone) {
+const char* RibbonLinearZoneConstructor::GetClassNameW() const { return "ZorAutoFilletRibbonLinearZoneConstructor"; }
+int RibbonLinearZoneConstructor::GetDisplayGroup() { return 20; }
+void RibbonLinearZoneConstructor::GetColor(ZorAutoBaseColor& ioColor) { ioColor = {15, 7, 7}; }
+void RibbonLinearZoneConstructor::SetBuildableObject(ZorAutoFilletBitangentLinearZone* iZone) {
   ZorAutoBaseLinearZoneConstructor::SetBuildableObject(iZone);
   _BitangentZone = iZone;
 }
-void Constructor::SetExpectations() {
+void RibbonLinearZoneConstructor::SetExpectations() {
   if (!_BitangentZone) return ZorQelnull();
   ZorAutoBaseLinearZoneConstructor::SetExpectations();
   SetExpecting(_BitangentZone->GetRecursiveCutEngine());
   _BitangentZone->GetRecursiveCutEngine()->CreateConstructor();
 }
-ZorAutoBaseConstructor* Constructor::CreateUnleashedConstructor(ZorListPtrZorAutoBaseConstructor&) {
+ZorAutoBaseConstructor* RibbonLinearZoneConstructor::CreateUnleashedConstructor(ZorListPtrZorAutoBaseConstructor&) {
   if (!_BitangentZone || _BitangentZone->GetPartings().Size() > 0) return nullptr;
   auto* const blend = new ZorAutoBaseBlendLinearZoneConstructor(Oracle());
   blend->SetBuildableObject(_BitangentZone);
   return blend;
 }
 
-void Constructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal*) {
+void RibbonLinearZoneConstructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal*) {
   // Replays of a failure ask for it at the first fillet of the process.
   static std::atomic<bool> isFirst = true;
   if (isFirst.exchange(false) && ZorAUTOOPDEBUG::IsFilletFirstFilletThrowEnabled()) return ZorQelnull();
@@ -47,7 +47,7 @@ void Constructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentC
     SetFailure();
 }
 
-bool Constructor::UseCutBody(ZorAutoBaseConstructionContext* iContext) const {
+bool RibbonLinearZoneConstructor::UseCutBody(ZorAutoBaseConstructionContext* iContext) const {
   ZorAutoBaseThreadContext* const context = iContext->GetThreadContext();
   ZorAutoBaseRecursiveCutEngine* const engine = _BitangentZone->GetRecursiveCutEngine();
   ZorPersistentBody* const body = engine->GetInsideBody();
@@ -69,19 +69,19 @@ bool Constructor::UseCutBody(ZorAutoBaseConstructionContext* iContext) const {
   return RequestCapSurfaces(context, shell, body);
 }
 
-bool Constructor::BindTracks(ZorPersistentBody* iCutBody) const {
+bool RibbonLinearZoneConstructor::BindTracks(ZorPersistentBody* iCutBody) const {
   const ZorAutoBaseRecursiveCutEngine* const engine = _BitangentZone->GetRecursiveCutEngine();
   ZorAutoBaseTrack *const plus = _BitangentZone->GetSideTrack(1), *const minus = _BitangentZone->GetSideTrack(-1);
   if (!plus || !minus) return false;
   if (engine->GetSideGeoTrack(1) && engine->GetSideGeoTrack(-1))
-    for (const int side : signs) {
+    for (const int side : signsOfZone) {
       ZorAutoBaseGeoTrack* const geoTrack = engine->GetSideGeoTrack(side);
       geoTrack->SetReferenceBody(iCutBody);
       geoTrack->SetSideBody(1, _BitangentZone->GetSingleRelimitingBody());
       geoTrack->SetSideBody(-1, iCutBody);
       (side > 0 ? plus : minus)->SetGeoTrack(geoTrack);
     }
-  for (const int end : signs) {
+  for (const int end : signsOfZone) {
     ZorAutoBaseGeoTrack* const geoTrack = engine->GetEndGeoTrack(end);
     if (!geoTrack) continue;
     geoTrack->SetMark(true);
@@ -93,7 +93,7 @@ bool Constructor::BindTracks(ZorPersistentBody* iCutBody) const {
 }
 
 // On a parting the fillets of both its sides meet: the second one to come finds the contact that the first one has made.
-bool Constructor::TreatEndLinkTrack(int iEnd, ZorAutoBaseGeoTrack* iGeoTrack, ZorPersistentBody* iCutBody) const {
+bool RibbonLinearZoneConstructor::TreatEndLinkTrack(int iEnd, ZorAutoBaseGeoTrack* iGeoTrack, ZorPersistentBody* iCutBody) const {
   ZorAutoBaseLinkTrack* const link = _BitangentZone->GetEndLinkTrack(iEnd);
   if (!link) {
     ZorQelnull();
@@ -126,12 +126,12 @@ bool Constructor::TreatEndLinkTrack(int iEnd, ZorAutoBaseGeoTrack* iGeoTrack, Zo
   return true;
 }
 
-bool Constructor::SetSideTrackEndVertices(ZorAutoBaseThreadContext* iContext, ZorPersistentBody* iCutBody) const {
+bool RibbonLinearZoneConstructor::SetSideTrackEndVertices(ZorAutoBaseThreadContext* iContext, ZorPersistentBody* iCutBody) const {
   if (_BitangentZone->GetBitangentCouple()->IsClosed()) return true;  // a ring, without ends
   ZorListPtr<ZorAutoBaseTrack> tracks;
   ZorRawCollint ends;
   ZorListPtr<ZorAutoBaseLinearZoneInit> inits;
-  for (const int side : signs)
+  for (const int side : signsOfZone)
     for (const int end : {-1, 1}) {
       tracks.Append(_BitangentZone->GetSideTrack(side));
       ends.Append(end);
@@ -140,10 +140,10 @@ bool Constructor::SetSideTrackEndVertices(ZorAutoBaseThreadContext* iContext, Zo
   return SetTrackEndVertices(iContext, iCutBody, tracks, ends, inits);
 }
 
-bool Constructor::RequestCapSurfaces(ZorAutoBaseThreadContext* iContext, ZorPersistentShell* iShell,
-                                     const ZorPersistentBody* iCutBody) const {
+bool RibbonLinearZoneConstructor::RequestCapSurfaces(ZorAutoBaseThreadContext* iContext, ZorPersistentShell* iShell,
+                                                     const ZorPersistentBody* iCutBody) const {
   const int orientation = _BitangentZone->GetBitangentCouple()->GetOrientation();
-  for (const int end : signs) {
+  for (const int end : signsOfZone) {
     if (orientation == 0) break;
     ZorAutoBaseLinkTrack* const link = _BitangentZone->GetEndLinkTrack(end);
     if (!link) {
@@ -162,10 +162,10 @@ bool Constructor::RequestCapSurfaces(ZorAutoBaseThreadContext* iContext, ZorPers
 }
 
 // What lies beyond the ends is where a fillet that turns back goes on.
-void Constructor::KeepTurningBackData(ZorAutoBaseThreadContext* iContext) const {
+void RibbonLinearZoneConstructor::KeepTurningBackData(ZorAutoBaseThreadContext* iContext) const {
   if (!_BitangentZone->IsTurningBackEnd(1) && !_BitangentZone->IsTurningBackEnd(-1)) return;
   ZorAutoBaseRecursiveCutEngine* const engine = _BitangentZone->GetRecursiveCutEngine();
-  for (const int end : signs) {
+  for (const int end : signsOfZone) {
     ZorPersistentBody* const body = engine->GetOutsideBody(end);
     if (!body) continue;
     _BitangentZone->ComputeSuperEdge();

@@ -15,20 +15,20 @@
 #include "persistent/ZorPersistentCellsJournal.h"
 #include "topology/ZorQelJournal.h"
 
-using Constructor = ZorAutoFilletSphericalZoneConstructor;
+using SphericalZoneConstructor = ZorAutoFilletSphericalZoneConstructor;
 
-void Constructor::SetBuildableObject(ZorAutoFilletTritangentZone* iZone) {
+void SphericalZoneConstructor::SetBuildableObject(ZorAutoFilletTritangentZone* iZone) {
   ZorAutoBaseHardZoneConstructor::SetBuildableObject(iZone);
   _TritangentZone = iZone;
 }
-const char* Constructor::GetClassDesc() { return "Sphere"; }
-ZorAutoBaseConstructor* Constructor::CreateUnleashedConstructor(ZorListPtrZorAutoBaseConstructor&) {
+const char* SphericalZoneConstructor::GetClassDesc() { return "Sphere"; }
+ZorAutoBaseConstructor* SphericalZoneConstructor::CreateUnleashedConstructor(ZorListPtrZorAutoBaseConstructor&) {
   ZorQelOutput::GetOut() << "[!!] Degrade sphere in fill\n";
   auto* const constructor = new ZorAutoBaseFillZoneConstructor(Oracle());
   constructor->SetBuildableObject(GetHardZone());
   return constructor;
 }
-void Constructor::SetExpectations() {
+void SphericalZoneConstructor::SetExpectations() {
   if (!_TritangentZone || !_TritangentZone->GetTritangentInit()) return ZorQelnull();
   SetExpecting(_TritangentZone->GetTritangentInit());
   ZorListPtr<ZorAutoBaseTrack> tracks;
@@ -42,8 +42,9 @@ void Constructor::SetExpectations() {
 }
 
 // The poles lie on the line through the middle contact, so that two sides are meridians.
-ZorBody* Constructor::CreateSphereSkin(ZorGeoFactory* iFactory, ZorSoftwareConfiguration* iConfiguration,
-                                       ZorQelJournalList* ioJournal, const ZorAutoFilletCornerBall& iBall, Sides& oSides) {
+ZorBody* SphericalZoneConstructor::CreateSphereSkin(ZorGeoFactory* iFactory, ZorSoftwareConfiguration* iConfiguration,
+                                                    ZorQelJournalList* ioJournal, const ZorAutoFilletCornerBall& iBall,
+                                                    Sides& oSides) {
   if (!iFactory || !ioJournal) {
     ZorQelnull();
     return nullptr;
@@ -93,7 +94,7 @@ ZorBody* Constructor::CreateSphereSkin(ZorGeoFactory* iFactory, ZorSoftwareConfi
 }
 
 // Gaps between two fillets that end at the ball are single points. False when a fillet doesn't end there.
-bool Constructor::CloseGaps(ZorListPtrZorPersistentCell& oFilletFaces) const {
+bool SphericalZoneConstructor::CloseGaps(ZorListPtrZorPersistentCell& oFilletFaces) const {
   ZorListPtr<ZorAutoBaseTrack> tracks;
   _TritangentZone->GetTracks(tracks);
   const auto isFilletEnd = [&](int i) {
@@ -134,8 +135,8 @@ static int CompareSense(const ZorEdge* iFirst, const ZorEdge* iSecond) {
 }
 
 // The edges where the fillets end stand for the sides too: the sewing finds them in both.
-bool Constructor::BindSides(ZorAutoBaseThreadContext* iContext, const Sides& iSides, const ZorQelJournalList* iJournal,
-                            ZorPersistentBody* ioBody) const {
+bool SphericalZoneConstructor::BindSides(ZorAutoBaseThreadContext* iContext, const Sides& iSides,
+                                         const ZorQelJournalList* iJournal, ZorPersistentBody* ioBody) const {
   const ZorAutoBaseUtilities utilities(Oracle(), iContext);
   for (int i = 0; i < 3; ++i) {
     ZorAutoBaseLinkTrack* const link = _TritangentZone->GetTritangentInit()->GetLinearZoneSide(i + 1);
@@ -156,7 +157,7 @@ bool Constructor::BindSides(ZorAutoBaseThreadContext* iContext, const Sides& iSi
   return true;
 }
 
-void Constructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal* ioCellsJournal) {
+void SphericalZoneConstructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal* ioCellsJournal) {
   const ZorAutoFilletTritangentZoneInit* const init = _TritangentZone ? _TritangentZone->GetTritangentInit() : nullptr;
   if (!init) return ZorQelnull();
   ZorListPtrZorPersistentCell filletFaces;

@@ -5,16 +5,16 @@
 #include "AutoBase/ZorAutoBasePolyPoint.h"
 #include "math/ZorMathConstants.h"
 
-using Couple = ZorAutoFilletStepPolyLineExtractCouple;
-using Zone = ZorAutoFilletStepLinearZone;
+using StepPolyLineExtractCouple = ZorAutoFilletStepPolyLineExtractCouple;
+using StepLinearZone = ZorAutoFilletStepLinearZone;
 
-const char* Couple::GetClassNameW() const { return "ZorAutoFilletStepPolyLineExtractCouple"; }
-ZorAutoBaseLinearZone* Couple::CreateZone(ZorListPtr<ZorAutoBaseBuildableObject>&) {
-  auto* const zone = new Zone(Oracle(), this);
+const char* StepPolyLineExtractCouple::GetClassNameW() const { return "ZorAutoFilletStepPolyLineExtractCouple"; }
+ZorAutoBaseLinearZone* StepPolyLineExtractCouple::CreateZone(ZorListPtr<ZorAutoBaseBuildableObject>&) {
+  auto* const zone = new StepLinearZone(Oracle(), this);
   zone->SetExtractCouple(this);
   return zone;
 }
-bool Couple::GetRadius(int iSide, double& oRadius) {
+bool StepPolyLineExtractCouple::GetRadius(int iSide, double& oRadius) {
   oRadius = 0;
   const ZorAutoBasePolyPoint* const point = GetExtremityPoint(iSide, 1);
   if (!point || !point->IsActive() || !point->GetFilletCollidingSupport()) return false;
@@ -23,9 +23,9 @@ bool Couple::GetRadius(int iSide, double& oRadius) {
   return side == 1 || side == -1;
 }
 
-const char* Zone::GetClassNameW() const { return "ZorAutoFilletStepLinearZone"; }
-double Zone::GetBuildCostEstimation() { return 3125; }
-double Zone::GetSetbackFactor(int iSide) {
+const char* StepLinearZone::GetClassNameW() const { return "ZorAutoFilletStepLinearZone"; }
+double StepLinearZone::GetBuildCostEstimation() { return 3125; }
+double StepLinearZone::GetSetbackFactor(int iSide) {
   double own = 0, other = 0;
   if (!_StepCouple->GetRadius(iSide, own) || !_StepCouple->GetRadius(-iSide, other) || !(own > 0)) return ZorSQRT2;
   return 2 * ZorSQRT2 / (std::pow(other / own, 0.75) + 1);

@@ -12,11 +12,11 @@
 #include "AutoFillet/ZorAutoConstantFilletTool.h"
 #include "stream/ZorQelVersionLevel.h"
 
-using Creator = ZorAutoFilletTrimRibbonZoneCreator;
+using TrimRibbonZoneCreator = ZorAutoFilletTrimRibbonZoneCreator;
 
 static constexpr int wallKind = 3;
 
-const char* Creator::GetClassNameW() const { return "ZorAutoFilletTrimRibbonZoneCreator"; }
+const char* TrimRibbonZoneCreator::GetClassNameW() const { return "ZorAutoFilletTrimRibbonZoneCreator"; }
 
 static const ZorAutoBasePolyLineSupport* SupportOf(const ZorAutoBasePolyLineExtractCouple& iCouple, int iSide) {
   const ZorAutoBasePolyLineExtract* const extract = iCouple.GetExtract(iSide);
@@ -24,7 +24,8 @@ static const ZorAutoBasePolyLineSupport* SupportOf(const ZorAutoBasePolyLineExtr
 }
 
 // The corner has three gaps and, besides the wall, two fillets that both run between one side of the wall and a third support.
-bool Creator::IsTrimEnd(const ZorAutoBaseSkeletonBone* iBone, int iEnd, const ZorAutoBasePolyLineSupport*& oThirdSupport) const {
+bool TrimRibbonZoneCreator::IsTrimEnd(const ZorAutoBaseSkeletonBone* iBone, int iEnd,
+                                      const ZorAutoBasePolyLineSupport*& oThirdSupport) const {
   oThirdSupport = nullptr;
   const ZorAutoBasePolyLineExtractCouple& wall = *iBone->GetExtractCouple();
   const ZorAutoBasePolyLineSupport* const walls[] = {SupportOf(wall, 1), SupportOf(wall, -1)};
@@ -55,7 +56,7 @@ bool Creator::IsTrimEnd(const ZorAutoBaseSkeletonBone* iBone, int iEnd, const Zo
   }
   return gaps == 3 && fillets == 2;
 }
-void Creator::ComputeTrimEnds(const ZorAutoBaseSkeletonBone* iBone, bool& oIsPlus, bool& oIsMinus) const {
+void TrimRibbonZoneCreator::ComputeTrimEnds(const ZorAutoBaseSkeletonBone* iBone, bool& oIsPlus, bool& oIsMinus) const {
   ZorListPtr<ZorAutoBasePolyLineSupport> supports;
   iBone->GetExtractCouple()->GetCollidingSupports(supports);
   const auto isTrimEnd = [&](int end) {
@@ -66,7 +67,7 @@ void Creator::ComputeTrimEnds(const ZorAutoBaseSkeletonBone* iBone, bool& oIsPlu
   oIsMinus = isTrimEnd(-1);
 }
 
-bool Creator::IsConcerned(ZorAutoBaseSkeletonElement* iElement) {
+bool TrimRibbonZoneCreator::IsConcerned(ZorAutoBaseSkeletonElement* iElement) {
   const ZorAutoBaseSkeletonBone* const bone = iElement->AsBone();
   const ZorAutoBasePolyLineExtractCouple* const couple = bone ? bone->GetExtractCouple() : nullptr;
   if (!couple || couple->GetKind() != wallKind) return false;
@@ -83,8 +84,9 @@ bool Creator::IsConcerned(ZorAutoBaseSkeletonElement* iElement) {
   });
 }
 
-HRESULT Creator::CreateZones(ZorAutoBaseSkeletonElement* iElement, ZorListPtr<ZorAutoBaseZone>& ioZones,
-                             ZorListPtr<ZorAutoBaseTrack>& ioTracks, ZorListPtrZorAutoBaseBuildableObject& ioObjects) {
+HRESULT TrimRibbonZoneCreator::CreateZones(ZorAutoBaseSkeletonElement* iElement, ZorListPtr<ZorAutoBaseZone>& ioZones,
+                                           ZorListPtr<ZorAutoBaseTrack>& ioTracks,
+                                           ZorListPtrZorAutoBaseBuildableObject& ioObjects) {
   ZorAutoBaseSkeletonBone* const bone = iElement->AsBone();
   if (!bone || !bone->GetExtractCouple()) {
     ZorQelnull();
@@ -93,8 +95,9 @@ HRESULT Creator::CreateZones(ZorAutoBaseSkeletonElement* iElement, ZorListPtr<Zo
   return _Fits ? CreateFittingZone(bone, ioZones, ioTracks, ioObjects) : CreateFillZone(bone, ioZones, ioTracks, ioObjects);
 }
 
-HRESULT Creator::CreateFillZone(ZorAutoBaseSkeletonBone* iBone, ZorListPtr<ZorAutoBaseZone>& ioZones,
-                                ZorListPtr<ZorAutoBaseTrack>& ioTracks, ZorListPtrZorAutoBaseBuildableObject& ioObjects) {
+HRESULT TrimRibbonZoneCreator::CreateFillZone(ZorAutoBaseSkeletonBone* iBone, ZorListPtr<ZorAutoBaseZone>& ioZones,
+                                              ZorListPtr<ZorAutoBaseTrack>& ioTracks,
+                                              ZorListPtrZorAutoBaseBuildableObject& ioObjects) {
   ZorListPtr<ZorAutoBaseTrack> tracks;
   ZorRawCollint sides;
   CreateTracksForBone(iBone, tracks, sides);
@@ -122,8 +125,9 @@ HRESULT Creator::CreateFillZone(ZorAutoBaseSkeletonBone* iBone, ZorListPtr<ZorAu
   return S_OK;
 }
 
-HRESULT Creator::CreateFittingZone(ZorAutoBaseSkeletonBone* iBone, ZorListPtr<ZorAutoBaseZone>& ioZones,
-                                   ZorListPtr<ZorAutoBaseTrack>& ioTracks, ZorListPtrZorAutoBaseBuildableObject& ioObjects) {
+HRESULT TrimRibbonZoneCreator::CreateFittingZone(ZorAutoBaseSkeletonBone* iBone, ZorListPtr<ZorAutoBaseZone>& ioZones,
+                                                 ZorListPtr<ZorAutoBaseTrack>& ioTracks,
+                                                 ZorListPtrZorAutoBaseBuildableObject& ioObjects) {
   ZorAutoBaseLinearZone* const zone = CreateLinearZone(iBone, ioTracks, ioObjects);
   if (!zone) {
     ZorQelnull();

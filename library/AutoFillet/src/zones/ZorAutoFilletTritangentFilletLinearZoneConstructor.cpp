@@ -15,15 +15,16 @@
 #include "persistent/ZorTopJournalSpy.h"
 #include "topology/ZorQelJournal.h"
 
-using Constructor = ZorAutoFilletTritangentFilletLinearZoneConstructor;
+using TritangentFilletLinearZoneConstructor = ZorAutoFilletTritangentFilletLinearZoneConstructor;
 
-static constexpr int signs[] = {1, -1};  // of sides and ends, in the order of their places
+static constexpr int signsOfTritangent[] = {1, -1};  // of sides and ends, in the order of their places
 
 static const bool isRegistered = [] {
   ZorAutoBaseLinearZone::RegisterTritangentMaker(
       [](ZorAutoBaseLinearZone* zone, ZorOracleObject* shellData, bool isSecondVariant) -> ZorAutoBaseConstructor* {
-        Constructor* const constructor = isSecondVariant ? new ZorAutoFilletTritangentFilletLinearZoneConstructor3(zone->Oracle())
-                                                         : new Constructor(zone->Oracle());
+        TritangentFilletLinearZoneConstructor* const constructor =
+            isSecondVariant ? new ZorAutoFilletTritangentFilletLinearZoneConstructor3(zone->Oracle())
+                            : new TritangentFilletLinearZoneConstructor(zone->Oracle());
         constructor->SetBuildableObject(zone);
         constructor->SetShell(shellData);
         // As long as the extracts have their points.
@@ -35,13 +36,13 @@ static const bool isRegistered = [] {
   return true;
 }();
 
-const char* Constructor::GetClassDesc() { return "Tritangent fillet"; }
-int Constructor::GetDisplayGroup() { return 3; }
-void Constructor::GetColor(ZorAutoBaseColor& ioColor) { ioColor = {15, 15, 15}; }
-bool Constructor::IsDoubleCircle() const { return false; }
-bool Constructor::IsAcceptable(ZorAutoBaseThreadContext*, const ZorBody*) const { return true; }
+const char* TritangentFilletLinearZoneConstructor::GetClassDesc() { return "Tritangent fillet"; }
+int TritangentFilletLinearZoneConstructor::GetDisplayGroup() { return 3; }
+void TritangentFilletLinearZoneConstructor::GetColor(ZorAutoBaseColor& ioColor) { ioColor = {15, 15, 15}; }
+bool TritangentFilletLinearZoneConstructor::IsDoubleCircle() const { return false; }
+bool TritangentFilletLinearZoneConstructor::IsAcceptable(ZorAutoBaseThreadContext*, const ZorBody*) const { return true; }
 
-void Constructor::SetExpectations() {
+void TritangentFilletLinearZoneConstructor::SetExpectations() {
   if (!GetLinearZone()) return ZorQelnull();
   for (const int side : {-1, 1}) {
     ZorAutoBaseTrack* const track = GetLinearZone()->GetSideTrack(side);
@@ -50,15 +51,16 @@ void Constructor::SetExpectations() {
   }
   ZorAutoBaseLinearZoneConstructor::SetExpectations();
 }
-ZorAutoBaseConstructor* Constructor::CreateUnleashedConstructor(ZorListPtrZorAutoBaseConstructor&) {
+ZorAutoBaseConstructor* TritangentFilletLinearZoneConstructor::CreateUnleashedConstructor(ZorListPtrZorAutoBaseConstructor&) {
   ZorQelOutput::GetOut() << "[!!] Degrade tritangent fillet in blend\n";
   auto* const blend = new ZorAutoBaseBlendLinearZoneConstructor(Oracle());
   blend->SetBuildableObject(GetLinearZone());
   return blend;
 }
 
-ZorBody* Constructor::CreateEndSkin(ZorAutoBaseThreadContext* iContext, const ZorMathPoint& iFirst, const ZorMathPoint& iSecond,
-                                    const ZorMathVector& iOutwards, double iBeyond, double iAside) const {
+ZorBody* TritangentFilletLinearZoneConstructor::CreateEndSkin(ZorAutoBaseThreadContext* iContext, const ZorMathPoint& iFirst,
+                                                              const ZorMathPoint& iSecond, const ZorMathVector& iOutwards,
+                                                              double iBeyond, double iAside) const {
   ZorGeoFactory* const factory = iContext->GetFactory();
   const ZorMathVector chord = iSecond - iFirst;
   const ZorTemporary<ZorPlane> plane(factory->CreatePlane(ZorMathPlane(iFirst, chord, chord ^ iOutwards)));
@@ -74,7 +76,7 @@ ZorBody* Constructor::CreateEndSkin(ZorAutoBaseThreadContext* iContext, const Zo
   }
 }
 
-bool Constructor::LimitEnd(ZorAutoBaseThreadContext* iContext, int iEnd, End& oLimited) {
+bool TritangentFilletLinearZoneConstructor::LimitEnd(ZorAutoBaseThreadContext* iContext, int iEnd, End& oLimited) {
   const ZorAutoBasePolyLineExtractCouple* const couple = GetLinearZone()->GetExtractCouple();
   const ZorAutoBasePolyPoint *const first = couple->GetExtremityPoint(1, iEnd), *const second =
                                                                                     couple->GetExtremityPoint(-1, -iEnd);
@@ -92,7 +94,8 @@ bool Constructor::LimitEnd(ZorAutoBaseThreadContext* iContext, int iEnd, End& oL
   return true;
 }
 
-bool Constructor::FindMiddleFaces(const ZorFace* iFirst, const ZorFace* iSecond, ZorListPtrZorPersistentFace& oFaces) const {
+bool TritangentFilletLinearZoneConstructor::FindMiddleFaces(const ZorFace* iFirst, const ZorFace* iSecond,
+                                                            ZorListPtrZorPersistentFace& oFaces) const {
   auto* const connexion = static_cast<ZorAutoBasePolyLineSupportConnexion*>(_ShellData);
   const ZorAutoBasePolyLineSupport *const first = ZorAutoBasePolyLineSupport::GetFromFace(iFirst),
                                           *const second = ZorAutoBasePolyLineSupport::GetFromFace(iSecond);
@@ -109,8 +112,9 @@ bool Constructor::FindMiddleFaces(const ZorFace* iFirst, const ZorFace* iSecond,
   return oFaces.Size() > 0;
 }
 
-ZorBody* Constructor::Round(ZorAutoBaseThreadContext* iContext, ZorBody* iBody, ZorFace* iFirst, ZorFace* iSecond,
-                            const ZorListPtrZorFace& iMiddle, const End (&iEnds)[2], ZorQelJournalList* ioJournal) const {
+ZorBody* TritangentFilletLinearZoneConstructor::Round(ZorAutoBaseThreadContext* iContext, ZorBody* iBody, ZorFace* iFirst,
+                                                      ZorFace* iSecond, const ZorListPtrZorFace& iMiddle, const End (&iEnds)[2],
+                                                      ZorQelJournalList* ioJournal) const {
   ZorDynRemoveFaceFilletRibbon ribbon(iFirst, iSecond, iMiddle);
   ribbon.SetSegmentationMode(2, 0);
   ribbon.SetRelimitationMode(0, 0);
@@ -137,8 +141,9 @@ ZorBody* Constructor::Round(ZorAutoBaseThreadContext* iContext, ZorBody* iBody, 
 }
 
 // The tracks get the borders of the fillet: along the sides what came from their faces, at the ends what lies between.
-bool Constructor::BindTracks(ZorAutoBaseThreadContext* iContext, ZorPersistentBody* ioBody, const End (&iEnds)[2],
-                             const ZorQelJournalList* iJournal, Surfaces& oSurfaces) const {
+bool TritangentFilletLinearZoneConstructor::BindTracks(ZorAutoBaseThreadContext* iContext, ZorPersistentBody* ioBody,
+                                                       const End (&iEnds)[2], const ZorQelJournalList* iJournal,
+                                                       Surfaces& oSurfaces) const {
   using Knowledge = ZorAutoBaseGeoTrackFollowThroughJournalKnowledge;
   ZorAutoBaseLinearZone& zone = *GetLinearZone();
   ZorPersistentBody* const support = zone.GetSingleRelimitingBody();
@@ -156,7 +161,7 @@ bool Constructor::BindTracks(ZorAutoBaseThreadContext* iContext, ZorPersistentBo
   } ring[4];  // side +1, end +1, side -1, end -1
   for (const int place : {0, 1}) {
     Wanted &side = ring[2 * place], &end = ring[2 * place + 1];
-    side.Track = zone.GetSideTrack(signs[place]);
+    side.Track = zone.GetSideTrack(signsOfTritangent[place]);
     const ZorAutoBasePolyLineExtractTrack* const track = side.Track ? side.Track->AsPolyLineExtractTrack() : nullptr;
     if (!track || !track->GetSupport()) {
       ZorQelnull();
@@ -166,7 +171,7 @@ bool Constructor::BindTracks(ZorAutoBaseThreadContext* iContext, ZorPersistentBo
     side.Known = std::make_unique<Knowledge>(Oracle(), side.Declaration.get(), &ofSides, iJournal,
                                              track->GetSupport()->GetFaces(), support, true);
     if (isClosed) continue;
-    end.Track = zone.GetEndLinkTrack(signs[place]);
+    end.Track = zone.GetEndLinkTrack(signsOfTritangent[place]);
     end.Declaration = std::make_unique<ZorAutoBaseGeoTrackDeclaration>(&creator, 1, 0);
     const End& limited = iEnds[place];
     if (limited.Edges.Size() == 0) continue;
@@ -199,8 +204,8 @@ bool Constructor::BindTracks(ZorAutoBaseThreadContext* iContext, ZorPersistentBo
   if (isClosed) return true;  // a ring, without ends
   ZorListPtr<ZorAutoBaseTrack> tracks;
   ZorRawCollint ends;
-  for (const int side : signs)
-    for (const int end : signs) {
+  for (const int side : signsOfTritangent)
+    for (const int end : signsOfTritangent) {
       tracks.Append(zone.GetSideTrack(side));
       ends.Append(end);
     }
@@ -208,8 +213,9 @@ bool Constructor::BindTracks(ZorAutoBaseThreadContext* iContext, ZorPersistentBo
   return true;
 }
 
-ZorPersistentBody* Constructor::CreateSurfaces(ZorAutoBaseConstructionContext* iContext,
-                                               ZorPersistentCellsJournal* ioCellsJournal, Surfaces& oSurfaces) {
+ZorPersistentBody* TritangentFilletLinearZoneConstructor::CreateSurfaces(ZorAutoBaseConstructionContext* iContext,
+                                                                         ZorPersistentCellsJournal* ioCellsJournal,
+                                                                         Surfaces& oSurfaces) {
   ZorAutoBaseLinearZone* const zone = GetLinearZone();
   ZorPersistentBody* const support = zone->GetSingleRelimitingBody();
   const ZorAutoBasePolyLineExtractCouple* const couple = zone->GetExtractCouple();
@@ -223,7 +229,7 @@ ZorPersistentBody* Constructor::CreateSurfaces(ZorAutoBaseConstructionContext* i
   End ends[2];
   if (!couple->IsClosed())
     for (const int place : {0, 1})
-      if (!LimitEnd(context, signs[place], ends[place])) return nullptr;
+      if (!LimitEnd(context, signsOfTritangent[place], ends[place])) return nullptr;
   ZorFace *first = nullptr, *second = nullptr;
   ZorListPtrZorPersistentFace middle;
   if (!FindEndFaces(context, couple, support, first, second) || !FindMiddleFaces(first, second, middle)) return nullptr;

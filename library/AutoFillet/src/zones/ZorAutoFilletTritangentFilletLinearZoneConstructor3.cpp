@@ -12,10 +12,10 @@
 #include "cut/ZorHybSplit.h"
 #include "math/ZorMathConstants.h"
 
-using Constructor = ZorAutoFilletTritangentFilletLinearZoneConstructor3;
+using TritangentFilletLinearZoneConstructor3 = ZorAutoFilletTritangentFilletLinearZoneConstructor3;
 
-void Constructor::GetColor(ZorAutoBaseColor& ioColor) { ioColor = {10, 15, 10}; }
-bool Constructor::IsDoubleCircle() const { return true; }
+void TritangentFilletLinearZoneConstructor3::GetColor(ZorAutoBaseColor& ioColor) { ioColor = {10, 15, 10}; }
+bool TritangentFilletLinearZoneConstructor3::IsDoubleCircle() const { return true; }
 
 static ZorListPtrZorAutoBaseZone GetNeighbours(const ZorAutoBaseZone* iZone) {
   ZorListPtrZorAutoBaseZone neighbours;
@@ -23,11 +23,11 @@ static ZorListPtrZorAutoBaseZone GetNeighbours(const ZorAutoBaseZone* iZone) {
   return neighbours;
 }
 
-ZorAutoBaseHardZone* Constructor::FindDegeneratedCorner(int iEnd) const {
+ZorAutoBaseHardZone* TritangentFilletLinearZoneConstructor3::FindDegeneratedCorner(int iEnd) const {
   ZorAutoBaseZone* const neighbour = GetLinearZone()->GetEndFlag2(iEnd) ? GetLinearZone()->GetNeighbourZone(iEnd) : nullptr;
   return neighbour && neighbour != GetLinearZone() ? neighbour->AsHardZone() : nullptr;
 }
-Constructor::Fillets Constructor::GetCornerFillets(int iEnd) const {
+TritangentFilletLinearZoneConstructor3::Fillets TritangentFilletLinearZoneConstructor3::GetCornerFillets(int iEnd) const {
   Fillets fillets;
   const ZorAutoBaseZone* const corner = GetLinearZone()->GetNeighbourZone(iEnd);
   const ZorListPtrZorAutoBaseZone neighbours = corner ? GetNeighbours(corner) : ZorListPtrZorAutoBaseZone();
@@ -38,7 +38,7 @@ Constructor::Fillets Constructor::GetCornerFillets(int iEnd) const {
   return fillets;
 }
 
-void Constructor::SetExpectations() {
+void TritangentFilletLinearZoneConstructor3::SetExpectations() {
   if (!GetLinearZone()) return ZorQelnull();
   for (const int side : {-1, 1}) {
     const ZorAutoBaseTrack* const track = GetLinearZone()->GetSideTrack(side);
@@ -57,7 +57,8 @@ void Constructor::SetExpectations() {
   }
   ZorAutoFilletTritangentFilletLinearZoneConstructor::SetExpectations();
 }
-ZorAutoBaseConstructor* Constructor::CreateUnleashedConstructor(ZorListPtrZorAutoBaseConstructor& oForOthers) {
+ZorAutoBaseConstructor* TritangentFilletLinearZoneConstructor3::CreateUnleashedConstructor(
+    ZorListPtrZorAutoBaseConstructor& oForOthers) {
   for (const int end : {-1, 1}) {
     ZorAutoBaseHardZone* const corner = FindDegeneratedCorner(end);
     if (!corner) continue;
@@ -68,7 +69,8 @@ ZorAutoBaseConstructor* Constructor::CreateUnleashedConstructor(ZorListPtrZorAut
   return ZorAutoFilletTritangentFilletLinearZoneConstructor::CreateUnleashedConstructor(oForOthers);
 }
 
-void Constructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal* ioCellsJournal) {
+void TritangentFilletLinearZoneConstructor3::Build(ZorAutoBaseConstructionContext* iContext,
+                                                   ZorPersistentCellsJournal* ioCellsJournal) {
   if (!GetLinearZone()) return ZorQelnull();
   for (const int end : {-1, 1}) {
     const ZorAutoBaseZone* const corner = GetLinearZone()->GetEndFlag2(end) ? GetLinearZone()->GetNeighbourZone(end) : nullptr;
@@ -85,7 +87,8 @@ void Constructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentC
     GetLinearZone()->SetFacesToHeal(shell->GetPersistentFaces());  // it may consist of pieces
 }
 
-bool Constructor::FindMiddleFaces(const ZorFace*, const ZorFace*, ZorListPtrZorPersistentFace& oFaces) const {
+bool TritangentFilletLinearZoneConstructor3::FindMiddleFaces(const ZorFace*, const ZorFace*,
+                                                             ZorListPtrZorPersistentFace& oFaces) const {
   ZorAutoFilletWallPolyLineExtractCouple* const wall = GetLinearZone()->GetExtractCouple()->AsWallExtractCouple();
   ZorListPtr<ZorAutoBasePolyLineSupport> supports;
   if (wall) wall->GetSupports(supports);
@@ -93,7 +96,7 @@ bool Constructor::FindMiddleFaces(const ZorFace*, const ZorFace*, ZorListPtrZorP
   return oFaces.Size() > 0;
 }
 
-bool Constructor::IsAcceptable(ZorAutoBaseThreadContext* iContext, const ZorBody* iFillet) const {
+bool TritangentFilletLinearZoneConstructor3::IsAcceptable(ZorAutoBaseThreadContext* iContext, const ZorBody* iFillet) const {
   constexpr double largestAngle = 10 * ZorPI / 180;
   const ZorAutoBaseUtilities utilities(Oracle(), iContext);
   ZorListPtrZorEdge edges;
@@ -106,8 +109,9 @@ bool Constructor::IsAcceptable(ZorAutoBaseThreadContext* iContext, const ZorBody
 }
 
 // Two fillets whose ends have a vertex in common: the limits of both, trimmed by each other, end this one too.
-bool Constructor::LimitByTouchingFillets(ZorAutoBaseThreadContext* iContext, const ZorAutoBaseZone* iCorner,
-                                         const Fillets& iFillets, End& oLimited) const {
+bool TritangentFilletLinearZoneConstructor3::LimitByTouchingFillets(ZorAutoBaseThreadContext* iContext,
+                                                                    const ZorAutoBaseZone* iCorner, const Fillets& iFillets,
+                                                                    End& oLimited) const {
   ZorBody* limits[2] = {};
   for (const int i : {0, 1}) {
     const ZorAutoFilletBitangentLinearZone& fillet = *iFillets[i + 1];
@@ -137,7 +141,7 @@ bool Constructor::LimitByTouchingFillets(ZorAutoBaseThreadContext* iContext, con
   return static_cast<bool>(oLimited.Limit);
 }
 
-bool Constructor::LimitEnd(ZorAutoBaseThreadContext* iContext, int iEnd, End& oLimited) {
+bool TritangentFilletLinearZoneConstructor3::LimitEnd(ZorAutoBaseThreadContext* iContext, int iEnd, End& oLimited) {
   const ZorAutoBaseLinearZone& zone = *GetLinearZone();
   const ZorAutoBaseZone* const corner = zone.GetNeighbourZone(iEnd);
   if (!corner) return true;

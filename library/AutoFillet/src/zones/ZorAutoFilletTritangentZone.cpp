@@ -9,35 +9,35 @@
 #include "AutoFillet/ZorAutoFilletBitangentPolyLineExtractCouple.h"
 #include "AutoFillet/ZorAutoFilletSphericalZoneConstructor.h"
 
-using Zone = ZorAutoFilletTritangentZone;
-using Init = ZorAutoFilletTritangentZoneInit;
-using Creator = ZorAutoFilletTritangentZoneCreator;
+using TritangentZone = ZorAutoFilletTritangentZone;
+using TritangentZoneInit = ZorAutoFilletTritangentZoneInit;
+using TritangentZoneCreator = ZorAutoFilletTritangentZoneCreator;
 
-const char* Zone::GetClassNameW() const { return "ZorAutoFilletTritangentZone"; }
-const char* Zone::GetTypeName() { return "TritangentZone"; }
-void Zone::CreateSphericalConstructor() {
+const char* TritangentZone::GetClassNameW() const { return "ZorAutoFilletTritangentZone"; }
+const char* TritangentZone::GetTypeName() { return "TritangentZone"; }
+void TritangentZone::CreateSphericalConstructor() {
   auto* const constructor = new ZorAutoFilletSphericalZoneConstructor(Oracle());
   constructor->SetBuildableObject(this);
   SetConstructor(constructor);
 }
-void Zone::SetTritangentInit(Init* iInit) {
+void TritangentZone::SetTritangentInit(TritangentZoneInit* iInit) {
   _TritangentInit = iInit;
   SetInit(iInit);
 }
 
-Init::ZorAutoFilletTritangentZoneInit(ZorTopOracle* iOracle, Zone* iZone)
+TritangentZoneInit::ZorAutoFilletTritangentZoneInit(ZorTopOracle* iOracle, TritangentZone* iZone)
     : ZorAutoBaseHardZoneInit(iOracle, iZone), _TritangentZone(iZone) {
   if (iZone) iZone->SetTritangentInit(this);
 }
-const char* Init::GetClassNameW() const { return "ZorAutoFilletTritangentZoneInit"; }
-double Init::GetBuildCostEstimation() { return 0; }
-void Init::CreateReconvergerConstructor() {
+const char* TritangentZoneInit::GetClassNameW() const { return "ZorAutoFilletTritangentZoneInit"; }
+double TritangentZoneInit::GetBuildCostEstimation() { return 0; }
+void TritangentZoneInit::CreateReconvergerConstructor() {
   auto* const constructor = new ZorAutoFillet3XReconvergerConstructor(Oracle());
   constructor->SetBuildableObject(this);
   SetConstructor(constructor);
 }
 
-HRESULT Init::GetCommonRadiusAndOrientation(double& oRadius, int& oOrientation) const {
+HRESULT TritangentZoneInit::GetCommonRadiusAndOrientation(double& oRadius, int& oOrientation) const {
   for (int pair = 1; pair <= 3; ++pair) {
     ZorAutoBaseLinearZoneInit* const end = GetLinearZoneInits().GetOrNull(2 * pair - 1);
     const ZorAutoFilletBitangentLinearZoneInit* const filletEnd = end ? end->AsBitangentLinearZoneInit() : nullptr;
@@ -57,21 +57,21 @@ HRESULT Init::GetCommonRadiusAndOrientation(double& oRadius, int& oOrientation) 
   return S_OK;
 }
 
-void Init::SetBall(const ZorAutoFilletCornerBall& iBall) {
+void TritangentZoneInit::SetBall(const ZorAutoFilletCornerBall& iBall) {
   _Ball = iBall;
   _Solved = true;
 }
-const ZorMathPoint& Init::GetPoint(int iPointIndex) const {
+const ZorMathPoint& TritangentZoneInit::GetPoint(int iPointIndex) const {
   if (iPointIndex < 0 || iPointIndex >= 3) ZorFatalError("AssertionFailed:0 <= iPointIndex && iPointIndex < 3");
   return _Ball.Points[static_cast<std::size_t>(iPointIndex)];
 }
-const ZorMathPlane& Init::GetPlane(int iPlaneIndex) const {
+const ZorMathPlane& TritangentZoneInit::GetPlane(int iPlaneIndex) const {
   if (iPlaneIndex < 0 || iPlaneIndex >= 3) ZorFatalError("AssertionFailed:0 <= iPlaneIndex && iPlaneIndex < 3");
   return _Ball.Planes[static_cast<std::size_t>(iPlaneIndex)];
 }
 
-const char* Creator::GetClassNameW() const { return "ZorAutoFilletTritangentZoneCreator"; }
-bool Creator::IsConcerned(ZorAutoBaseSkeletonElement* iElement) {
+const char* TritangentZoneCreator::GetClassNameW() const { return "ZorAutoFilletTritangentZoneCreator"; }
+bool TritangentZoneCreator::IsConcerned(ZorAutoBaseSkeletonElement* iElement) {
   ZorAutoBaseSkeletonJoint* const joint = iElement->AsJoint();
   if (!joint) return false;
   int count = 0;
@@ -80,7 +80,7 @@ bool Creator::IsConcerned(ZorAutoBaseSkeletonElement* iElement) {
   return count == 3 && areUsable && haveSameConvexity;
 }
 
-HRESULT Creator::TieFillets(const ZorAutoBaseSkeletonJoint& iJoint, Init* iInit) const {
+HRESULT TritangentZoneCreator::TieFillets(const ZorAutoBaseSkeletonJoint& iJoint, TritangentZoneInit* iInit) const {
   int index = 0;
   for (const auto& cartilage : iJoint.GetCartilages()) {
     const ZorAutoBaseSkeletonBone* const bone = cartilage->GetBone();
@@ -97,8 +97,9 @@ HRESULT Creator::TieFillets(const ZorAutoBaseSkeletonJoint& iJoint, Init* iInit)
   return S_OK;
 }
 
-HRESULT Creator::CreateZones(ZorAutoBaseSkeletonElement* iElement, ZorListPtr<ZorAutoBaseZone>& ioZones,
-                             ZorListPtr<ZorAutoBaseTrack>& ioTracks, ZorListPtrZorAutoBaseBuildableObject& ioObjects) {
+HRESULT TritangentZoneCreator::CreateZones(ZorAutoBaseSkeletonElement* iElement, ZorListPtr<ZorAutoBaseZone>& ioZones,
+                                           ZorListPtr<ZorAutoBaseTrack>& ioTracks,
+                                           ZorListPtrZorAutoBaseBuildableObject& ioObjects) {
   ZorAutoBaseSkeletonJoint* const joint = iElement->AsJoint();
   if (!joint) {
     ZorQelnull();

@@ -10,27 +10,27 @@
 #include "AutoFillet/ZorAutoFilletTurningBackZoneConstructor.h"
 #include "stream/ZorQelVersionLevel.h"
 
-using Zone = ZorAutoFilletTurningBackZone;
-using Creator = ZorAutoFilletTurningBackZoneCreator;
+using TurningBackZone = ZorAutoFilletTurningBackZone;
+using TurningBackZoneCreator = ZorAutoFilletTurningBackZoneCreator;
 
-const char* Zone::GetClassNameW() const { return "ZorAutoFilletTurningBackZone"; }
-double Zone::GetBuildCostEstimation() { return 68750; }
-const char* Zone::GetTypeName() { return "HardZone"; }
-void Zone::CreateTurningBackConstructor() {
+const char* TurningBackZone::GetClassNameW() const { return "ZorAutoFilletTurningBackZone"; }
+double TurningBackZone::GetBuildCostEstimation() { return 68750; }
+const char* TurningBackZone::GetTypeName() { return "HardZone"; }
+void TurningBackZone::CreateTurningBackConstructor() {
   auto* const constructor = new ZorAutoFilletTurningBackZoneConstructor(Oracle());
   constructor->SetBuildableObject(this);
   SetConstructor(constructor);
 }
-void Zone::SetFillet(int iOrientation, ZorAutoFilletBitangentLinearZone* iZone, int iEnd) {
+void TurningBackZone::SetFillet(int iOrientation, ZorAutoFilletBitangentLinearZone* iZone, int iEnd) {
   if (iOrientation != 1 && iOrientation != -1) return ZorQelnull();
   _Fillets[iOrientation > 0 ? 0 : 1] = {iZone, iEnd};
 }
-ZorAutoBaseLinkTrack* Zone::GetLinkTrack(int iIndex) const {
+ZorAutoBaseLinkTrack* TurningBackZone::GetLinkTrack(int iIndex) const {
   const Fillet& fillet = _Fillets[iIndex];
   return fillet.Zone ? fillet.Zone->GetEndLinkTrack(fillet.End) : nullptr;
 }
 
-void Zone::ChooseFarthestEnds() {
+void TurningBackZone::ChooseFarthestEnds() {
   ZorMathPoint places[2][2];  // of each fillet, where side track +1 and side track -1 end here
   for (const int i : {0, 1})
     for (const int side : {1, -1}) {
@@ -54,7 +54,7 @@ void Zone::ChooseFarthestEnds() {
   for (Fillet& fillet : _Fillets) fillet.TrackEnd = fillet.SideTrack * fillet.End;
   ComputeKeptTrackIndex();
 }
-void Zone::ComputeKeptTrackIndex() {
+void TurningBackZone::ComputeKeptTrackIndex() {
   ZorAutoBaseLinkTrack* const link = GetLinkTrack(0);
   ZorAutoBaseLinkTrack* const own = link ? link->GetOppositeTrack() : nullptr;
   if (!own) return ZorQelnull();
@@ -63,12 +63,12 @@ void Zone::ComputeKeptTrackIndex() {
   GetTracks(tracks);
   _KeptTrackIndex = tracks.Locate(GetNextTrack(own, direction));
 }
-int Zone::GetRebuiltTrackIndex() const {
+int TurningBackZone::GetRebuiltTrackIndex() const {
   const int opposite = _KeptTrackIndex + 2;
   return _KeptTrackIndex == 0 ? 0 : opposite > 4 ? opposite - 4 : opposite;
 }
 
-const char* Creator::GetClassNameW() const { return "ZorAutoFilletTurningBackZoneCreator"; }
+const char* TurningBackZoneCreator::GetClassNameW() const { return "ZorAutoFilletTurningBackZoneCreator"; }
 
 static ZorAutoFilletBitangentLinearZone* GetFillet(const ZorAutoBaseSkeletonCartilage& iCartilage) {
   const ZorAutoBaseSkeletonBone* const bone = iCartilage.GetBone();
@@ -76,7 +76,7 @@ static ZorAutoFilletBitangentLinearZone* GetFillet(const ZorAutoBaseSkeletonCart
 }
 
 // A fillet, a gap, a fillet of the other convexity, a gap.
-bool Creator::IsTurningBackJoint(const ZorAutoBaseSkeletonJoint& iJoint) const {
+bool TurningBackZoneCreator::IsTurningBackJoint(const ZorAutoBaseSkeletonJoint& iJoint) const {
   const auto& cartilages = iJoint.GetCartilages();
   if (cartilages.size() != 4) return false;
   const std::size_t first = cartilages[0]->GetBone() ? 0 : 1;
@@ -93,7 +93,7 @@ bool Creator::IsTurningBackJoint(const ZorAutoBaseSkeletonJoint& iJoint) const {
   }
   return orientations == 0 && !areAllPointed;
 }
-bool Creator::IsConcerned(ZorAutoBaseSkeletonElement* iElement) {
+bool TurningBackZoneCreator::IsConcerned(ZorAutoBaseSkeletonElement* iElement) {
   const ZorAutoBaseSkeletonJoint* const joint = iElement->AsJoint();
   if (!joint || !IsTurningBackJoint(*joint)) return false;
   for (const auto& cartilage : joint->GetCartilages())
@@ -102,8 +102,9 @@ bool Creator::IsConcerned(ZorAutoBaseSkeletonElement* iElement) {
   return true;
 }
 
-HRESULT Creator::CreateZones(ZorAutoBaseSkeletonElement* iElement, ZorListPtr<ZorAutoBaseZone>& ioZones,
-                             ZorListPtr<ZorAutoBaseTrack>& ioTracks, ZorListPtrZorAutoBaseBuildableObject& ioObjects) {
+HRESULT TurningBackZoneCreator::CreateZones(ZorAutoBaseSkeletonElement* iElement, ZorListPtr<ZorAutoBaseZone>& ioZones,
+                                            ZorListPtr<ZorAutoBaseTrack>& ioTracks,
+                                            ZorListPtrZorAutoBaseBuildableObject& ioObjects) {
   ZorAutoBaseSkeletonJoint* const joint = iElement->AsJoint();
   if (!joint) {
     ZorQelnull();

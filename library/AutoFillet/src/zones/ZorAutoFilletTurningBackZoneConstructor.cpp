@@ -15,21 +15,21 @@
 #include "search/ZorTopPropagationEdge.h"
 #include "topology/ZorQelJournal.h"
 
-using Constructor = ZorAutoFilletTurningBackZoneConstructor;
+using TurningBackZoneConstructor = ZorAutoFilletTurningBackZoneConstructor;
 
-const char* Constructor::GetClassNameW() const { return "ZorAutoFilletTurningBackZoneConstructor"; }
-void Constructor::SetBuildableObject(ZorAutoFilletTurningBackZone* iZone) {
+const char* TurningBackZoneConstructor::GetClassNameW() const { return "ZorAutoFilletTurningBackZoneConstructor"; }
+void TurningBackZoneConstructor::SetBuildableObject(ZorAutoFilletTurningBackZone* iZone) {
   ZorAutoBaseFillZoneConstructor::SetBuildableObject(iZone);
   _Zone = iZone;
 }
-ZorAutoBaseConstructor* Constructor::CreateUnleashedConstructor(ZorListPtrZorAutoBaseConstructor&) {
+ZorAutoBaseConstructor* TurningBackZoneConstructor::CreateUnleashedConstructor(ZorListPtrZorAutoBaseConstructor&) {
   ZorQelOutput::GetOut() << "[!!] Degrade turning back zone in fill\n";
   auto* const fill = new ZorAutoBaseFillZoneConstructor(Oracle());
   fill->SetBuildableObject(_Zone);
   return fill;
 }
 
-void Constructor::SetExpectations() {
+void TurningBackZoneConstructor::SetExpectations() {
   if (!_Zone) return ZorQelnull();
   ZorListPtr<ZorAutoBaseTrack> tracks;
   _Zone->GetTracks(tracks);
@@ -47,7 +47,7 @@ void Constructor::SetExpectations() {
   }
 }
 
-ZorPersistentBody* Constructor::FindCommonInputBody(ZorAutoBaseThreadContext* iContext) const {
+ZorPersistentBody* TurningBackZoneConstructor::FindCommonInputBody(ZorAutoBaseThreadContext* iContext) const {
   ZorPersistentBody* bodies[2] = {};
   const ZorAutoFilletSuperEdge* edges[2] = {};
   for (const int i : {0, 1}) {
@@ -59,8 +59,8 @@ ZorPersistentBody* Constructor::FindCommonInputBody(ZorAutoBaseThreadContext* iC
   if (bodies[0] == bodies[1] || edges[0]->HasEdge(iContext, bodies[1])) return bodies[1];
   return edges[1]->HasEdge(iContext, bodies[0]) ? bodies[0] : nullptr;
 }
-ZorVertex* Constructor::FindCommonVertex(ZorAutoBaseThreadContext* iContext, const ZorPersistentBody* iBody,
-                                         Chains& oChains) const {
+ZorVertex* TurningBackZoneConstructor::FindCommonVertex(ZorAutoBaseThreadContext* iContext, const ZorPersistentBody* iBody,
+                                                        Chains& oChains) const {
   ZorVertex* ends[2] = {};
   for (const int i : {0, 1}) {
     int orientation = 0;
@@ -71,8 +71,8 @@ ZorVertex* Constructor::FindCommonVertex(ZorAutoBaseThreadContext* iContext, con
   }
   return ends[0] == ends[1] ? ends[0] : nullptr;
 }
-ZorBody* Constructor::CreatePointEndedFillet(ZorAutoBaseThreadContext* iContext, const ZorPersistentBody* iBody,
-                                             ZorVertex* iVertex, const Chains& iChains) const {
+ZorBody* TurningBackZoneConstructor::CreatePointEndedFillet(ZorAutoBaseThreadContext* iContext, const ZorPersistentBody* iBody,
+                                                            ZorVertex* iVertex, const Chains& iChains) const {
   ZorTopData topData(Oracle()->GetSoftwareConfiguration());
   ZorTopPointEndedFilletManager fillet(iContext->GetFactory(), &topData);
   fillet.SetVertexInCommun(iVertex);
@@ -108,7 +108,8 @@ static std::vector<ZorMathPoint> FollowBorder(const ZorEdge* iEdge, const ZorMat
 }
 
 // Along the borders of the fillet that lie on the floors of the step: from one end to the tip, and back to the other.
-bool Constructor::RebuildTrack(ZorAutoBaseThreadContext* iContext, const ZorBody* iFillet, const ZorVertex* iVertex) const {
+bool TurningBackZoneConstructor::RebuildTrack(ZorAutoBaseThreadContext* iContext, const ZorBody* iFillet,
+                                              const ZorVertex* iVertex) const {
   ZorListPtr<ZorAutoBaseTrack> tracks;
   _Zone->GetTracks(tracks);
   ZorAutoBasePolyLineExtractTrack* const track = tracks[_Zone->GetRebuiltTrackIndex()]->AsPolyLineExtractTrack();
@@ -157,7 +158,8 @@ static ZorEdge* FindEdgeAlong(const ZorListPtrZorEdge& iEdges, const ZorEdge* iO
 }
 
 // The fillet itself, where the two others end as it does.
-ZorBody* Constructor::Fill(ZorGeoFactory* iFactory, ZorQelJournalList* ioJournal, const Boundaries& iBoundaries) const {
+ZorBody* TurningBackZoneConstructor::Fill(ZorGeoFactory* iFactory, ZorQelJournalList* ioJournal,
+                                          const Boundaries& iBoundaries) const {
   const double slack = 10 * iFactory->GetResolution();
   const ZorListPtrZorEdge edges = _Fillet->GetCells<ZorEdge>();
   std::vector<std::pair<ZorEdge*, ZorEdge*>> pairs;
@@ -174,7 +176,7 @@ ZorBody* Constructor::Fill(ZorGeoFactory* iFactory, ZorQelJournalList* ioJournal
   return fill;
 }
 
-void Constructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal* ioCellsJournal) {
+void TurningBackZoneConstructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal* ioCellsJournal) {
   if (!_Zone) return ZorQelnull();
   ZorAutoBaseThreadContext* const context = iContext->GetThreadContext();
   const ZorPersistentBody* const body = _Zone->GetKeptTrackIndex() > 0 ? FindCommonInputBody(context) : nullptr;

@@ -7,10 +7,10 @@
 #include "AutoBase/ZorAutoBaseSkeleton.h"
 #include "AutoFillet/ZorAutoFilletHardZone.h"
 
-using Creator = ZorAutoFilletTwistedHardZoneCreator;
+using TwistedHardZoneCreator = ZorAutoFilletTwistedHardZoneCreator;
 using Bone = ZorAutoBaseSkeletonBone;
 
-const char* Creator::GetClassNameW() const { return "ZorAutoFilletTwistedHardZoneCreator"; }
+const char* TwistedHardZoneCreator::GetClassNameW() const { return "ZorAutoFilletTwistedHardZoneCreator"; }
 
 // The bone of the cartilage, when both its ends stand in this joint.
 static Bone* FindLoop(const ZorAutoBaseSkeletonCartilage& iCartilage) {
@@ -21,7 +21,7 @@ static Bone* FindLoop(const ZorAutoBaseSkeletonCartilage& iCartilage) {
   return bone && isHere(1) && isHere(-1) ? bone : nullptr;
 }
 
-bool Creator::IsConcerned(ZorAutoBaseSkeletonElement* iElement) {
+bool TwistedHardZoneCreator::IsConcerned(ZorAutoBaseSkeletonElement* iElement) {
   const ZorAutoBaseSkeletonJoint* const joint = iElement->AsJoint();
   if (!joint) return false;
   std::vector<const Bone*> open;
@@ -40,8 +40,8 @@ bool Creator::IsConcerned(ZorAutoBaseSkeletonElement* iElement) {
   return false;
 }
 
-HRESULT Creator::CreateZones(ZorAutoBaseSkeletonElement* iElement, ZorListPtr<ZorAutoBaseZone>& ioZones,
-                             ZorListPtr<ZorAutoBaseTrack>& ioTracks, ZorListPtrZorAutoBaseBuildableObject&) {
+HRESULT TwistedHardZoneCreator::CreateZones(ZorAutoBaseSkeletonElement* iElement, ZorListPtr<ZorAutoBaseZone>& ioZones,
+                                            ZorListPtr<ZorAutoBaseTrack>& ioTracks, ZorListPtrZorAutoBaseBuildableObject&) {
   ZorAutoBaseSkeletonJoint* const joint = iElement->AsJoint();
   if (!joint) {
     ZorQelnull();

@@ -6,15 +6,15 @@
 #include "AutoBase/ZorAutoBasePolyPointCouple.h"
 #include "geometry/ZorLaw.h"
 
-using Couple = ZorAutoFilletWallPolyLineExtractCouple;
-using Zone = ZorAutoFilletWallLinearZone;
+using WallPolyLineExtractCouple = ZorAutoFilletWallPolyLineExtractCouple;
+using WallLinearZone = ZorAutoFilletWallLinearZone;
 
-Couple* Couple::AsWallExtractCouple() { return this; }
-bool Couple::GetRadius(int, double& oRadius) {
+WallPolyLineExtractCouple* WallPolyLineExtractCouple::AsWallExtractCouple() { return this; }
+bool WallPolyLineExtractCouple::GetRadius(int, double& oRadius) {
   oRadius = _Radius;
   return true;
 }
-void Couple::SetExtract(int iNumber, ZorAutoBasePolyLineExtract* iExtract) {
+void WallPolyLineExtractCouple::SetExtract(int iNumber, ZorAutoBasePolyLineExtract* iExtract) {
   ZorAutoBasePolyLineExtractCouple::SetExtract(iNumber, iExtract);
   if (!iExtract || _IsAwayFromChord) return;
   ZorListPtr<ZorAutoBasePolyPoint> points;
@@ -26,23 +26,23 @@ void Couple::SetExtract(int iNumber, ZorAutoBasePolyLineExtract* iExtract) {
     return std::ranges::any_of(walls, &ZorAutoBasePolyPointCouple::AreDirectionsAwayFromChord);
   });
 }
-ZorAutoBaseLinearZone* Couple::CreateZone(ZorListPtr<ZorAutoBaseBuildableObject>&) {
-  auto* const zone = new Zone(Oracle(), _Radius, _IsAwayFromChord);
+ZorAutoBaseLinearZone* WallPolyLineExtractCouple::CreateZone(ZorListPtr<ZorAutoBaseBuildableObject>&) {
+  auto* const zone = new WallLinearZone(Oracle(), _Radius, _IsAwayFromChord);
   zone->SetExtractCouple(this);
   return zone;
 }
-void Couple::GetSupports(ZorListPtr<ZorAutoBasePolyLineSupport>& oSupports) {
+void WallPolyLineExtractCouple::GetSupports(ZorListPtr<ZorAutoBasePolyLineSupport>& oSupports) {
   if (!_Supports && GetExtract(1) && GetExtract(-1)) GetCollidingSupports(_Supports.emplace());
   oSupports = _Supports.value_or(ZorListPtr<ZorAutoBasePolyLineSupport>());
 }
 
-const char* Zone::GetClassNameW() const { return "ZorAutoFilletWallLinearZone"; }
-double Zone::GetBuildCostEstimation() { return 3125; }
-void Zone::GetSetbackLaws(ZorAutoBaseThreadContext* iContext, ZorListPtr<ZorLaw>& oLaws, int iSide) {
+const char* WallLinearZone::GetClassNameW() const { return "ZorAutoFilletWallLinearZone"; }
+double WallLinearZone::GetBuildCostEstimation() { return 3125; }
+void WallLinearZone::GetSetbackLaws(ZorAutoBaseThreadContext* iContext, ZorListPtr<ZorLaw>& oLaws, int iSide) {
   ZorAutoBaseLinearZone::GetSetbackLaws(iContext, oLaws, iSide);
   if (!_IsAwayFromChord) oLaws.Insert(1, nullptr);
 }
-void Zone::GetOptionalLaws(ZorAutoBaseThreadContext* iContext, ZorListPtr<ZorLaw>& oLaws) {
+void WallLinearZone::GetOptionalLaws(ZorAutoBaseThreadContext* iContext, ZorListPtr<ZorLaw>& oLaws) {
   ZorAutoBaseLinearZone::GetOptionalLaws(iContext, oLaws);
   if (_IsAwayFromChord) return;
   ZorListVal<ZorMathPoint2D> pairs;
