@@ -1,0 +1,81 @@
+#include <algorithm>
+#include <cmath>
+#include <unordered_map>
+
+#include "judge/RidgeZone.h"
+#include "judge/SkinComparison.h"
+
+namespace {
+
+// Balls of the operator's own precision are a little larger than asked; a place is only blamed when these don't explain it
+// either.
+constexpr double BallSlack = 1.06;
+
+// The balls that round an edge, and the largest ones on both sides: what these touch, smaller ones touch, too.
+struct RadiiOfFillet {
+  explicit RadiiOfFillet(const ZorAskedFillet& iAsked)
+      : Common(std::max(iAsked.Convex, iAsked.Concave)), Inner(iAsked.Convex), Outer(iAsked.Concave) {
+    for (const auto& [edge, radius] : iAsked.OwnRadii) {
+      OfEdges[edge] = radius;
+      Inner = std::max(Inner, radius);
+      Outer = std::max(Outer, radius);
+    }
+    Largest = std::max(Inner, Outer);
+    Inner *= BallSlack;
+    Outer *= BallSlack;
+  }
+  double Of(const ZorEdge* iEdge) const {
+    const auto own = OfEdges.find(iEdge);
+    return own == OfEdges.end() ? Common : own->second;
+  }
+  double Common, Inner, Outer, Largest = 0;
+  std::unordered_map<const ZorEdge*, double> OfEdges;
+};
+
+}  // namespace
+
+// How deep the point lies in a ball that touches the old skin at most; 0 when none was found. The ball gives way to the skin
+// until it has room.
+double SkinComparison::FindDepthInBall(const ZorMathPoint& iPoint, double iRadius) const {
+  constexpr int steps = 6;
+  ZorMathPoint centre = iPoint;
+  for (int step = 0; step < steps && centre.DistanceTo(iPoint) <= iRadius; step++) {
+    const MeshedSkin::Foot foot = _Old.FindFoot(centre);
+    if (foot.Distance >= 0.99 * iRadius) return iRadius - centre.DistanceTo(iPoint);
+    centre += (iRadius - foot.Distance) / std::max(foot.Distance, 1e-9 * iRadius) * (centre - foot.Point);
+  }
+  return 0;
+}
+
+// Ridges get balls inside, valleys balls outside. Elsewhere the skin stays, and so does what a ball touches.
+void SkinComparison::Judge(const ZorAskedFillet& iAsked) {
+  JudgeSolid({true});
+  if (!CanSeePlaces()) return;
+  const RadiiOfFillet radii(iAsked);
+  const double tolerance = 0.15 * _Unit + 2 * _Sag;
+  // A strip ends where its ball touches the faces, the farther from the edge the sharper it is; ends and corners reach beyond.
+  constexpr double joined = 0.4, farther = 1.3, mostTurn = 3, leastTurn = 0.05;
+  const RidgeZone edges(_Old, joined * radii.Largest, [&](const MeshedSkin::Ridge& iRidge, double iTurn) {
+    if (iTurn < leastTurn) return 0.0;  // smooth
+    return farther * radii.Of(iRidge.Edge) * std::max(std::tan(std::min(iTurn, mostTurn) / 2), 1.0) + tolerance;
+  });
+  const auto hasRoom = [&](const ZorMathPoint& iCentre, double iRadius) {
+    return _Old.GetDistance(iCentre, iRadius) >= 0.99 * iRadius - _Sag;
+  };
+  for (const Place& place : _Old.Spread(_Size / 30, 6)) {
+    const double far = _New.GetDistance(place.Point);
+    if (far <= tolerance || iAsked.MayVanish.Locate(place.Face) > 0) continue;
+    if (!edges.Holds(place.Point, far)) Blame("skin is lost away from edges", place, far);
+    if (hasRoom(place.Point - radii.Inner * place.Out, radii.Inner) &&
+        hasRoom(place.Point + radii.Outer * place.Out, radii.Outer))
+      Blame("skin is lost that a ball touches", place, far);
+  }
+  for (const Place& place : _New.Spread(_Size / 30, 15)) {
+    const double far = _Old.GetDistance(place.Point);
+    if (far <= tolerance) continue;
+    if (!edges.Holds(place.Point, far)) Blame("there is new skin away from edges", place, far);
+    if (iAsked.IsBlended) continue;
+    const double depth = FindDepthInBall(place.Point, _Old.IsInside(place.Point) ? radii.Inner : radii.Outer);
+    if (depth > 0.25 * _Unit + 2 * _Sag) Blame("there is new skin where a ball has room", place, depth);
+  }
+}

@@ -1,0 +1,156 @@
+#include "judge/MeshedSkin.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <numeric>
+
+#include "mesh/ZorTessPolyMeshTessellator.h"
+
+MeshedSkin::MeshedSkin(const ZorBody& iBody, double iSag) : _Mesh(ZorHandle<ZorIPolyMesh>::Adopt(new ZorIPolyMesh)) {
+  constexpr float anyLength = 1e30F, angle = 1;  // a fine angle costs more than it tells
+  const ZorTessSettings settings(static_cast<float>(iSag), anyLength, angle);
+  _IsWhole = ZorTessPolyMeshTessellator::Compute(&iBody, settings, 1, _Mesh, &_Layer) == 0;
+  _Tree = std::make_unique<ZorPolyMeshTree>(*_Mesh);
+  if (_Mesh->GetNumberOfTriangles() > 0) Measure();
+}
+
+ZorMathPoint MeshedSkin::At(int iTriangle, const double (&iWeight)[3]) const {
+  ZorMathVector place;
+  for (int i = 0; i < 3; i++) place += iWeight[i] * (_Mesh->GetPoint(_Mesh->GetTriangle(iTriangle).Vertex[i]) - ZorMathPoint());
+  return ZorMathPoint() + place;
+}
+
+ZorMathVector MeshedSkin::Across(int iTriangle) const {
+  const auto& corners = _Mesh->GetTriangle(iTriangle).Vertex;
+  const ZorMathPoint& first = _Mesh->GetPoint(corners[0]);
+  return (_Mesh->GetPoint(corners[1]) - first) ^ (_Mesh->GetPoint(corners[2]) - first);
+}
+
+// Without any sign; zero when the vertex doesn't lie on the face.
+ZorMathVector MeshedSkin::SurfaceNormal(int iVertex, const ZorFace* iFace) const {
+  if (const ZorTessPolyMeshVertexAttribute* const vertex = _Layer.Get(iVertex))
+    for (const ZorTessPolyMeshVertexUV& seen : vertex->GetUVContexts())
+      if (seen.GetFace() == iFace) return seen.GetSurfaceNormal();
+  return {};
+}
+
+// Out of the matter. A thin triangle's own normal may be far off, and a surface has none at a pole.
+ZorMathVector MeshedSkin::NormalAt(int iVertex, int iTriangle) const {
+  const ZorMathDirection flat = Across(iTriangle);
+  const ZorMathVector normal = SurfaceNormal(iVertex, _Layer.GetFace(iTriangle));
+  return std::abs(normal * flat) < 0.5 ? flat : normal * flat > 0 ? normal : -normal;
+}
+
+const ZorEdge* MeshedSkin::FindEdge(int iFrom, int iTo) const {
+  const ZorTessPolyMeshVertexAttribute *const from = _Layer.Get(iFrom), *const to = _Layer.Get(iTo);
+  if (!from || !to) return nullptr;
+  for (const ZorTessPolyMeshVertexW& one : from->GetWContexts())
+    for (const ZorTessPolyMeshVertexW& other : to->GetWContexts())
+      if (one.GetEdge() == other.GetEdge()) return one.GetEdge();
+  return nullptr;
+}
+
+// Volumes are taken from a corner of the skin, so that a part far from the origin loses no digits.
+void MeshedSkin::Measure() {
+  const int last = _Mesh->GetLargestTriangle();
+  std::vector<int> joined(static_cast<std::size_t>(last) + 1);
+  std::iota(joined.begin(), joined.end(), 0);
+  const auto root = [&](int iTriangle) {
+    while (joined[iTriangle] != iTriangle) iTriangle = joined[iTriangle] = joined[joined[iTriangle]];
+    return iTriangle;
+  };
+  int sides = 0;
+  for (int triangle = 1; triangle <= last; triangle++)
+    for (int side = 0; side < 3; side++) {
+      const auto& [corners, neighbours] = _Mesh->GetTriangle(triangle);
+      const int other = neighbours[side];
+      sides += other == 0 ? 2 : 1;
+      if (other == 0) _Figures.Open += _Mesh->GetPoint(corners[side]).DistanceTo(_Mesh->GetPoint(corners[(side + 1) % 3]));
+      joined[root(triangle)] = root(other == 0 ? triangle : other);
+    }
+  std::vector<double> volumes(joined.size());
+  const ZorMathPoint origin = _Mesh->GetPoint(_Mesh->GetTriangle(1).Vertex[0]);
+  for (int triangle = 1; triangle <= last; triangle++)
+    volumes[root(triangle)] += Across(triangle) * (_Mesh->GetPoint(_Mesh->GetTriangle(triangle).Vertex[0]) - origin) / 6;
+  for (int triangle = 1; triangle <= last; triangle++)
+    if (joined[triangle] == triangle) (volumes[triangle] < 0 ? _Figures.Voids : _Figures.Solids)++;
+  _Figures.Volume = std::accumulate(volumes.begin(), volumes.end(), 0.0);
+  _Figures.Euler = _Mesh->GetNumberOfVertices() - sides / 2 + _Mesh->GetNumberOfTriangles();
+}
+
+// The same places each time: multiples of two numbers that fill a triangle evenly. All triangles of a face vote on where its
+// normal points, since a thin one may be turned over.
+std::vector<MeshedSkin::Place> MeshedSkin::Spread(double iSpacing, int iLeast) const {
+  constexpr double evenly[2] = {0.7548776662, 0.5698402910}, margin = 0.03;  // places on the sides belong to two faces
+  std::vector<Place> places;
+  for (int from = 1, to = 1; from <= _Mesh->GetLargestTriangle(); from = to) {
+    ZorFace* const face = _Layer.GetFace(from);
+    double area = 0, side = 0;
+    for (; to <= _Mesh->GetLargestTriangle() && _Layer.GetFace(to) == face; to++) {
+      area += Across(to).Norm() / 2;
+      side += Across(to) * SurfaceNormal(_Mesh->GetTriangle(to).Vertex[0], face);
+    }
+    const int number = std::max(iLeast, static_cast<int>(area / (iSpacing * iSpacing)));
+    double passed = 0;
+    for (int triangle = from, made = 0; triangle < to; triangle++) {
+      passed += Across(triangle).Norm() / 2;
+      for (; made < number && passed >= (made + 0.5) / number * area; made++) {
+        double a = std::fmod((made + 1) * evenly[0], 1), b = std::fmod((made + 1) * evenly[1], 1);
+        if (a + b > 1) a = 1 - a, b = 1 - b;
+        const double rest = 1 - 3 * margin;
+        const double weight[3] = {margin + rest * (1 - a - b), margin + rest * a, margin + rest * b};
+        ZorMathVector out;
+        for (int i = 0; i < 3; i++)
+          out += (side < 0 ? -weight[i] : weight[i]) * SurfaceNormal(_Mesh->GetTriangle(triangle).Vertex[i], face);
+        places.push_back(
+            {At(triangle, weight), ZorMathDirection(out.SquareNorm() > 0.5 ? out : Across(triangle)), face, area / number});
+      }
+    }
+  }
+  return places;
+}
+
+std::vector<MeshedSkin::Ridge> MeshedSkin::FindRidges() const {
+  std::vector<Ridge> ridges;
+  for (int triangle = 1; triangle <= _Mesh->GetLargestTriangle(); triangle++)
+    for (int side = 0; side < 3; side++) {
+      const auto& [corners, neighbours] = _Mesh->GetTriangle(triangle);
+      const int from = corners[side], to = corners[(side + 1) % 3], other = neighbours[side];
+      if (other <= triangle || _Layer.GetFace(triangle) == _Layer.GetFace(other)) continue;
+      ridges.push_back({_Mesh->GetPoint(from),
+                        _Mesh->GetPoint(to),
+                        {_Layer.GetFace(triangle), _Layer.GetFace(other)},
+                        {NormalAt(from, triangle), NormalAt(from, other)},
+                        FindEdge(from, to)});
+    }
+  return ridges;
+}
+
+MeshedSkin::Foot MeshedSkin::FindFoot(const ZorMathPoint& iPoint, double iBound) const {
+  ZorPolyFoot foot;
+  if (!_Tree->FindClosest(iPoint, iBound * iBound, foot)) return {iBound};
+  return {std::sqrt(foot.SquareDistance), At(foot.Triangle, foot.Weight), ZorMathDirection(Across(foot.Triangle)), foot.Triangle};
+}
+
+std::vector<ZorFace*> MeshedSkin::FindFacesAt(const Foot& iFoot) const {
+  if (iFoot.Triangle == 0) return {};
+  std::vector<ZorFace*> faces{_Layer.GetFace(iFoot.Triangle)};
+  const double near = 1e-6 * std::max(1.0, iFoot.Distance);
+  VisitNear(iFoot.Point, near, [&](ZorFace* iFace, double) {
+    if (std::ranges::find(faces, iFace) == faces.end()) faces.push_back(iFace);
+  });
+  return faces;
+}
+
+int MeshedSkin::Look(const ZorMathPoint& iPoint, const ZorMathVector& iWay, double iFrom) const {
+  std::vector<ZorPolyHit> hits;
+  _Tree->FindHits(iPoint, iWay, iFrom, ZorMathInfinite, hits, true);
+  const auto first = std::ranges::min_element(hits, {}, &ZorPolyHit::Parameter);
+  return first == hits.end() ? 0 : Across(first->Triangle) * iWay > 0 ? 1 : -1;
+}
+
+bool MeshedSkin::IsInside(const ZorMathPoint& iPoint) const {
+  const std::array<ZorMathVector, 3> ways{{{0.6, 0.7, 0.4}, {-0.7, 0.4, -0.6}, {0.2, -0.6, 0.7}}};  // askew to what is drawn
+  return std::ranges::count_if(ways, [&](const ZorMathVector& iWay) { return Look(iPoint, iWay) > 0; }) > 1;
+}

@@ -1,0 +1,82 @@
+#pragma once
+
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "mesh/ZorPolyMeshTree.h"
+#include "mesh/ZorTessPolyMeshVertexAttribute.h"
+#include "topology/ZorBody.h"
+
+// The skin of a body as triangles, and what is asked of it over and over. Directions out of the matter are those of a solid.
+class MeshedSkin {
+ public:
+  MeshedSkin(const ZorBody& iBody, double iSag);
+
+  // What holds of the skin as a whole. Without faces all is 0.
+  struct Figures {
+    int Solids = 0, Voids = 0;  // connected skins around matter and around hollows
+    double Open = 0;            // length of the sides without a neighbour
+    int Euler = 0;              // falls by 2 with each opening through
+    double Volume = 0;
+  };
+  const Figures& GetFigures() const { return _Figures; }
+  bool IsWhole() const { return _IsWhole; }  // all faces have a mesh
+  std::span<ZorFace* const> GetMissingFaces() const { return _Layer.GetMissingFaces(); }
+
+  // Places all over the skin, one for each square of the spacing, but on each face at least the number given.
+  struct Place {
+    ZorMathPoint Point;
+    ZorMathVector Out;  // of the matter, unit
+    ZorFace* Face;
+    double Area;  // that it stands for
+  };
+  std::vector<Place> Spread(double iSpacing, int iLeast) const;
+
+  // Pieces of edges, smooth ones too, with the faces on both sides.
+  struct Ridge {
+    ZorMathPoint From, To;
+    ZorFace* Faces[2];
+    ZorMathVector Normals[2];
+    const ZorEdge* Edge;  // null where that isn't clear
+  };
+  std::vector<Ridge> FindRidges() const;
+
+  struct Foot {
+    double Distance;  // the bound when nothing is nearer, and then no more is known
+    ZorMathPoint Point = {};
+    ZorMathVector Out = {};
+    int Triangle = 0;
+  };
+  Foot FindFoot(const ZorMathPoint& iPoint, double iBound = ZorMathInfinite) const;
+  double GetDistance(const ZorMathPoint& iPoint, double iBound = ZorMathInfinite) const {
+    return FindFoot(iPoint, iBound).Distance;
+  }
+  // The faces on which the foot lies: more than one at a border.
+  std::vector<ZorFace*> FindFacesAt(const Foot& iFoot) const;
+  // Calls `iVisit(face, distance)` for the triangles within the bound.
+  template <class Visit>
+  void VisitNear(const ZorMathPoint& iPoint, double iBound, const Visit& iVisit) const {
+    _Tree->VisitNear(
+        iPoint, iBound * iBound, [](int) { return true; },
+        [&](const ZorPolyFoot& iFoot) { iVisit(_Layer.GetFace(iFoot.Triangle), std::sqrt(iFoot.SquareDistance)); });
+  }
+
+  // Whether the ray leaves the matter (1) or enters it (-1) where it first meets the skin; 0 when it never does.
+  int Look(const ZorMathPoint& iPoint, const ZorMathVector& iWay, double iFrom = 0) const;
+  bool IsInside(const ZorMathPoint& iPoint) const;  // as two of three rays tell
+
+ private:
+  ZorMathPoint At(int iTriangle, const double (&iWeight)[3]) const;
+  ZorMathVector Across(int iTriangle) const;  // its normal, as long as twice its area
+  ZorMathVector SurfaceNormal(int iVertex, const ZorFace* iFace) const;
+  ZorMathVector NormalAt(int iVertex, int iTriangle) const;
+  const ZorEdge* FindEdge(int iFrom, int iTo) const;
+  void Measure();
+
+  ZorHandle<ZorIPolyMesh> _Mesh;
+  ZorTessPolyMeshVertexAttributeLayer _Layer;
+  std::unique_ptr<ZorPolyMeshTree> _Tree;
+  bool _IsWhole;
+  Figures _Figures;
+};

@@ -1,0 +1,65 @@
+#include "judge/SkinComparison.h"
+
+#include <algorithm>
+#include <cmath>
+#include <string_view>
+
+double SkinComparison::ChooseSag(const ZorBody& iOld, double iUnit) {
+  return std::max(0.02 * iUnit, iOld.GetFactory()->GetResolution());
+}
+
+SkinComparison::SkinComparison(const MeshedSkin& iOld, const ZorBody& iOldBody, const ZorBody& iNewBody, double iUnit)
+    : _Unit(iUnit),
+      _Sag(ChooseSag(iOldBody, iUnit)),
+      _Size(iOldBody.GetBoundingBox().GetLow().DistanceTo(iOldBody.GetBoundingBox().GetHigh())),
+      _IsSolid(iOldBody.GetDimension() == 3 && (!iOld.IsWhole() || iOld.GetFigures().Open == 0)),
+      _OldBody(iOldBody),
+      _Old(iOld),
+      _New(iNewBody, _Sag) {}
+
+void SkinComparison::Blame(const char* iWhat, const Place& iPlace, double iLength) {
+  auto fault = std::ranges::find(_Faults, std::string_view(iWhat), &ZorSkinFault::What);
+  if (fault == _Faults.end()) fault = _Faults.insert(fault, ZorSkinFault{iWhat});
+  fault->Places++;
+  if (iPlace.Face && std::ranges::find(fault->Faces, iPlace.Face) == fault->Faces.end()) fault->Faces.push_back(iPlace.Face);
+  if (iLength <= fault->Amount) return;
+  fault->Amount = iLength;
+  fault->Where = iPlace.Point;
+}
+
+void SkinComparison::Blame(const char* iWhat, double iLength) { Blame(iWhat, Place{}, iLength); }
+
+// Each solid stays closed, has a mesh all over and doesn't run through itself. Shells are counted where the whole skin has a
+// mesh: beside a hole in it nobody knows what hangs together. A sliver without a mesh is no fault, nor one that is turned over.
+void SkinComparison::JudgeSolid(const Shells& iShells) {
+  const MeshedSkin::Figures &before = _Old.GetFigures(), &after = _New.GetFigures();
+  if (_New.GetMissingFaces().size() > _Old.GetMissingFaces().size())
+    for (ZorFace* const face : _New.GetMissingFaces()) {
+      const ZorMathBox box = face->GetBoundingBox();
+      if (const double size = box.GetLow().DistanceTo(box.GetHigh()); size > 0.5 * _Unit)
+        Blame("a face has no inside", {box.GetLow(), {}, face, 0}, size);
+    }
+  if (!_IsSolid) return;
+  const bool areWhole = _New.IsWhole() && _Old.IsWhole();
+  if (areWhole && after.Open > before.Open + 0.5 * _Unit) Blame("the skin is open", after.Open);
+  if (areWhole && after.Open == 0) {
+    if (iShells.AreKept && after.Solids != before.Solids) Blame("another number of solids", _Size);
+    if (iShells.AreKept ? after.Voids != before.Voids : after.Voids < iShells.LeastVoids) Blame("another number of voids", _Size);
+  }
+  constexpr double leastVolume = 1e-6;  // of the one before
+  if (!(after.Volume > leastVolume * before.Volume)) Blame("no volume, or inside out", _Size);
+  if (!CanSeePlaces()) return;
+  for (const Place& place : _New.Spread(_Size / 20, 3))
+    if (IsFolded(_New, place) && !IsFolded(_Old, place)) Blame("the skin runs through itself", place, _Unit);
+}
+
+// Looking out of the matter the next skin is entered; looking into it, left. Near edges a ray may run past the next face's
+// border: others, from a place beside the skin, have to say the same.
+bool SkinComparison::IsFolded(const MeshedSkin& iSkin, const Place& iPlace) const {
+  return std::ranges::any_of(std::initializer_list<int>{1, -1}, [&](int iWay) {
+    const bool isLeft = iSkin.Look(iPlace.Point, iWay * iPlace.Out, 2 * _Sag) > 0;
+    if (isLeft != (iWay > 0)) return false;
+    const ZorMathPoint beside = iPlace.Point + iWay * 3 * _Sag * iPlace.Out;
+    return iSkin.GetDistance(beside, 3 * _Sag) > 2.9 * _Sag && iSkin.IsInside(beside) == isLeft;
+  });
+}

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "judge/MeshedSkin.h"
+#include "judge/ZorSkinJudge.h"
+
+// Two skins, and what is wrong with the second one. All tolerances are parts of the unit: the radius, the distance, or how far a
+// wall of the part's height leans.
+class SkinComparison {
+ public:
+  // Mesh and geometry may be this far apart.
+  static double ChooseSag(const ZorBody& iOld, double iUnit);
+
+  SkinComparison(const MeshedSkin& iOld, const ZorBody& iOldBody, const ZorBody& iNewBody, double iUnit);
+  void Judge(const ZorAskedFillet& iAsked);
+  void Judge(const ZorAskedOffset& iAsked);
+  void Judge(const ZorAskedDraft& iAsked);
+  std::vector<ZorSkinFault> TakeFaults() { return std::move(_Faults); }
+
+ private:
+  using Place = MeshedSkin::Place;
+  // What holds for every result. Some keep the number of solids and voids; others have at least some voids.
+  struct Shells {
+    bool AreKept;
+    int LeastVoids = 0;
+  };
+  void JudgeSolid(const Shells& iShells);
+  bool IsFolded(const MeshedSkin& iSkin, const Place& iPlace) const;
+  // Else shells are all that can be compared.
+  bool CanSeePlaces() const { return _IsSolid && _Old.IsWhole() && _Sag <= 0.1 * _Unit; }
+  double FindDepthInBall(const ZorMathPoint& iPoint, double iRadius) const;
+
+  void Blame(const char* iWhat, double iLength);  // the whole skin
+  void Blame(const char* iWhat, const Place& iPlace, double iLength);
+
+  double _Unit, _Sag, _Size;
+  bool _IsSolid;
+  const ZorBody& _OldBody;
+  const MeshedSkin& _Old;
+  MeshedSkin _New;
+  std::vector<ZorSkinFault> _Faults;
+};

@@ -1,0 +1,97 @@
+#include "judge/ZorSkinJudge.h"
+
+#include <BRepCheck_Analyzer.hxx>
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+#include "engine/ZorEngineAccess.h"
+#include "judge/SkinComparison.h"
+
+namespace {
+
+// What faults are measured by: the smallest radius, the longest way, or how far a wall of the part's height leans.
+double UnitOf(const ZorBody&, const ZorAskedFillet& iAsked) {
+  const auto [least, most] = std::minmax(iAsked.Convex, iAsked.Concave);
+  constexpr double finest = 0.1;  // of the larger one: a finer mesh would take long
+  return std::max(least, finest * most);
+}
+
+double UnitOf(const ZorBody& iBody, const ZorAskedOffset& iAsked) {
+  double longest = 0;
+  for (const ZorFace* face : iBody.GetCells<ZorFace>())
+    for (const ZorAskedOffset::Way* const way : {&iAsked.Outer, &iAsked.Inner})
+      if (*way) longest = std::max(longest, std::abs((*way)(face)));
+  return longest;
+}
+
+double UnitOf(const ZorBody& iBody, const ZorAskedDraft& iAsked) {
+  const ZorMathBox box = iBody.GetBoundingBox();
+  const ZorMathVector size = box.GetHigh() - box.GetLow(), &pull = iAsked.Pull;
+  return (std::abs(size.X * pull.X) + std::abs(size.Y * pull.Y) + std::abs(size.Z * pull.Z)) * std::tan(iAsked.Angle);
+}
+
+// New faces with borders that are open or cross, and curves that don't lie on their surfaces. Where no single face is to blame,
+// all together are.
+std::vector<ZorFace*> FindInvalidFaces(const ZorBody& iBefore, const ZorBody& iAfter) {
+  std::vector<ZorFace*> faces;
+  CallEngine("check of a result", [&] {
+    const BRepCheck_Analyzer check(ShapeOf(&iAfter));
+    if (check.IsValid()) return;
+    bool isExplained = false;
+    for (ZorFace* const face : iAfter.GetCells<ZorFace>()) {
+      if (check.IsValid(ShapeOf(face))) continue;
+      isExplained = true;
+      if (!iBefore.Contains(face)) faces.push_back(face);
+    }
+    if (isExplained || !BRepCheck_Analyzer(ShapeOf(&iBefore)).IsValid()) return;
+    for (ZorFace* const face : iAfter.GetCells<ZorFace>())
+      if (!iBefore.Contains(face)) faces.push_back(face);
+  });
+  return faces;
+}
+
+}  // namespace
+
+struct ZorSkinJudge::Before {
+  const ZorBody& Body;
+  Asked What;
+  double Unit = 0;
+  std::optional<MeshedSkin> Skin = std::nullopt;
+  const MeshedSkin& GetSkin() {
+    if (!Skin) {
+      Unit = std::visit([&](const auto& iWhat) { return UnitOf(Body, iWhat); }, What);
+      Skin.emplace(Body, SkinComparison::ChooseSag(Body, Unit));
+    }
+    return *Skin;
+  }
+};
+
+ZorSkinJudge::ZorSkinJudge(const ZorBody& iBefore, Asked iAsked) : _Before(new Before{iBefore, std::move(iAsked)}) {}
+ZorSkinJudge::~ZorSkinJudge() = default;
+
+std::vector<ZorSkinFault> ZorSkinJudge::FindFaults(const ZorBody& iAfter, bool iIsChecked) const {
+  if (!iIsChecked)
+    if (const std::vector<ZorFace*> faces = FindInvalidFaces(_Before->Body, iAfter); !faces.empty()) {
+      const int places = static_cast<int>(faces.size());
+      return {{"faces aren't valid", places, 0, faces.front()->GetBoundingBox().GetLow(), faces}};
+    }
+  const MeshedSkin& skin = _Before->GetSkin();
+  SkinComparison comparison(skin, _Before->Body, iAfter, _Before->Unit);
+  std::visit([&](const auto& iWhat) { comparison.Judge(iWhat); }, _Before->What);
+  return comparison.TakeFaults();
+}
+
+ZorListPtr<ZorFace> ZorSkinJudge::FindFacesToBlame(const ZorBody& iAfter, bool iIsChecked) const {
+  const std::vector<ZorSkinFault> faults = FindFaults(iAfter, iIsChecked);
+  ZorListPtr<ZorFace> faces;
+  for (const ZorSkinFault& fault : faults) {
+    for (ZorFace* const face : fault.Faces)
+      if (_Before->Body.Contains(face)) faces.Append(face);
+    if (fault.Faces.empty()) continue;  // the whole skin
+    const std::vector<ZorFace*> beside = _Before->GetSkin().FindFacesAt(_Before->GetSkin().FindFoot(fault.Where));
+    for (ZorFace* const face : beside) faces.Append(face);
+  }
+  faces.RemoveDuplicates();
+  return faces.Size() > 0 || faults.empty() ? faces : _Before->Body.GetCells<ZorFace>();
+}

@@ -1,0 +1,75 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <variant>
+#include <vector>
+
+#include "math/ZorMathPoint.h"
+#include "topology/ZorCell.h"
+
+class ZorBody;
+
+// What an operator was asked for, so that the judge knows what geometry allows.
+
+struct ZorAskedFillet {
+  double Convex, Concave;  // radii of the balls inside and outside
+  struct OfEdge {
+    const ZorEdge* Edge;
+    double Radius;
+  };
+  std::vector<OfEdge> OwnRadii = {};  // of edges of the body before
+  bool IsBlended = false;             // surfaces that are no balls' between the same borders
+  ZorListPtr<ZorFace> MayVanish = {};
+};
+
+// How far each face moves, out of the matter above 0. A hollowed solid has two skins, where one of them may stay.
+struct ZorAskedOffset {
+  using Way = std::function<double(const ZorFace*)>;
+  Way Outer;
+  Way Inner = nullptr;                // none unless the solid is hollowed
+  ZorListPtr<ZorFace> Openings = {};  // without a wall
+  ZorListPtr<ZorFace> Removed = {};   // over which their neighbours close
+};
+
+struct ZorAskedDraft {
+  ZorMathDirection Pull;
+  double Angle;                      // radians
+  bool IsAdding;                     // matter; else it is removed
+  const ZorBody* Parting = nullptr;  // a skin below which nothing changes
+};
+
+// Where one condition isn't met.
+struct ZorSkinFault {
+  const char* What;                  // in plain words
+  int Places = 0;                    // that show it
+  double Amount = 0;                 // how far the worst one is off, in millimetres
+  ZorMathPoint Where = {};           // that one
+  std::vector<ZorFace*> Faces = {};  // of the body before or of the one after, without repetition
+};
+
+// Whether a fillet, a draft, an offset or a hollowing gave what geometry allows. It compares the skins before and after as
+// triangles, whatever way the result was made, so that it sees what checks of the topology can't: a flat top that has become a
+// dome, a flange that has vanished, a filled void, a cavity inside out. Faults that the body had before don't count.
+//
+//   const ZorSkinJudge judge(*solid, ZorAskedFillet{radius, radius});
+//   if (!judge.IsSound(*candidate)) ...  // the next attempt; the triangles of the solid are kept
+//
+// Judging takes some per cent of the time that the operators take. Of bodies that aren't closed solids, and where what was asked
+// drowns in the resolution, only shells are compared.
+class ZorPlatformAPI ZorSkinJudge {
+ public:
+  using Asked = std::variant<ZorAskedFillet, ZorAskedOffset, ZorAskedDraft>;
+  ZorSkinJudge(const ZorBody& iBefore, Asked iAsked);  // refers to the body, and looks at it when there is a result
+  ~ZorSkinJudge();
+
+  // Also asks the engine whether cells fit together, which takes as long as the rest, unless the caller has done so.
+  std::vector<ZorSkinFault> FindFaults(const ZorBody& iAfter, bool iIsChecked = false) const;
+  bool IsSound(const ZorBody& iAfter, bool iIsChecked = false) const { return FindFaults(iAfter, iIsChecked).empty(); }
+  // The faces of the body before where something is wrong; none for a sound result, and never none for another one.
+  ZorListPtr<ZorFace> FindFacesToBlame(const ZorBody& iAfter, bool iIsChecked = false) const;
+
+ private:
+  struct Before;
+  std::unique_ptr<Before> _Before;
+};

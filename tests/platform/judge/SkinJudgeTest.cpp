@@ -1,0 +1,216 @@
+#include <gtest/gtest.h>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakePolygon.hxx>
+#include <BRepBuilderAPI_MakeSolid.hxx>
+#include <BRepBuilderAPI_Sewing.hxx>
+#include <BRepFilletAPI_MakeFillet.hxx>
+#include <BRepPrimAPI_MakeWedge.hxx>
+#include <BRep_Builder.hxx>
+#include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
+#include <TopoDS.hxx>
+#include <gp_Ax2.hxx>
+
+#include "build/ZorTopSkin.h"
+#include "engine/ZorEngineAccess.h"
+#include "engine/ZorEngineBridge.h"
+#include "judge/ZorSkinJudge.h"
+#include "support/Solids.h"
+
+namespace {
+
+using Faults = std::vector<std::string>;
+
+struct JudgedCase {
+  const char* Name;
+  TopoDS_Shape Before, After;
+  ZorSkinJudge::Asked Asked;
+  Faults Wrong;  // what has to be among the faults; nothing: sound
+};
+
+void ExpectVerdicts(ZorGeoFactory* iFactory, const std::vector<JudgedCase>& iCases) {
+  for (const JudgedCase& each : iCases) {
+    const ZorBody *const before = ZorCreateBodyFromShape(iFactory, each.Before), *const after =
+                                                                                     ZorCreateBodyFromShape(iFactory, each.After);
+    Faults found;
+    for (const ZorSkinFault& fault : ZorSkinJudge(*before, each.Asked).FindFaults(*after, true)) found.push_back(fault.What);
+    EXPECT_EQ(found.empty(), each.Wrong.empty()) << each.Name << ": " << testing::PrintToString(found);
+    for (const std::string& wrong : each.Wrong)
+      EXPECT_NE(std::ranges::find(found, wrong), found.end())
+          << each.Name << ": " << wrong << " wasn't found, but " << testing::PrintToString(found);
+  }
+}
+
+TopoDS_Shape RoundAll(const TopoDS_Shape& iSolid, double iRadius) {
+  BRepFilletAPI_MakeFillet fillet(iSolid);
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(iSolid, TopAbs_EDGE, edges);
+  for (int i = 1; i <= edges.Extent(); i++) fillet.Add(iRadius, TopoDS::Edge(edges(i)));
+  return fillet.Shape();
+}
+
+// A square block whose four walls lean inwards by that length at its top.
+TopoDS_Shape MakeLeaningBlock(double iSide, double iLow, double iHigh, double iLean) {
+  // The wedge's y axis is the height.
+  const gp_Ax2 axes(gp_Pnt(-iSide / 2, iSide / 2, iLow), gp_Dir(0, -1, 0), gp::DX());
+  return BRepPrimAPI_MakeWedge(axes, iSide, iHigh - iLow, iSide, iLean, iLean, iSide - iLean, iSide - iLean).Shape();
+}
+
+TopoDS_Shape MakeCentredBox(double iSide, double iLow, double iHigh) {
+  return MakeBox({-iSide / 2, -iSide / 2, iLow}, {iSide / 2, iSide / 2, iHigh});
+}
+
+ZorAskedOffset Move(double iWay) {
+  return {[=](const ZorFace*) { return iWay; }};
+}
+
+ZorAskedOffset HollowOut(double iWall) {
+  return {[](const ZorFace*) { return 0; }, [=](const ZorFace*) { return -iWall; }};
+}
+
+TEST(SkinJudge, HoldsForEverySolid) {
+  const TestFactory factory = MakeFactory();
+  const TopoDS_Shape block = MakeCentredBox(20, 0, 10), pocketed = Cut(block, MakeCentredBox(8, 4, 20)),
+                     hollow = Cut(block, MakeCentredBox(8, 4, 6));
+  // The pocket's floor comes out below the block.
+  const auto polygon = [](std::initializer_list<gp_Pnt> iCorners) {
+    BRepBuilderAPI_MakePolygon corners;
+    for (const gp_Pnt& corner : iCorners) corners.Add(corner);
+    corners.Close();
+    return corners.Wire();
+  };
+  const auto square = [&](double iHalf, double iHeight) {
+    return polygon({{-iHalf, -iHalf, iHeight}, {iHalf, -iHalf, iHeight}, {iHalf, iHalf, iHeight}, {-iHalf, iHalf, iHeight}});
+  };
+  BRepBuilderAPI_Sewing sewing;
+  BRepBuilderAPI_MakeFace top(square(10, 10));
+  top.Add(TopoDS::Wire(square(4, 10).Reversed()));
+  for (const TopoDS_Shape& face :
+       {top.Shape(), BRepBuilderAPI_MakeFace(square(10, 0)).Shape(), BRepBuilderAPI_MakeFace(square(4, -3)).Shape()})
+    sewing.Add(face);
+  for (const auto& [half, low] : {std::pair(10., 0.), std::pair(4., -3.)})
+    for (const auto& [x, y] : {std::pair(half, half), std::pair(-half, half), std::pair(-half, -half), std::pair(half, -half)})
+      sewing.Add(BRepBuilderAPI_MakeFace(polygon({{x, y, low}, {-y, x, low}, {-y, x, 10}, {x, y, 10}})).Shape());
+  sewing.Perform();
+  const TopoDS_Shape pierced = BRepBuilderAPI_MakeSolid(TopoDS::Shell(sewing.SewedShape())).Shape();
+  TopoDS_Shape lid;
+  const BRep_Builder builder;
+  TopoDS_Shell cup;
+  builder.MakeShell(cup);
+  for (TopExp_Explorer face(block, TopAbs_FACE); face.More(); face.Next()) {
+    if (!lid.IsNull()) builder.Add(cup, face.Current());
+    lid = face.Current();
+  }
+
+  const ZorAskedFillet asked{1, 1};
+  ExpectVerdicts(factory.get(),
+                 {{"the same", pocketed, pocketed, asked, {}},
+                  {"the same void", hollow, hollow, asked, {}},
+                  {"a lid is missing", block, cup, asked, {"the skin is open"}},
+                  {"a void is filled", hollow, block, asked, {"another number of voids"}},
+                  {"cut in two", block, Cut(block, MakeBox({-1, -20, -1}, {1, 20, 20})), asked, {"another number of solids"}},
+                  {"a pocket through the floor", pocketed, pierced, asked, {"the skin runs through itself"}},
+                  {"the same fault before", pierced, pierced, asked, {}},
+                  {"lids without an inside", block, MakeTwistedBlock(), asked, {"a face has no inside"}}});
+}
+
+TEST(SkinJudge, Fillets) {
+  const TestFactory factory = MakeFactory();
+  const TopoDS_Shape box = MakeBox({0, 0, 0}, {40, 30, 10}), drilled = Cut(box, MakeCylinder({20, 15, -1}, 6, 20)),
+                     flanged = Fuse(box, MakeBox({-5, -5, 0}, {45, 35, 0.8}));
+  const ZorAskedFillet two{2, 2};
+  const char *const away = "skin is lost away from edges", *const touched = "skin is lost that a ball touches",
+                    *const dome = "there is new skin away from edges", *const room = "there is new skin where a ball has room";
+  ExpectVerdicts(factory.get(), {{"all edges", box, RoundAll(box, 2), two, {}},
+                                 {"round a bore, too", drilled, RoundAll(drilled, 2), two, {}},
+                                 {"edges that stay", drilled, drilled, two, {}},
+                                 {"too large a radius", box, RoundAll(box, 4.9), two, {touched, room}},
+                                 {"too small a radius", box, RoundAll(box, 0.9), two, {}},  // leaves more than it should
+                                 {"a flange that vanishes", flanged, box, {ZorAskedFillet{0.5, 0.5}}, {away}},
+                                 {"a lid that becomes a dome", box, Fuse(box, MakeSphere({20, 15, 0}, 13)), two, {dome}}});
+}
+
+TEST(SkinJudge, FilletsWithRadiiOfEdges) {
+  const TestFactory factory = MakeFactory();
+  const TopoDS_Shape shape = MakeBox({0, 0, 0}, {40, 30, 20});
+  const ZorBody* const box = ZorCreateBodyFromShape(factory.get(), shape);
+  const ZorEdge* const edge = box->GetCells<ZorEdge>()[1];
+  BRepFilletAPI_MakeFillet fillet(ShapeOf(box));
+  fillet.Add(6, TopoDS::Edge(ShapeOf(edge)));
+  const ZorBody* const rounded = ZorCreateBodyFromShape(factory.get(), fillet.Shape());
+  EXPECT_FALSE(ZorSkinJudge(*box, ZorAskedFillet{1, 1}).IsSound(*rounded));
+  EXPECT_TRUE(ZorSkinJudge(*box, ZorAskedFillet{1, 1, {{edge, 6}}}).IsSound(*rounded));
+}
+
+TEST(SkinJudge, Offsets) {
+  const TestFactory factory = MakeFactory();
+  const TopoDS_Shape block = MakeCentredBox(40, 0, 20), larger = MakeCentredBox(44, -2, 22), taller = MakeCentredBox(40, 0, 22);
+  const auto topAlone = [](const ZorFace* iFace) { return iFace->GetBoundingBox().GetLow().Z > 19 ? 2.0 : 0; };
+  const auto withWalls = [=](const ZorFace* iFace) {
+    return iFace->GetBoundingBox().GetHigh().Z < 1 ? 0.0 : 2.0 * (topAlone(iFace) > 0 ? 1 : 2);
+  };
+  ExpectVerdicts(factory.get(),
+                 {{"outwards, mitred", block, larger, Move(2), {}},
+                  {"inwards", larger, block, Move(-2), {}},
+                  {"not far enough", block, MakeCentredBox(42, -1, 21), Move(2), {"new skin is too near"}},
+                  {"too far", block, MakeCentredBox(50, -5, 25), Move(2), {"new skin is too far"}},
+                  {"one face stays", block, MakeCentredBox(44, 0, 22), Move(2), {"skin hasn't moved"}},
+                  {"the top alone", block, taller, ZorAskedOffset{topAlone}, {}},
+                  {"the top alone, which stays", block, block, ZorAskedOffset{topAlone}, {"skin hasn't moved"}},
+                  {"the top alone, but all move", block, larger, ZorAskedOffset{topAlone}, {"skin is lost"}},
+                  {"walls farther than the top", block, MakeCentredBox(48, 0, 22), ZorAskedOffset{withWalls}, {}}});
+}
+
+TEST(SkinJudge, HollowedSolids) {
+  const TestFactory factory = MakeFactory();
+  const TopoDS_Shape block = MakeCentredBox(40, 0, 20), cavity = MakeCentredBox(36, 2, 18),
+                     cup = Cut(block, MakeCentredBox(36, 2, 22));
+  ExpectVerdicts(factory.get(),
+                 {{"closed", block, Cut(block, cavity), HollowOut(2), {}},
+                  {"nothing taken away", block, block, HollowOut(2), {"another number of voids"}},
+                  {"the cavity alone", block, cavity, HollowOut(2), {"skin is lost"}},
+                  {"too thick a wall", block, Cut(block, MakeCentredBox(30, 5, 15)), HollowOut(2), {"new skin is too far"}}});
+  ZorBody* const body = ZorCreateBodyFromShape(factory.get(), block);
+  ZorAskedOffset asked = HollowOut(2);
+  for (ZorFace* const face : body->GetCells<ZorFace>())
+    if (face->GetBoundingBox().GetLow().Z > 19) asked.Openings.Append(face);
+  EXPECT_TRUE(ZorSkinJudge(*body, asked).IsSound(*ZorCreateBodyFromShape(factory.get(), cup)));
+  // A wall that stands on the floor as a part of its own.
+  EXPECT_FALSE(ZorSkinJudge(*body, asked).IsSound(*ZorCreateBodyFromShape(factory.get(), MakeCentredBox(40, 0, 2))));
+}
+
+TEST(SkinJudge, Drafts) {
+  const TestFactory factory = MakeFactory();
+  constexpr double angle = 5 * ZorDegreeToRadian;
+  const double lean = 20 * std::tan(angle);
+  const TopoDS_Shape base = MakeCentredBox(60, -5, 0), block = MakeCentredBox(40, 0, 20), plinth = Fuse(base, block),
+                     less = Fuse(base, MakeLeaningBlock(40, 0, 20, lean)),
+                     more = Fuse(base, MakeLeaningBlock(40 + 2 * lean, 0, 20, lean));
+  const ZorMathDirection up(0, 0, 1);
+  const auto makeParting = [&](double iHeight) {
+    ZorTopData data;
+    const ZorMathPlane plane(ZorMathPoint(0, 0, iHeight), ZorMathVector(1, 0, 0), ZorMathVector(0, 1, 0));
+    const std::unique_ptr<ZorTopSkin> skin(ZorCreateTopSkin(factory.get(), &data, factory->CreatePlane(plane), nullptr));
+    skin->Run();
+    return skin->GetResult();
+  };
+  const ZorAskedDraft removing{up, angle, false}, adding{up, angle, true};
+  const ZorAskedDraft above{up, angle, false, makeParting(0)}, higher{up, angle, false, makeParting(10)};
+  ExpectVerdicts(factory.get(),
+                 {{"removed above the ground", plinth, less, removing, {}},
+                  {"added above the ground", plinth, more, adding, {}},
+                  {"removed above a parting", block, MakeLeaningBlock(40, 0, 20, lean), above, {}},
+                  {"added in the place of removed", plinth, more, removing, {"new skin lies on the wrong side"}},
+                  {"removed in the place of added", plinth, less, adding, {"skin has gone to the wrong side"}},
+                  {"no ground", block, MakeLeaningBlock(40, 0, 20, lean), removing, {"a wall leans that stands on nothing"}},
+                  {"below the parting", block, MakeLeaningBlock(40, 0, 20, lean), higher, {"skin has changed below the parting"}},
+                  {"three times too much", plinth, Fuse(base, MakeLeaningBlock(40, 0, 20, 3 * lean)), above, {"skin is lost"}},
+                  {"a channel through it",
+                   plinth,
+                   Cut(less, MakeCylinder({0, 0, -10}, 1, 40)),
+                   removing,
+                   {"another number of openings through"}}});
+}
+
+}  // namespace
