@@ -13,7 +13,6 @@
 #include <gp_Ax2.hxx>
 
 #include "build/ZorTopSkin.h"
-#include "engine/ZorEngineAccess.h"
 #include "engine/ZorEngineBridge.h"
 #include "judge/ZorSkinJudge.h"
 #include "support/Solids.h"
@@ -134,13 +133,12 @@ TEST(SkinJudge, Fillets) {
 TEST(SkinJudge, FilletsWithRadiiOfEdges) {
   const TestFactory factory = MakeFactory();
   const TopoDS_Shape shape = MakeBox({0, 0, 0}, {40, 30, 20});
-  const ZorBody* const box = ZorCreateBodyFromShape(factory.get(), shape);
-  const ZorEdge* const edge = box->GetCells<ZorEdge>()[1];
-  BRepFilletAPI_MakeFillet fillet(ShapeOf(box));
-  fillet.Add(6, TopoDS::Edge(ShapeOf(edge)));
-  const ZorBody* const rounded = ZorCreateBodyFromShape(factory.get(), fillet.Shape());
-  EXPECT_FALSE(ZorSkinJudge(*box, ZorAskedFillet{1, 1}).IsSound(*rounded));
-  EXPECT_TRUE(ZorSkinJudge(*box, ZorAskedFillet{1, 1, {{edge, 6}}}).IsSound(*rounded));
+  const ZorBody *const box = ZorCreateBodyFromShape(factory.get(), shape),
+                *const rounded = ZorCreateBodyFromShape(factory.get(), RoundAll(shape, 6));
+  ZorAskedFillet asked{1, 1};
+  EXPECT_FALSE(ZorSkinJudge(*box, asked).IsSound(*rounded));
+  for (const ZorEdge* edge : box->GetCells<ZorEdge>()) asked.OwnRadii.push_back({edge, 6});
+  EXPECT_TRUE(ZorSkinJudge(*box, asked).IsSound(*rounded));
 }
 
 TEST(SkinJudge, Offsets) {
