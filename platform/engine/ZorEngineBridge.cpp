@@ -131,17 +131,20 @@ bool IsInsideOut(const TopoDS_Shape& iSolid) {
   return classifier.State() == TopAbs_IN;
 }
 
-// Solids must be closed. One whose faces all look inwards, as hand-made ones do at times, is meant the other way round.
+// Solids must be closed. One whose faces all look inwards, as hand-made ones do at times, is meant the other way round. The
+// engine may also say so by a sign of the solid itself, which its faces take over here.
 TopoDS_Shape OrientSolids(const TopoDS_Shape& iShape) {
   std::vector<TopoDS_Shape> parts = PartsOf(iShape);
   bool hasTurned = false;
   for (TopoDS_Shape& part : parts) {
     if (part.ShapeType() != TopAbs_SOLID) continue;
     if (HasFreeEdges(part)) ZorRaise(ZorErrors::TopOpInNonConnectedBody);
-    if (!IsInsideOut(part)) continue;
+    const bool isInsideOut = IsInsideOut(part);
+    if (!isInsideOut && part.Orientation() != TopAbs_REVERSED) continue;
     TopoDS_Solid turned;
     BRep_Builder().MakeSolid(turned);
-    for (TopoDS_Iterator shell(part); shell.More(); shell.Next()) BRep_Builder().Add(turned, shell.Value().Reversed());
+    for (TopoDS_Iterator shell(part); shell.More(); shell.Next())
+      BRep_Builder().Add(turned, isInsideOut ? shell.Value().Reversed() : shell.Value());
     part = turned;
     hasTurned = true;
   }

@@ -328,6 +328,11 @@ TEST(ShapeImport, TurnsSolidsThatAreInsideOut) {
     const TestFactory factory = MakeFactory();
     ExpectInwardNormals(ZorCreateBodyFromShape(factory.get(), solid));
     ExpectInwardNormals(ZorCreateBodyFromShape(factory.get(), solid.Reversed()));
+    TopoDS_Solid twice;  // by its shells, and by a sign of its own
+    BRep_Builder().MakeSolid(twice);
+    for (TopExp_Explorer shell(solid, TopAbs_SHELL); shell.More(); shell.Next())
+      BRep_Builder().Add(twice, shell.Current().Reversed());
+    ExpectInwardNormals(ZorCreateBodyFromShape(factory.get(), twice.Reversed()));
   }
 }
 
