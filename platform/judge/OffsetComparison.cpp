@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <ranges>
 #include <unordered_map>
 
@@ -15,11 +16,12 @@ class WaysOfFaces {
     for (const ZorFace* face : iBody.GetCells<ZorFace>()) {
       const double way = _Ways[face] = iWay(face);
       Longest = std::max(Longest, std::abs(way));
-      _Shortest = std::min(_Shortest, std::abs(way));
+      _Least = std::min(_Least, way);
+      _Most = std::max(_Most, way);
     }
   }
   double Of(const ZorFace* iFace) const { return _Ways.at(iFace); }
-  bool AreEqual() const { return Longest - _Shortest < 1e-9 * Longest; }  // but for their sides
+  bool AreEqual() const { return _Most - _Least <= 1e-9 * Longest; }
   // Whether a place is one that the skin passes on its way, or may.
   bool Reach(const MeshedSkin& iOld, const ZorMathPoint& iPoint, double iSag) const {
     constexpr double farther = 1.05;  // what comes that near may be in the way, too
@@ -35,7 +37,7 @@ class WaysOfFaces {
   double Longest = 0;
 
  private:
-  double _Shortest = ZorMathInfinite;
+  double _Least = ZorMathInfinite, _Most = -ZorMathInfinite;
   std::unordered_map<const ZorFace*, double> _Ways;
 };
 
@@ -81,10 +83,13 @@ void SkinComparison::Judge(const ZorAskedOffset& iAsked) {
       });
   JudgeSolid({false, isWallClosed ? 1 : 0});
   if (!CanSeePlaces()) return;
-  const RidgeZone shifted = FindShiftedEdges(_Old, skins, tolerance), mitres = FindMitresOfOffset(_Old, skins, tolerance);
+  const std::optional<RidgeZone> shifted =
+      std::ranges::all_of(skins, &WaysOfFaces::AreEqual) ? std::nullopt : std::optional(FindShiftedEdges(_Old, skins, tolerance));
+  const auto isShifted = [&](const Place& iPlace) { return shifted && shifted->Holds(iPlace.Point); };
+  std::optional<RidgeZone> mitres;  // few need them
 
   for (const Place& place : _Old.Spread(_Size / 20, 5)) {
-    if (iAsked.Openings.Locate(place.Face) > 0 || iAsked.Removed.Locate(place.Face) > 0 || shifted.Holds(place.Point)) continue;
+    if (iAsked.Openings.Locate(place.Face) > 0 || iAsked.Removed.Locate(place.Face) > 0 || isShifted(place)) continue;
     for (const WaysOfFaces& ways : skins) {
       const double way = ways.Of(place.Face);
       const ZorMathPoint moved = place.Point + way * place.Out;
@@ -109,8 +114,10 @@ void SkinComparison::Judge(const ZorAskedOffset& iAsked) {
       nearest = std::max(nearest, least);
       farthest = std::max(farthest, ways.Longest);
     }
-    if (isRight || shifted.Holds(place.Point)) continue;
+    if (isRight || isShifted(place)) continue;
     if (foot.Distance < nearest && !hasOpenings) Blame("new skin is too near", place, nearest - foot.Distance);
-    if (foot.Distance > farthest && !mitres.Holds(place.Point)) Blame("new skin is too far", place, foot.Distance - farthest);
+    if (foot.Distance <= farthest) continue;
+    if (!mitres) mitres = FindMitresOfOffset(_Old, skins, tolerance);
+    if (!mitres->Holds(place.Point)) Blame("new skin is too far", place, foot.Distance - farthest);
   }
 }

@@ -7,10 +7,13 @@
 #include <TopoDS_Face.hxx>
 #include <TopoDS_Shape.hxx>
 #include <functional>
+#include <memory>
 #include <string>
 #include <vector>
 
 #include "system/ZorExport.h"
+
+class ZorSkinJudge;
 
 // About where an edge will run, in its own sense.
 struct EdgeGuide {
@@ -31,6 +34,7 @@ struct FaceMoves {
   // Where such a surface touches its neighbour, their edge can't be found from its old place; none for the others.
   std::function<EdgeGuide(const TopoDS_Edge&)> Guide = nullptr;
   double Reach = 0;  // the longest way of a border to such a surface
+  std::shared_ptr<const ZorSkinJudge> Judge = nullptr;  // of whole solids
 };
 
 // What other surfaces could do about a failure. Callers know these numbers.

@@ -1,10 +1,12 @@
 #include <BRepOffset_MakeOffset.hxx>
 #include <TopExp.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
+#include <TopoDS.hxx>
 #include <cmath>
 
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
+#include "judge/ZorSkinJudge.h"
 #include "offset/HolesApart.h"
 #include "offset/OffsetBody.h"
 #include "offset/OffsetCells.h"
@@ -138,10 +140,22 @@ static MovedFacesResult OffsetEvenly(const ZorBody* iBody, const FaceMoves& iMov
   return other.Shape.IsNull() ? own : other;
 }
 
+// Parts and trials are judged as a whole by their callers.
+static std::shared_ptr<const ZorSkinJudge> FindJudge(const ZorBody* iBody, const FaceMoves& iMoves) {
+  if (iBody->GetDimension() != 3 || iMoves.IsPart || iMoves.IsTrial) return nullptr;
+  return std::make_shared<ZorSkinJudge>(
+      *iBody, ZorAskedOffset{[&](const ZorFace* iFace) { return iMoves.Offset(TopoDS::Face(ShapeOf(iFace))); }});
+}
+
 MovedFacesResult OffsetBody(const ZorBody* iBody, const FaceMoves& iMoves) {
-  const SteppedFaces steps(iBody, iMoves);
-  if (!steps.IsNeeded()) return OffsetEvenly(iBody, iMoves);
-  MovedFacesResult moved = OffsetEvenly(iBody, steps.GetFirstMoves());
+  FaceMoves moves = iMoves;
+  moves.Judge = FindJudge(iBody, iMoves);
+  const SteppedFaces steps(iBody, moves);
+  if (!steps.IsNeeded()) return OffsetEvenly(iBody, moves);
+  FaceMoves first = steps.GetFirstMoves();
+  first.Judge = nullptr;
+  MovedFacesResult moved = OffsetEvenly(iBody, first);
   if (!moved.Shape.IsNull()) steps.Finish(moved);
+  JudgeSkin(iBody, moves, moved);
   return moved;
 }

@@ -10,6 +10,9 @@
 ZorPlatformAPI void JudgeOffset(const ZorBody* iBody, const FaceMoves& iMoves, MovedFacesResult& ioResult,
                                 double iVolumeSlack = 0.01);
 
+// The last of these questions alone: whether the new skin of a solid is the one that geometry gives. For moves with a judge.
+ZorPlatformAPI void JudgeSkin(const ZorBody* iBody, const FaceMoves& iMoves, MovedFacesResult& ioResult);
+
 // The engine's own way, not judged yet.
 ZorPlatformAPI MovedFacesResult OffsetByEngine(const TopoDS_Shape& iShape, const FaceMoves& iMoves);
 

@@ -15,7 +15,9 @@
 #include <cmath>
 
 #include "engine/ZorEngineAccess.h"
+#include "engine/ZorEngineBridge.h"
 #include "engine/ZorShapeParts.h"
+#include "judge/ZorSkinJudge.h"
 #include "offset/WaysOfCells.h"
 #include "search/ZorBodySearch.h"
 #include "topology/ZorBodyTable.h"
@@ -128,13 +130,25 @@ std::vector<TopoDS_Face> FindInvalidFaces(const TopoDS_Shape& iOld, const MovedF
 
 }  // namespace
 
+static void RefuseOffset(MovedFacesResult& ioResult, const char* iReason, const std::vector<TopoDS_Face>& iFaces) {
+  ioResult.Shape.Nullify();
+  ioResult.Reason = iReason;
+  ioResult.Refused = iFaces;
+}
+
+void JudgeSkin(const ZorBody* iBody, const FaceMoves& iMoves, MovedFacesResult& ioResult) {
+  if (ioResult.Shape.IsNull() || !iMoves.Judge) return;
+  const ZorTemporary<ZorBody> moved(ZorCreateBodyFromShape(iBody->GetFactory(), ioResult.Shape));
+  std::vector<TopoDS_Face> faces;
+  for (const ZorFace* face : iMoves.Judge->FindFacesToBlame(*moved, true)) faces.push_back(TopoDS::Face(ShapeOf(face)));
+  if (!faces.empty()) RefuseOffset(ioResult, "skin", faces);
+}
+
 void JudgeOffset(const ZorBody* iBody, const FaceMoves& iMoves, MovedFacesResult& ioResult, double iVolumeSlack) {
   if (ioResult.Shape.IsNull()) return;
   const TopoDS_Shape& old = ShapeOf(iBody);
   const auto refuse = [&](const char* iReason, const std::vector<TopoDS_Face>& iFaces) {
-    ioResult.Shape.Nullify();
-    ioResult.Reason = iReason;
-    ioResult.Refused = iFaces;
+    RefuseOffset(ioResult, iReason, iFaces);
   };
   const bool isClosed = !HasFreeEdges(old);
   if (FacesIn(ioResult.Shape).empty() || (isClosed && HasFreeEdges(ioResult.Shape))) return refuse("open", FacesIn(old));
@@ -143,7 +157,8 @@ void JudgeOffset(const ZorBody* iBody, const FaceMoves& iMoves, MovedFacesResult
   if (!StaysNear(old, WaysOfCells(iBody, iMoves).Longest, ioResult.Shape)) return refuse("endless", FacesIn(old));
   if (const std::vector<TopoDS_Face> near = FindNearFaces(iBody, iMoves, ioResult); !near.empty())
     return refuse("too near", near);
-  if (isClosed && !HasSweptVolume(old, iMoves, ioResult, iVolumeSlack)) refuse("volume", FacesIn(old));
+  if (isClosed && !HasSweptVolume(old, iMoves, ioResult, iVolumeSlack)) return refuse("volume", FacesIn(old));
+  JudgeSkin(iBody, iMoves, ioResult);
 }
 
 void JudgeGrowth(const TopoDS_Shape& iSkin, MovedFacesResult& ioResult) {

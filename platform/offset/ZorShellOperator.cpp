@@ -8,6 +8,7 @@
 
 #include "engine/ZorShapeParts.h"
 #include "fill/CreatedBody.h"
+#include "judge/ZorSkinJudge.h"
 #include "offset/SteppedFaces.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorBody.h"
@@ -124,6 +125,14 @@ int ZorShellOperator::RunOperator() {
     creations.insert(creations.end(), more.begin(), more.end());
     result = ImportCreated(GetFactory(), wall, creations, made);
   });
+  if (result && !_UnregularizedBody) {
+    ZorTemporary<ZorBody> hollowed(result);
+    ZorListPtr<ZorFace> removed = _RemovedFaces[0];
+    removed.Append(_RemovedFaces[1]);
+    const ZorSkinJudge judge(*_Body, ZorAskedOffset{valueOf(true), valueOf(false), openings, removed});
+    if (const ZorListPtr<ZorFace> wrong = judge.FindFacesToBlame(*hollowed, true); wrong.Size() > 0) Refuse(inner, wrong, 0);
+    hollowed.release();
+  }
   if (!result) Refuse(inner, openings.Size() > 0 ? openings : _Body->GetCells<ZorFace>(), 0);
   if (GetJournal()) made->Duplicate(GetJournal(), 1);
   ReportGoneFaces(*made);

@@ -123,6 +123,23 @@ TEST_F(Hollow, OpeningsMayHaveRoundEdgesAndHolesMayMeet) {
   }
 }
 
+// On the low half of a step the floor is as thick as the wall: the cavity lies within the high half alone.
+TEST_F(Hollow, ACavityNeverComesBackInsideOut) {
+  const TopoDS_Shape step = Fuse(MakeBox({0, 0, 0}, {40, 40, 4}), MakeBox({40, 0, 0}, {80, 40, 20}));
+  for (const double wall : {4., 4.1}) {
+    ZorBody* const body = ZorCreateBodyFromShape(Factory, step);
+    ZorShellOperator hollow(body, nullptr, -wall, 0);
+    for (ZorFace* const face : body->GetCells<ZorFace>())
+      if (std::abs(High(face) - 8) < 0.01) hollow.AppendOpening(face);
+    try {
+      hollow.Run();
+    } catch (ZorXHContext&) {
+      continue;  // it may be refused
+    }
+    EXPECT_NEAR(ZorBodyFigures(*hollow.GetResult()).Volume, 38400 - std::pow(40 - 2 * wall, 2) * (20 - 2 * wall), 1);
+  }
+}
+
 // Faces that vanish within the wall, or grow through others, whatever they are: what is near the closed faces is wall, what is
 // far from them isn't.
 TEST_F(Hollow, TangledFacesLeaveTheWallWhereItBelongs) {
