@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <cctype>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <span>
 #include <stdexcept>
 
+#include "system/ErrorSentences.h"
 #include "system/ZorMetaClass.h"
 #include "system/ZorNamedErrors.h"
 
@@ -47,6 +49,16 @@ const std::string noText;
 
 const std::string& EntryOrEmpty(const std::vector<std::string>& iEntries, int iNumber) {
   return iNumber < 1 || iNumber > static_cast<int>(iEntries.size()) ? noText : iEntries[static_cast<std::size_t>(iNumber) - 1];
+}
+
+// Where a build stood is nobody's business.
+const char* WithoutFolder(const char* iFile) {
+  const char* const slash = iFile ? std::strrchr(iFile, '/') : nullptr;
+  return slash ? slash + 1 : iFile ? iFile : "";
+}
+
+std::string SentenceWithoutParameters(std::string_view iKey) {
+  return RenderErrorSentence(FindErrorSentence(iKey), [](int) { return std::string_view(); });
 }
 
 constexpr int integerParameter = 1;
@@ -96,7 +108,7 @@ ZorError& ZorError::operator=(const ZorError& iOther) = default;
 ZorError* ZorError::CloneSelf() const { return new ZorError(*this); }
 
 ZorError* ZorError::Setup(const char* iFile, int iLine) {
-  _File = iFile ? iFile : "";
+  _File = WithoutFolder(iFile);
   _Line = iLine;
   return this;
 }
@@ -118,6 +130,15 @@ void ZorError::SetParameters(int iCount, const char* const* iTexts) {
 void ZorError::SetParameters(int iCount, const int* iNumbers) {
   _Numbers.clear();
   for (int i = 0; i < iCount; ++i) _Numbers.push_back(std::to_string(iNumbers[i]));
+}
+
+void ZorError::SetParameters(std::initializer_list<double> iFigures) {
+  _Texts.clear();
+  for (const double figure : iFigures) {
+    char text[32];
+    std::snprintf(text, sizeof text, "%g", figure);
+    _Texts.emplace_back(text);
+  }
 }
 
 const std::string& ZorError::GetParameter(int iNumber) const {
@@ -151,6 +172,8 @@ ZorString ZorError::GetMessage() const {
       return wanted.empty() ? EntryOrEmpty(kind == integerParameter ? _Texts : _Numbers, number) : wanted;
     });
   }
+  if (const std::string_view sentence = FindErrorSentence(_Key); !sentence.empty())
+    return RenderErrorSentence(sentence, [this](int number) -> std::string_view { return GetParameter(number); });
   std::string message = GetShortMessage().GetText();
   const char* separator = ": ";
   for (const std::vector<std::string>* parameters : {&_Texts, &_Numbers})
@@ -163,6 +186,7 @@ ZorString ZorError::GetMessage() const {
 
 ZorString ZorError::GetShortMessage() const {
   if (const ZorErrDsc* const entry = FindEntry()) return Render(entry->Short, [](int, int) { return noText; });
+  if (std::string sentence = SentenceWithoutParameters(_Key); !sentence.empty()) return sentence;
   return _Key.empty() ? std::string(IsA()) + " " + std::to_string(_Id) : _Key;
 }
 
@@ -218,6 +242,11 @@ ZorImplementClass(ZorQelDiagnosis, 1, ZorBaseUnknown, "ZorNull")
     ZorQelDiagnosis::ZorQelDiagnosis(const char* iMsgKey, const char* iCatalog)
     : _Key(iMsgKey ? iMsgKey : ""), _Catalog(iCatalog ? iCatalog : "") {}
 
+ZorString ZorQelDiagnosis::GetMessage() const {
+  std::string sentence = SentenceWithoutParameters(_Key);
+  return sentence.empty() ? _Key : sentence;
+}
+
 void ZorQelDiagnosis::SetLocation(const ZorListPtr<ZorBody>& iFirst, const ZorListPtr<ZorBody>& iSecond, int) {
   _First = iFirst;
   _Second = iSecond;
@@ -257,5 +286,6 @@ void ZorRaiseNotImplemented(const char* iService, const std::source_location& iP
 }
 
 void ZorFatalError(const char* iText, const std::source_location& iPlace) {
-  throw std::logic_error(std::string(iText ? iText : "") + " (" + iPlace.file_name() + ":" + std::to_string(iPlace.line()) + ")");
+  throw std::logic_error(std::string(iText ? iText : "") + " (" + WithoutFolder(iPlace.file_name()) + ":" +
+                         std::to_string(iPlace.line()) + ")");
 }

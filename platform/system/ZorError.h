@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 #include <exception>
+#include <initializer_list>
 #include <string>
 #include <vector>
 
@@ -43,13 +44,14 @@ class ZorPlatformAPI ZorError : public ZorBaseUnknown {
   // Parameters 1, 2, ... of the message. Either form fills any place of it, whatever kind the place asks for.
   void SetParameters(int iCount, const char* const* iTexts);
   void SetParameters(int iCount, const int* iNumbers);
+  void SetParameters(std::initializer_list<double> iFigures);  // as texts
 
   unsigned GetId() const { return _Id; }
   const char* GetMsgId() const;  // the message key
   const char* GetCatalog() const { return _Catalog.c_str(); }
-  ZorString GetMessage() const;       // the long text with its parameters
-  ZorString GetShortMessage() const;  // without parameters
-  const char* GetFile() const { return _File.c_str(); }
+  ZorString GetMessage() const;                          // a sentence or two for the user, with the parameters
+  ZorString GetShortMessage() const;                     // without parameters
+  const char* GetFile() const { return _File.c_str(); }  // its name without a folder
   int GetLine() const { return _Line; }
   const std::string& GetParameter(int iNumber) const;  // from 1; empty when not set
 
@@ -127,6 +129,7 @@ class ZorPlatformAPI ZorQelDiagnosis : public ZorBaseUnknown {
   void SetLocation(const ZorListPtr<ZorBody>& iFirst, const ZorListPtr<ZorBody>& iSecond, int iMode);
   void GetLocation(ZorListPtr<ZorBody>& oFirst, ZorListPtr<ZorBody>& oSecond, int iMode) const;
   const char* GetMsgId() const { return _Key.c_str(); }
+  ZorString GetMessage() const;  // what it says to the user
 
  private:
   std::string _Key;

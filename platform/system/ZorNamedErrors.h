@@ -2,8 +2,8 @@
 
 #include "system/ZorError.h"
 
-// All errors that the two libraries raise by name, in the order of their numbers. Keys end with their number from 5000 on;
-// callers test numbers and keys, so neither changes.
+// All errors and warnings that the two libraries name, in the order of their numbers. Keys end with their number from 5000 on;
+// callers test numbers and keys, so neither changes. What they say stands in ErrorSentences.cpp.
 namespace ZorErrors {
 // clang-format off
 inline constexpr ZorNamedError QelNull{0, "QelNull"};
@@ -12,6 +12,7 @@ inline constexpr ZorNamedError TopOpInPtNotLyingOnWire{0, "TopOpInPtNotLyingOnWi
 inline constexpr ZorNamedError TopOpInTooCloseLimits{0, "TopOpInTooCloseLimits"};
 inline constexpr ZorNamedError TopOpInUnFoldedAero_ERR_NotYetImpl{0, "TopOpInUnFoldedAero_ERR_NotYetImpl"};
 inline constexpr ZorNamedError TopOpInterrupted{0, "TopOpInterrupted"};
+inline constexpr ZorNamedError TopOpInInvalidBody{0, "TopOpInInvalidBody"};
 inline constexpr ZorNamedError TopOpInInvalidOperator{5, "TopOpInInvalidOperator"};
 inline constexpr ZorNamedError TopOpInNonManifold{6, "TopOpInNonManifold"};
 inline constexpr ZorNamedError TopOpInInvalidDimension{7, "TopOpInInvalidDimension"};
@@ -35,7 +36,13 @@ inline constexpr ZorNamedError TopOpInNotPlanar_ERR_5001{5001, "TopOpInNotPlanar
 inline constexpr ZorNamedError TopOpInMultiSurfaces_ERR_5002{5002, "TopOpInMultiSurfaces_ERR_5002"};
 inline constexpr ZorNamedError TopOpInNonWireBody_ERR_5009{5009, "TopOpInNonWireBody_ERR_5009"};
 inline constexpr ZorNamedError TopOpInNotShell_ERR_5016{5016, "TopOpInNotShell_ERR_5016"};
+inline constexpr ZorNamedError TopOpInDistanceMaxWarning_ERR_5019{5019, "TopOpInDistanceMaxWarning_ERR_5019"};
+inline constexpr ZorNamedError TopOpInDistanceMaxWarning_ERR_5020{5020, "TopOpInDistanceMaxWarning_ERR_5020"};
+inline constexpr ZorNamedError TopOpInNewtonConvergeKO_ERR_5020{5020, "TopOpInNewtonConvergeKO_ERR_5020"};
+inline constexpr ZorNamedError TopOpInDistanceMaxWarning_ERR_5021{5021, "TopOpInDistanceMaxWarning_ERR_5021"};
 inline constexpr ZorNamedError TopOpInProjection_ERR_5022{5022, "TopOpInProjection_ERR_5022"};
+inline constexpr ZorNamedError TopOpInDistanceCalcWarningFailed_ERR_5024{5024, "TopOpInDistanceCalcWarningFailed_ERR_5024"};
+inline constexpr ZorNamedError TopOpInDistanceCalcWarningOnlyProjectedSol_ERR_5026{5026, "TopOpInDistanceCalcWarningOnlyProjectedSol_ERR_5026"};
 inline constexpr ZorNamedError TopOpInLineIdenticalPoints_ERR_6001{6001, "TopOpInLineIdenticalPoints_ERR_6001"};
 inline constexpr ZorNamedError TopOpInLineMultipleSolution_ERR_6002{6002, "TopOpInLineMultipleSolution_ERR_6002"};
 inline constexpr ZorNamedError TopOpInLineOnSupport_ERR_6003{6003, "TopOpInLineOnSupport_ERR_6003"};
@@ -66,6 +73,7 @@ inline constexpr ZorNamedError TopOpInConicInvalidConicDefinition_ERR_6400{6400,
 inline constexpr ZorNamedError TopOpInConicTopologicalConstructionFailed_ERR_6401{6401, "TopOpInConicTopologicalConstructionFailed_ERR_6401"};
 inline constexpr ZorNamedError TopOpInConicTopologicalConstructionFailed_ERR_6402{6402, "TopOpInConicTopologicalConstructionFailed_ERR_6402"};
 inline constexpr ZorNamedError TopOpInLayDownNotOnSkin_ERR_6450{6450, "TopOpInLayDownNotOnSkin_ERR_6450"};
+inline constexpr ZorNamedError TopOpInThickPlusRegularizedFaces_ERR_6582{6582, "TopOpInThickPlusRegularizedFaces_ERR_6582"};
 inline constexpr ZorNamedError TopOpInPolarExtremumDirPerpendicularToPlane_ERR_6651{6651, "TopOpInPolarExtremumDirPerpendicularToPlane_ERR_6651"};
 inline constexpr ZorNamedError TopOpIntSpiralInternalError_ERR_6700{6700, "TopOpIntSpiralInternalError_ERR_6700"};
 inline constexpr ZorNamedError TopOpInSpiralInvalidOriginNotInPlane_ERR_6701{6701, "TopOpInSpiralInvalidOriginNotInPlane_ERR_6701"};
@@ -96,6 +104,7 @@ inline constexpr ZorNamedError TopOpInUnFoldedAero_ERR_6907{6907, "TopOpInUnFold
 inline constexpr ZorNamedError TopOpInUnFoldedAero_ERR_6909{6909, "TopOpInUnFoldedAero_ERR_6909"};
 inline constexpr ZorNamedError TopOpInUnFoldedAero_ERR_6910{6910, "TopOpInUnFoldedAero_ERR_6910"};
 inline constexpr ZorNamedError TopOpInUnFoldedAero_ERR_6911{6911, "TopOpInUnFoldedAero_ERR_6911"};
+inline constexpr ZorNamedError TopOpInUnFoldedAero_ERR_6912{6912, "TopOpInUnFoldedAero_ERR_6912"};
 inline constexpr ZorNamedError TopOpInRegulOffsetDeviation_ERR_6950{6950, "TopOpInRegulOffsetDeviation_ERR_6950"};
 inline constexpr ZorNamedError TopOpInRegulOffsetFacesAdj_ERR_6951{6951, "TopOpInRegulOffsetFacesAdj_ERR_6951"};
 inline constexpr ZorNamedError TopOpInRegulOffsetFailure_ERR_6952{6952, "TopOpInRegulOffsetFailure_ERR_6952"};
@@ -103,6 +112,7 @@ inline constexpr ZorNamedError TopOpInRegulOffsetOffsetability_ERR_6953{6953, "T
 inline constexpr ZorNamedError TopOpInPtNotLyingOnShell_ERR_7042{7042, "TopOpInPtNotLyingOnShell_ERR_7042"};
 inline constexpr ZorNamedError TopOpInLineGeodesicPtPt_ERR_7100{7100, "TopOpInLineGeodesicPtPt_ERR_7100"};
 inline constexpr ZorNamedError TopOpInGeodesicPtPt_ERR_7115{7115, "TopOpInGeodesicPtPt_ERR_7115"};
+inline constexpr ZorNamedError TopOpInGeodesicPtPt_ERR_7116{7116, "TopOpInGeodesicPtPt_ERR_7116"};
 inline constexpr ZorNamedError TopOpInAmbiguousSituation_ERR_7663{7663, "TopOpInAmbiguousSituation_ERR_7663"};
 inline constexpr ZorNamedError TopOpInFrFSUDegenSurface_ERR_7671{7671, "TopOpInFrFSUDegenSurface_ERR_7671"};
 inline constexpr ZorNamedError TopOpInFrFSUInvalidSkin_ERR_7672{7672, "TopOpInFrFSUInvalidSkin_ERR_7672"};
@@ -170,5 +180,7 @@ inline constexpr ZorNamedError TopOpInAutoDraftFunctionalFacesDoNotBelongToInput
 inline constexpr ZorNamedError TopOpInAutoDraftInternalSkinsInInputBody_8114{8114, "TopOpInAutoDraftInternalSkinsInInputBody_8114"};
 inline constexpr ZorNamedError TopOpInAutoDraftPartingFacesBelongToInputBody_ERR_8115{8115, "TopOpInAutoDraftPartingFacesBelongToInputBody_ERR_8115"};
 inline constexpr ZorNamedError TopOpInAutoFilletSharpEdgeGenerated_8151{8151, "TopOpInAutoFilletSharpEdgeGenerated_8151"};
+inline constexpr ZorNamedError TopOpInWTANonManifold_ERR_8251{8251, "TopOpInWTANonManifold_ERR_8251"};
+inline constexpr ZorNamedError TopOpInWTAVolumeContainsFreeEdge_ERR_8252{8252, "TopOpInWTAVolumeContainsFreeEdge_ERR_8252"};
 // clang-format on
 }  // namespace ZorErrors

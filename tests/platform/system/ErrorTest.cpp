@@ -2,9 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
+#include <regex>
 #include <stdexcept>
 
 #include "system/ZorMetaClass.h"
+#include "system/ZorNamedErrors.h"
 
 namespace {
 
@@ -71,6 +74,44 @@ TEST(Error, KeepsItsKeyWhenTheTableDoesNotKnowIt) {
   EXPECT_STREQ(error->GetMsgId(), "SomeKey");
   EXPECT_STREQ(error->GetCatalog(), "SomeCatalog");
   EXPECT_STREQ(error->GetMessage().GetText(), "SomeKey: 12 mm, wire");
+}
+
+TEST(Error, OfTheListSpeaksInSentences) {
+  std::ifstream list(BRINDLE_NAMED_ERRORS);
+  const std::regex entry("\\{\\d+, \"(\\w+)\"\\}");
+  int count = 0;
+  std::smatch found;
+  for (std::string line; std::getline(list, line);) {
+    if (!std::regex_search(line, found, entry)) continue;
+    count++;
+    const std::string key = found[1], message = Make<ZorTopOpInError>(key.c_str(), "ZorBrindle")->GetMessage().GetText();
+    EXPECT_TRUE(std::regex_match(message, std::regex("[A-Z][^\\[\\]%]* [^\\[\\]%]*\\."))) << key << ": " << message;
+    EXPECT_EQ(message.find(key), std::string::npos);
+    EXPECT_STREQ(Make<ZorQelDiagnosis>(key.c_str(), "ZorBrindle")->GetMessage().GetText(), message.c_str());
+  }
+  EXPECT_GT(count, 150);
+}
+
+TEST(Error, SentencesHoldFiguresWhereThereAreAny) {
+  const ZorNamedError& big = ZorErrors::TopOpInAutoFilletTooBigInputRadius_6126;
+  const auto error = Make<ZorTopOpInError>(big.Id, big.Key, big.Catalog);
+  EXPECT_STREQ(error->GetMessage().GetText(), "No fillet fits: the radius is too big for this part. Try a smaller one.");
+  error->SetParameters({30});
+  EXPECT_STREQ(error->GetMessage().GetText(), "No fillet of 30 mm fits: the radius is too big for this part. Try a smaller one.");
+  EXPECT_STREQ(error->GetShortMessage().GetText(), "No fillet fits: the radius is too big for this part. Try a smaller one.");
+  // A clause needs all its figures, and a blank is none.
+  const ZorNamedError& beside = ZorErrors::TopOpInPtNotLyingOnShell_ERR_7042;
+  const auto point = Make<ZorTopOpInError>(beside.Id, beside.Key, beside.Catalog);
+  const char* const texts[] = {"1", "2.5", " "};
+  point->SetParameters(3, texts);
+  EXPECT_EQ(std::string(point->GetMessage().GetText()).find("2.5"), std::string::npos);
+  point->SetParameters({1, 2.5, -3});
+  EXPECT_NE(std::string(point->GetMessage().GetText()).find("at (1, 2.5, -3) "), std::string::npos);
+}
+
+TEST(Error, TellsNoFolder) {
+  const auto error = Make<ZorTopOpInError>(ZorErrors::TopOpInNull.Id, ZorErrors::TopOpInNull.Key);
+  EXPECT_STREQ(error->Setup("/home/somebody/build/Source.cpp", 42)->GetFile(), "Source.cpp");
 }
 
 TEST(Error, TakesItsNumberFromTheKey) {

@@ -164,8 +164,12 @@ void Impl::Run::CheckInputs() {
 
   constexpr double largest = 15;
   const double angle = _Impl._DraftAngle, smallest = _Oracle.Tolerance().Angle() * ZorRadianToDegree, rounding = 1e-9;
-  if (!(angle >= smallest - rounding && angle <= largest + rounding))
-    AttachInputError(&_Oracle, ZorErrors::TopOpInAutoDraftAngleNotSupported_ERR_8107);
+  if (!(angle >= smallest - rounding && angle <= largest + rounding)) {
+    constexpr ZorNamedError error = ZorErrors::TopOpInAutoDraftAngleNotSupported_ERR_8107;
+    auto* const report = new ZorTopOpInError(error.Id, error.Key, error.Catalog);
+    report->SetParameters({angle});
+    _Oracle.AttachError(report);
+  }
 }
 
 bool Impl::Run::IsPartingUsable() const {

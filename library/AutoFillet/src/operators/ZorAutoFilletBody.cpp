@@ -45,7 +45,9 @@ void ZorAutoFilletBody::ReportNothingToDo(bool iIsTreated, int iMostPolyLines) {
   if (iIsTreated && iMostPolyLines > 0) return;
   const ZorNamedError& error =
       iIsTreated ? ZorErrors::TopOpInAutoFilletTooBigInputRadius_6126 : ZorErrors::TopOpInAutoFilletNoFilletToBeDone_ERR_8053;
-  Oracle()->AttachError(new ZorTopOpInError(error.Id, error.Key, error.Catalog));
+  auto* const report = new ZorTopOpInError(error.Id, error.Key, error.Catalog);
+  if (_Tool) report->SetParameters({_Tool->GetLargerRadius()});
+  Oracle()->AttachError(report);
 }
 
 // Whether the sides lean away from each other at that end, so that it can be capped as it is. Side -1 runs back.

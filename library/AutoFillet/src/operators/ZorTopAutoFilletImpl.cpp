@@ -99,7 +99,10 @@ void ZorTopAutoFilletImpl::CheckTooSmallInputRadius(ZorTopOracle& ioOracle, cons
   if (isRadius(_Options._ConvexRadius) && isRadius(_Options._ConcaveRadius) && std::ranges::all_of(_Options._RadiusData, isGood))
     return;
   const ZorNamedError& error = ZorErrors::TopOpInAutoFilletTooSmallInputRadius_6125;
-  ioOracle.AttachError(new ZorTopOpInError(error.Id, error.Key, error.Catalog));
+  auto* const report = new ZorTopOpInError(error.Id, error.Key, error.Catalog);
+  for (const double radius : {_Options._ConvexRadius, _Options._ConcaveRadius})
+    if (!isRadius(radius)) report->SetParameters({radius});
+  ioOracle.AttachError(report);
 }
 
 bool ZorTopAutoFilletImpl::IsFreezing() const {
