@@ -65,6 +65,14 @@ void ZorEdgeCurve::ReplaceMember(const ZorCurve* iOld, const ZorEdgeCurveMember&
   if (isThere) std::rotate(_Members.begin() + place, _Members.end() - 1, _Members.end());
 }
 
+void ZorEdgeCurve::RemovePCurves(const ZorSurface* iSurface) {
+  const auto isObsolete = [&](const Member& member) {
+    const auto* const pCurve = dynamic_cast<const ZorPCurve*>(member.Curve.Get());
+    return pCurve && pCurve->GetSurface() == iSurface;
+  };
+  _Members.erase(std::remove_if(_Members.begin() + 1, _Members.end(), isObsolete), _Members.end());
+}
+
 ZorCurve* ZorEdgeCurve::GetReferenceCurve() const { return _Members.front().Curve; }
 
 ZorListVal<ZorEdgeCurveMember> ZorEdgeCurve::GetMembers() const {

@@ -28,6 +28,9 @@ class ZorPlatformAPI ZorEdgeCurve : public ZorCurve {
   // A further curve that runs with the others: a new neighbour of the edges that lie here.
   void AddMember(const ZorEdgeCurveMember& iMember);
   void ReplaceMember(const ZorCurve* iOld, const ZorEdgeCurveMember& iNew);  // adds it when there was none; never the reference
+  // For the only edge that lies here, once it bounds nothing on that surface any more. The reference stays.
+  void RemovePCurves(const ZorSurface* iSurface);
+  int GetNumberOfEdges() const { return _NumberOfEdges; }
 
   ZorCrvEvalLocal Eval(const ZorCrvParam& iParam, int iCommand = ZorCrvEvalCommand::EvalPoint) const override;
   ZorMathBox ComputeBox(const ZorMathInterval& iPart) const override;
@@ -35,6 +38,7 @@ class ZorPlatformAPI ZorEdgeCurve : public ZorCurve {
 
  protected:
   friend class ZorGeoFactory;
+  friend class ZorEdge;  // counts itself
   ZorEdgeCurve(ZorGeoFactory* iFactory, const ZorListVal<ZorEdgeCurveMember>& iMembers, double iTolerance);
   Domain GetDomain(double iFar) const override { return GetReferenceCurve()->GetDomain(iFar); }
 
@@ -54,6 +58,7 @@ class ZorPlatformAPI ZorEdgeCurve : public ZorCurve {
   double FromMember(double iValue, const Member& iMember) const;
   std::vector<Member> _Members;  // the first is the reference
   double _Tolerance;
+  int _NumberOfEdges = 0;
 };
 
 // Walks the curves of an edge curve in order.

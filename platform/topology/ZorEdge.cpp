@@ -17,10 +17,12 @@ ZorEdge::ZorEdge(ZorGeoFactory* iFactory, ZorEdgeCurve* iEdgeCurve, short iOrien
       _StartParam(iStartParam),
       _EndParam(iEndParam),
       _Orientation(iOrientation) {
+  ++_EdgeCurve->_NumberOfEdges;
   for (ZorVertex* vertex : {iStart, iEnd})
     if (vertex) vertex->_Edges.Add(this);
 }
 ZorEdge::~ZorEdge() {
+  --_EdgeCurve->_NumberOfEdges;
   for (ZorVertex* vertex : {_Start.Get(), _End.Get()})
     if (vertex) vertex->_Edges.Remove(this);
 }
@@ -117,7 +119,9 @@ void ZorEdge::SetEdgeCurve(ZorEdgeCurve* iEdgeCurve, short iOrientation) {
   };
   _StartParam = place(_Start, _StartParam, iOrientation == 1);
   _EndParam = place(_End, _EndParam, iOrientation != 1);
+  --_EdgeCurve->_NumberOfEdges;
   _EdgeCurve = iEdgeCurve;
+  ++_EdgeCurve->_NumberOfEdges;
   _Orientation = iOrientation;
   _EndPoints.Forget();
   Touch();

@@ -12,6 +12,7 @@
 
 #include "engine/ZorEngineAccess.h"
 #include "topology/ZorBody.h"
+#include "topology/ZorDomain.h"
 #include "topology/ZorFaceBorder.h"
 
 ZorImplementClass(ZorFace, 1, ZorCell, "QelGeom");
@@ -24,7 +25,29 @@ ZorFace::ZorFace(ZorGeoFactory* iFactory, ZorSurface* iSurface, short iOrientati
     loop->_Owner = this;
   }
 }
+
+// Edges that live on beside other faces keep no curve on this one's surface: a solid whose results come and go would grow. A wire
+// that was made of its border may still need it.
+static void ForgetSurfaceCurves(const ZorFace& iFace) {
+  const ZorSurface* const surface = iFace.GetSurface();
+  for (const ZorUse<ZorDomain>& loop : iFace.OwnDomains()) {
+    if (loop->GetNumberOfUses() > 1) continue;
+    for (const ZorDomain::Entry& entry : loop->GetEntries()) {
+      const auto* const edge = static_cast<const ZorEdge*>(entry.Cell.Get());
+      const auto isElsewhere = [&](const ZorDomain* iHolder) {
+        const auto* const face = dynamic_cast<const ZorFace*>(iHolder->GetOwner());
+        if (!face) return iHolder->GetPersistentTag() < iFace.GetPersistentTag();
+        return face == &iFace || face->GetSurface() != surface;
+      };
+      const std::span<ZorDomain* const> holders = edge->GetHolders();
+      if (holders.size() > 1 && edge->GetEdgeCurve()->GetNumberOfEdges() == 1 && std::ranges::all_of(holders, isElsewhere))
+        edge->GetEdgeCurve()->RemovePCurves(surface);
+    }
+  }
+}
+
 ZorFace::~ZorFace() {
+  ForgetSurfaceCurves(*this);
   for (const ZorUse<ZorDomain>& loop : _Loops) loop->_Owner = nullptr;
   for (const ZorUse<ZorVertex>& vertex : _InnerVertices) vertex->_Faces.Remove(this);
 }

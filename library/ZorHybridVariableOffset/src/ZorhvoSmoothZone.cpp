@@ -156,7 +156,8 @@ void ZorhvoSmoothZone::Extend() {
   try {
     extrapolation.Run();
     extrapolation.GetTrickyEdges(_StuckEdges);
-    _LocalBaseSurface.reset(ZorhvoUtil::ShareBody(_Context, extrapolation.GetResult()));
+    const ZorTemporary<ZorBody> extended(extrapolation.GetResult());
+    _LocalBaseSurface.reset(ZorhvoUtil::ShareBody(_Context, extended.get()));
     ZorhvoUtilJournal::Insert(_LocalJournal, journal);
   } catch (const ZorXHContext&) {
     ZorhvoTell("SkinExtrapol Operator Error.");

@@ -70,6 +70,7 @@ TEST_F(GapFill, ClosesTheGapTwiceInARow) {
     EXPECT_EQ(lacking->Run(), 1) << name;
     fill->SetPartingElement(Wall);
     for (int run = 0; run < 2; run++) {
+      const int before = Factory->GetNumberOfObjects();
       int status = -1;
       EXPECT_EQ(ErrorOf([&] { status = fill->Run(); }), "") << name;
       EXPECT_EQ(status, 0) << name;
@@ -77,6 +78,8 @@ TEST_F(GapFill, ClosesTheGapTwiceInARow) {
       if (!filled) continue;
       EXPECT_TRUE(IsValid(ZorGetShapeOfBody(filled))) << name;
       EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(filled)), volume, tolerance) << name;
+      Factory->Remove(filled, 1);
+      EXPECT_EQ(Factory->GetNumberOfObjects(), before) << name;
     }
     fill->SetPartingElement(nullptr);
     EXPECT_EQ(fill->Run(), 1) << name;

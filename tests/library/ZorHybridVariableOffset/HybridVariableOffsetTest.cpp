@@ -105,10 +105,11 @@ TEST_F(HybridVariableOffset, AVariableSkinJoinsConstantOnes) {
   all.Append(end);
   ZorBody* const base = SkinOf(all, solid);
   const double two = 2, four = 4;
-  const std::unique_ptr<ZorHybridVariableOffsetOpe> offset(ZorCreateTopHybridVariableOffset(&Data, base));
+  std::unique_ptr<ZorHybridVariableOffsetOpe> offset(ZorCreateTopHybridVariableOffset(&Data, base));
   offset->AppendSubBody(SkinOf(top, solid), 1, {}, &two);
   offset->AppendSubBody(SkinOf(rounding, solid), 1, {}, nullptr);
   offset->AppendSubBody(SkinOf(end, solid), 1, {}, &four);
+  const int before = Factory->GetNumberOfObjects();
   EXPECT_EQ(ErrorOf([&] { offset->Run(); }), "");
   ASSERT_TRUE(offset->GetResult()) << Output.Get();
   ExpectSmoothlyJoined(offset->GetResult(), base);
@@ -122,6 +123,9 @@ TEST_F(HybridVariableOffset, AVariableSkinJoinsConstantOnes) {
       EXPECT_NEAR(distance, 4, 2e-3);
     }
   }
+  Factory->Remove(offset->GetResult(), 1);
+  offset.reset();
+  EXPECT_EQ(Factory->GetNumberOfObjects(), before);
 }
 
 // A value at each of two opposite edges, one on a curve between them and one at a corner that no wire reaches.
