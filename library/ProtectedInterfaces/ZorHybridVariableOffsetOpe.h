@@ -36,9 +36,9 @@ class ZorBrindleAPI ZorHybridVariableOffsetOpe : public ZorTopOperator {
   void SetLinearDeformationMode(short iMode);
   // Constant skins with different values may go on smoothly into each other; walls join what parts there.
   void SetTangentMultiConstantAllowedMode(short iMode);
-  void SetLayDownTolerance(double iTolerance);  // how far wires and vertices may lie beside their skins
-  void SetQelProgressBar(ZorQelProgressBar* iProgressBar);
-  void SetQelMode(short iMode) const;  // from 1 on working bodies have names
+  void SetLayDownTolerance(double iTolerance);              // how far wires and vertices may lie beside their skins
+  void SetQelProgressBar(ZorQelProgressBar* iProgressBar);  // once it says stop, the run ends soon: no error and no result
+  void SetQelMode(short iMode) const;                       // from 1 on working bodies have names
 
   // Instead of Run, step by step: the constraints, then the skins that are wanted, then the join, once.
   void ComputeConstraints();

@@ -1,4 +1,5 @@
 #include "cut/SewnFaces.h"
+#include "stream/ZorWatchedRun.h"
 
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepCheck_Analyzer.hxx>
@@ -225,6 +226,7 @@ double FindLargestGap(const std::vector<TopoDS_Shape>& iFaces) {
 }
 
 std::vector<TopoDS_Shape> SettleNewFaces(const std::vector<TopoDS_Shape>& iNew, const TopoDS_Shape& iOld, double iMostGap) {
+  ZorGoOn();
   CoverGaps(iNew, iOld, iMostGap, FewSamples);
   const std::vector<TopoDS_Shape> invalid = FindInvalidCells(iNew, iOld);
   if (invalid.empty()) return invalid;

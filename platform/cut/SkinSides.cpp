@@ -13,6 +13,7 @@
 #include <numeric>
 
 #include "cut/NearFaces.h"
+#include "engine/EngineProgress.h"
 #include "engine/ZorShapeParts.h"
 #include "search/ZorBodySearch.h"
 #include "system/ZorNamedErrors.h"
@@ -66,7 +67,7 @@ SkinFuse::SkinFuse(const ZorBody* iFirst, const ZorBody* iSecond, const EngineWa
     _Fuse.SetArguments(arguments);
     _Fuse.SetFuzzyValue(iWay.Fuzzy);
     _Fuse.SetNonDestructive(true);
-    _Fuse.Build();
+    _Fuse.Build(EngineProgress());
     if (_Fuse.HasErrors()) ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntAllTopo);
     _Present.Clear();
     TopExp::MapShapes(_Fuse.Shape(), _Present);

@@ -8,6 +8,7 @@
 #include "cut/ToolTrimmer.h"
 #include "cut/TrimSewRun.h"
 #include "engine/ZorShapeParts.h"
+#include "stream/ZorWatchedRun.h"
 
 static TrimSewResult Refuse(const char* iReason, const std::vector<TopoDS_Shape>& iCells) {
   TrimSewResult result;
@@ -63,6 +64,7 @@ TrimSewResult TrimSewRun::Run() {
         &TrimSewRun::CutTargetEdges, &TrimSewRun::PlaceBorders, &TrimSewRun::ProlongSmoothEdges, &TrimSewRun::DrawOutEdges,
         &TrimSewRun::ChoosePieces, &TrimSewRun::PullBorder, &TrimSewRun::BuildResult}) {
     if (!_Result.Reason.empty()) break;
+    ZorGoOn();
     (this->*step)();
   }
   NameRefused();

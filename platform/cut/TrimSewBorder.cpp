@@ -11,6 +11,7 @@
 #include "cut/TrimSewRun.h"
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
+#include "stream/ZorWatchedRun.h"
 
 // A curve is far away from most of its own box: boxes of its parts tell sooner that it meets nothing.
 static std::vector<Bnd_Box> BoxesAlong(const Handle(Geom_Curve) & iCurve, double iFrom, double iTo, double iReach) {
@@ -84,6 +85,7 @@ bool TrimSewRun::MeetsAtEnds(const Handle(Geom_Curve) & iCurve, double iFrom, do
 
 // Parameters at which a border edge crosses edges of the target or passes its vertices.
 std::vector<double> TrimSewRun::FindCuts(const Border& iBorder) {
+  ZorGoOn();
   double from = 0, to = 0;
   const Handle(Geom_Curve) curve = BRep_Tool::Curve(iBorder.Shape, from, to);
   std::vector<double> cuts;

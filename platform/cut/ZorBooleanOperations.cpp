@@ -5,6 +5,7 @@
 
 #include "cut/EngineWays.h"
 #include "cut/ZorTopologicalOperator.h"
+#include "engine/EngineProgress.h"
 #include "engine/ZorEngineAccess.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorBody.h"
@@ -30,7 +31,7 @@ ZorBody* Combine(ZorGeoFactory* iFactory, const ZorTopData& iTopData, ZorBody* i
       intersection.SetArguments(arguments);
       intersection.SetNonDestructive(true);
       intersection.SetFuzzyValue(way.Fuzzy);
-      intersection.Perform();
+      intersection.Perform(EngineProgress());
       if (intersection.HasErrors()) RaiseFailure();
       Operation operation(first, second, intersection);
       if (operation.HasErrors()) RaiseFailure();

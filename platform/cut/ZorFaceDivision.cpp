@@ -8,6 +8,7 @@
 #include <TopoDS_Compound.hxx>
 
 #include "cut/SewnFaces.h"
+#include "engine/EngineProgress.h"
 #include "engine/ZorEngineAccess.h"
 #include "system/ZorNamedErrors.h"
 
@@ -23,7 +24,7 @@ ZorBody* ZorDivideFaces(ZorBody* iBody, const ZorListPtr<ZorFace>& iFaces, ZorBo
     BRepAlgoAPI_Section section(faces, ShapeOf(iCutter), false);
     section.ComputePCurveOn1(true);
     section.SetNonDestructive(true);
-    section.Build();
+    section.Build(EngineProgress());
     if (!section.IsDone()) return;
 
     BRepFeat_SplitShape division(ShapeOf(iBody));
@@ -36,7 +37,7 @@ ZorBody* ZorDivideFaces(ZorBody* iBody, const ZorListPtr<ZorFace>& iFaces, ZorBo
       isCut = true;
     }
     if (!isCut) return;
-    division.Build();
+    division.Build(EngineProgress());
     if (!division.IsDone()) return;
     // Lines on round faces lie beside them by more than they say.
     const TopoDS_Shape& whole = ShapeOf(iBody);

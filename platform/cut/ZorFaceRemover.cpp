@@ -12,6 +12,7 @@
 #include <TopoDS_Iterator.hxx>
 
 #include "cut/JoiningGuard.h"
+#include "engine/EngineProgress.h"
 #include "engine/ZorEngineAccess.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorBody.h"
@@ -95,7 +96,7 @@ ZorBody* ZorFaceRemover::Remove(const ZorListPtr<ZorFace>& iFaces, ZorQelJournal
       for (const ZorFace* face : iFaces) removal.AddFaceToRemove(copy.ModifiedShape(ShapeOf(face)));
       {
         const JoiningGuard guard(copy.Shape());  // the faces of the result are joined
-        removal.Build();
+        removal.Build(EngineProgress());
       }
       if (!removal.IsDone() || removal.HasErrors() || !BRepCheck_Analyzer(removal.Shape()).IsValid()) return;
       TopTools_IndexedMapOfShape present;

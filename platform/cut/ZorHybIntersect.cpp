@@ -9,6 +9,7 @@
 
 #include "cut/EngineWays.h"
 #include "cut/NearFaces.h"
+#include "engine/EngineProgress.h"
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeImport.h"
 #include "engine/ZorShapeParts.h"
@@ -38,7 +39,7 @@ TopoDS_Shape FindSection(const ZorBody* iFirst, const ZorBody* iSecond, const En
   section.ComputePCurveOn2(true);
   section.SetNonDestructive(true);
   section.SetFuzzyValue(iWay.Fuzzy);
-  section.Build();
+  section.Build(EngineProgress());
   if (section.HasErrors()) ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntAllTopo);
   return section.Shape();
 }

@@ -11,6 +11,7 @@
 #include <TopoDS_Compound.hxx>
 #include <algorithm>
 
+#include "engine/EngineProgress.h"
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
 #include "system/ZorNamedErrors.h"
@@ -61,7 +62,7 @@ ZorBody* ZorJoinSkins(const ZorListPtr<ZorBody>& iBodies, double iTolerance, con
     BRepBuilderAPI_Sewing sewing(iTolerance, sews, analyses, cutsOverlaps, allowsThirdFaces);
     const std::vector<ZorBody*> bodies(iBodies.begin(), iBodies.end());
     for (const ZorBody* body : bodies) sewing.Add(ShapeOf(body));
-    sewing.Perform();
+    sewing.Perform(EngineProgress());
     const Handle(BRepTools_History) kept = sewing.GetContext()->History();
 
     // One to one, in the order of the inputs; the engine's own order and senses change with the borders.

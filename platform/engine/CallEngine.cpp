@@ -1,4 +1,5 @@
 #include "engine/ZorEngineAccess.h"
+#include "stream/ZorWatchedRun.h"
 #include "system/ZorNamedErrors.h"
 
 static const char* TextOf(const Standard_Failure& iFailure) {
@@ -7,6 +8,7 @@ static const char* TextOf(const Standard_Failure& iFailure) {
 }
 
 void CallEngine(const char* iWhat, const std::function<void()>& iCall) {
+  ZorGoOn();
   try {
     iCall();
   } catch (const Standard_Failure& failure) {

@@ -23,6 +23,7 @@
 #include <memory>
 #include <optional>
 
+#include "engine/EngineProgress.h"
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
 
@@ -125,7 +126,7 @@ DividedShape CutAlongLines(const TopoDS_Shape& iShape, const std::vector<TopoDS_
     splitter.SetArguments(arguments);
     splitter.SetTools(lines);
     splitter.SetNonDestructive(true);
-    splitter.Build();
+    splitter.Build(EngineProgress());
     if (splitter.HasErrors()) return {};
     for (const TopAbs_ShapeEnum kind : {TopAbs_VERTEX, TopAbs_EDGE})
       for (const TopoDS_Shape& part : PartsOfKind(face, kind)) {

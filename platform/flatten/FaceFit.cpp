@@ -8,6 +8,7 @@
 #include "engine/SurfaceFit.h"
 #include "engine/ZorEngineAccess.h"
 #include "search/ZorFacePosition.h"
+#include "stream/ZorWatchedRun.h"
 
 namespace {
 
@@ -35,6 +36,7 @@ void FaceFit::AddSample(const ZorSurParam& iParam, const PlanePoint& iPlace, dou
 }
 
 void FaceFit::Prepare() {
+  ZorGoOn();
   const ZorSurface* const surface = _Face->GetSurface();
   double low[2], high[2];
   _Face->GetLimits()->GetExtremities(low[0], high[0], low[1], high[1]);

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "math/ZorMathConstants.h"
+#include "stream/ZorWatchedRun.h"
 
 // To turn back triangles before the start is given up.
 static constexpr int MostTries = 20;
@@ -411,6 +412,7 @@ bool MeshFlattener::StepToMinimum(int iMost, double iEnough) {
   int slowRounds = 0;
   double share = 0;
   for (int round = 1; round <= iMost; round++) {
+    ZorGoOn();
     for (const auto& [vertex, target] : _Targets) At(_Steps, vertex) = target - At(_Places, vertex);
     if (!SolveStep(!hasArrived, share)) return false;
     if (hasArrived && round % 4 == 3) share = 1;

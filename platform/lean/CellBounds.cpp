@@ -1,4 +1,5 @@
 #include "lean/CellBounds.h"
+#include "stream/ZorWatchedRun.h"
 
 #include <TColStd_Array1OfReal.hxx>
 #include <TopoDS.hxx>
@@ -106,6 +107,7 @@ std::array<std::array<double, 4>, 2> CellBounds::HalvesOf(const std::array<doubl
 }
 
 int CellBounds::Halve(int iPart) {
+  ZorGoOn();
   if (_Parts[iPart].First == 0) {
     const auto halves = HalvesOf(_Parts[iPart].Params);
     _Parts[iPart].First = int(_Parts.size());

@@ -18,7 +18,9 @@
 #include <TopoDS_Solid.hxx>
 #include <algorithm>
 
+#include "engine/EngineProgress.h"
 #include "engine/VolumeProperties.h"
+#include "stream/ZorWatchedRun.h"
 
 double VolumeInside(const TopoDS_Shape& iShape, double iPrecision) { return FindVolume(iShape, iPrecision); }
 
@@ -36,6 +38,7 @@ double AreaOf(const TopoDS_Shape& iFace) {
 }
 
 TopoDS_Shape FindSolid(BRepAlgoAPI_BuilderAlgo& ioOperation) {
+  ZorGoOn();
   if (!ioOperation.IsDone() || ioOperation.HasErrors()) return {};
   TopTools_IndexedMapOfShape solids;
   TopExp::MapShapes(ioOperation.Shape(), TopAbs_SOLID, solids);
@@ -117,11 +120,11 @@ DraftCells::DraftCells(const TopoDS_Shape& iSolid, bool iIsAdding, const TopTool
   for (const TopoDS_Shape& skin : iSkins) _Filler.AddArgument(skin);
   _Filler.SetFuzzyValue(iFuzzy);
   _Filler.SetRunParallel(true);
-  _Filler.Perform();
+  _Filler.Perform(EngineProgress());
   _Splitter.SetArguments(arguments);
   _Splitter.SetTools(iSkins);
   _Splitter.SetRunParallel(true);
-  if (!_Filler.HasErrors()) _Splitter.Build();
+  if (!_Filler.HasErrors()) _Splitter.Build(EngineProgress());
   if (!_Splitter.IsDone() || _Splitter.HasErrors()) throw DraftFailure{"the strips don't cut the solid"};
   _Outside = ImagesOfAll(outside);
 

@@ -24,10 +24,12 @@
 
 #include "cut/AlignedSeams.h"
 #include "cut/JoiningGuard.h"
+#include "engine/EngineProgress.h"
 #include "lean/DraftStrip.h"
 #include "lean/Isocline.h"
 #include "lean/SolidDrafter.h"
 #include "round/FaceNet.h"
+#include "stream/ZorWatchedRun.h"
 
 namespace {
 
@@ -42,7 +44,7 @@ void DraftedBody::CutAtNeutral(const std::vector<TopoDS_Face>& iWalls, const Top
   for (const TopoDS_Face& wall : iWalls) {
     BRepAlgoAPI_Section section(wall, iNeutral, false);
     section.Approximation(true);
-    section.Build();
+    section.Build(EngineProgress());
     if (!section.IsDone()) continue;
     TopoDS_Compound borders;
     BRep_Builder make;
@@ -366,6 +368,7 @@ TopTools_MapOfShape ImagesOf(const TopTools_MapOfShape& iFaces, const TopTools_D
 }
 
 JoinedPieces JoinAcross(const TopoDS_Shape& iShape, const TopTools_MapOfShape& iEdges) {
+  ZorGoOn();
   JoinedPieces joined{iShape, {}};
   BRepBuilderAPI_Copy copy(iShape, false, false);  // the class changes the edges of its input
   TopTools_MapOfShape kept, ends;

@@ -24,9 +24,11 @@
 #include <cmath>
 #include <optional>
 
+#include "engine/EngineProgress.h"
 #include "lean/DraftedBody.h"
 #include "offset/MovedSheet.h"
 #include "round/CurvesThrough.h"
+#include "stream/ZorWatchedRun.h"
 
 bool SlopeAt(const BRepAdaptor_Surface& iFace, const gp_Pnt2d& iParams, const gp_Vec& iDirection, FaceSlope& oSlope) {
   gp_Pnt point;
@@ -111,6 +113,7 @@ class IsoclineMarch {
   // Appends the places up to the border of the parameters, or all round. True for a ring.
   bool Walk(int iSense, std::vector<gp_Pnt2d>& ioLine) {
     for (std::size_t step = 0; step < MostSteps; ++step) {
+      ZorGoOn();
       const gp_Pnt2d at = ioLine.back();
       FaceSlope slope;
       if (!SlopeAt(_Face, at, _Direction, slope) || slope.Gradient.Magnitude() < 1e-14) return false;
@@ -402,7 +405,7 @@ static std::vector<TopoDS_Edge> FindPiecesWithin(const TopoDS_Edge& iLine, const
   splitter.SetArguments(arguments);
   splitter.SetTools(tools);
   splitter.SetNonDestructive(true);
-  splitter.Build();
+  splitter.Build(EngineProgress());
   if (!splitter.IsDone() || splitter.HasErrors()) return {};
   std::vector<TopoDS_Edge> pieces;
   ShapeAnalysis_Surface surface(BRep_Tool::Surface(iFace));
@@ -459,7 +462,7 @@ IsoclineCut CutTogether(const TopoDS_Shape& iShape, const std::vector<IsoclineCu
   splitter.SetArguments(shape);
   splitter.SetTools(lines);
   splitter.SetNonDestructive(true);
-  splitter.Build();
+  splitter.Build(EngineProgress());
   if (!splitter.IsDone() || splitter.HasErrors()) return cut;
   cut.Shape = splitter.Shape();
   for (TopExp_Explorer part(cut.Shape, iShape.ShapeType()); part.More(); part.Next()) {
@@ -549,6 +552,7 @@ IsoclineCut CutWhereSound(const TopoDS_Shape& iShape, const std::vector<Isocline
 }  // namespace
 
 IsoclineCut CutAlongLines(const TopoDS_Shape& iShape, const std::vector<IsoclineCut::Line>& iLines) {
+  ZorGoOn();
   const IsoclineCut cut = CutTogether(iShape, iLines);
   if (iLines.empty() || !IsSpoilt(cut.Shape, iShape) || !BRepCheck_Analyzer(iShape).IsValid()) return cut;
   return CutWhereSound(iShape, iLines, cut);

@@ -21,6 +21,7 @@
 #include <optional>
 #include <vector>
 
+#include "engine/EngineProgress.h"
 #include "lean/DraftCells.h"
 #include "lean/DraftedBody.h"
 #include "lean/Isocline.h"
@@ -203,7 +204,7 @@ void MouldDrafter::ImprintParting() {
     BRepAlgoAPI_Section section(_Shape, _Parting, false);
     section.ComputePCurveOn1(false);
     section.Approximation(true);
-    section.Build();
+    section.Build(EngineProgress());
     TopTools_IndexedMapOfShape edges;
     TopExp::MapShapes(_Shape, TopAbs_EDGE, edges);
     std::vector<IsoclineCut::Line> lines;
@@ -418,7 +419,7 @@ bool MouldDrafter::CutAtParting(Halves& oHalves) const {
   cut.SetArguments(solid);
   cut.SetTools(parting);
   cut.SetNonDestructive(true);
-  cut.Build();
+  cut.Build(EngineProgress());
   if (!cut.IsDone() || cut.HasErrors() || !HasVolumeOf(cut.Shape(), solid)) return false;
   oHalves.Images = ImagesAfter(cut, _Shape, cut.Shape());
   for (TopExp_Explorer each(cut.Shape(), TopAbs_SOLID); each.More(); each.Next()) {
@@ -488,7 +489,7 @@ LeaningWalls MouldDrafter::JoinHalves(const Halves& iHalves, const LeaningWalls&
   joining.SetTools(iHalves.Below);
   joining.SetNonDestructive(true);
   joining.SetGlue(BOPAlgo_GlueShift);  // they meet at the parting alone
-  joining.Build();
+  joining.Build(EngineProgress());
   const TopoDS_Shape whole = FindSolid(joining);
   all = above;
   for (const TopoDS_Shape& solid : iHalves.Below) all.Append(solid);

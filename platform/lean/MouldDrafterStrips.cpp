@@ -17,6 +17,7 @@
 #include <span>
 #include <vector>
 
+#include "engine/EngineProgress.h"
 #include "lean/DraftCells.h"
 #include "lean/DraftSkins.h"
 #include "lean/DraftedBody.h"
@@ -161,7 +162,7 @@ void MouldDrafter::CutSteepRims() {
   cut.SetArguments(solid);
   cut.SetTools(places);
   cut.SetNonDestructive(true);
-  cut.Build();
+  cut.Build(EngineProgress());
   if (!cut.IsDone() || cut.HasErrors()) return;
   const TopExp_Explorer result(cut.Shape(), TopAbs_SOLID);
   if (result.More() && BRepCheck_Analyzer(result.Current()).IsValid())

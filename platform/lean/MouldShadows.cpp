@@ -19,6 +19,7 @@
 #include <cmath>
 #include <optional>
 
+#include "engine/EngineProgress.h"
 #include "lean/DraftCells.h"
 #include "lean/DraftStrip.h"
 #include "lean/DraftedBody.h"
@@ -133,7 +134,7 @@ class ShadowFiller {
     splitter.SetArguments(prisms);
     splitter.SetTools(parting);
     splitter.SetNonDestructive(true);
-    splitter.Build();
+    splitter.Build(EngineProgress());
     if (!splitter.IsDone() || splitter.HasErrors()) return;
     for (TopExp_Explorer cell(splitter.Shape(), TopAbs_SOLID); cell.More(); cell.Next()) {
       bool isAbove = false, isBelow = false;
@@ -209,7 +210,7 @@ class ShadowFiller {
     emptying.SetTools(iShadows);
     emptying.SetOperation(BOPAlgo_CUT21);
     emptying.SetNonDestructive(true);
-    emptying.PerformWithFiller(*iFusion.DSFiller());
+    emptying.PerformWithFiller(*iFusion.DSFiller(), EngineProgress());
     if (emptying.HasErrors()) return;
     for (TopExp_Explorer gap(emptying.Shape(), TopAbs_SOLID); gap.More(); gap.Next()) _Filled.Gaps.Append(gap.Current());
     TopTools_IndexedMapOfShape cells;
@@ -269,7 +270,7 @@ MouldDraft TakeFromSolid(const MouldDraft& iDraft, const TopoDS_Shape& iSolid, c
   cut.SetArguments(drafted);
   cut.SetTools(iFilled.Gaps);
   cut.SetNonDestructive(true);
-  cut.Build();
+  cut.Build(EngineProgress());
   MouldDraft taken;
   taken.Shape = FindSolid(cut);
   if (taken.Shape.IsNull()) return {};

@@ -17,6 +17,7 @@
 
 #include "lean/DraftCells.h"
 #include "offset/MovedSheet.h"
+#include "stream/ZorWatchedRun.h"
 
 FacesAlong::FacesAlong(const TopoDS_Shape& iShape, const gp_Dir& iDirection) : _Direction(iDirection) {
   _ToFrame.SetTransformation(gp_Ax3(gp::Origin(), iDirection));
@@ -42,6 +43,7 @@ bool FacesAlong::MeetPlane(Face& ioFace, const gp_Lin& iLine, double iLow, doubl
 }
 
 bool FacesAlong::Meet(const gp_Pnt& iPoint, double iLow, double iHigh) {
+  ZorGoOn();
   const gp_Pnt inFrame = iPoint.Transformed(_ToFrame);
   return std::ranges::any_of(_Faces, [&](Face& face) {
     double low[3], high[3];
@@ -152,6 +154,7 @@ void MouldSkin::CollectFaces() {
 }
 
 bool MouldSkin::PassesThrough(const gp_Pnt& iPoint, const gp_Vec& iNormal, bool iLeansEnough) const {
+  ZorGoOn();
   return std::ranges::any_of(_Faces,
                              [&](const Face& iFace) { return GoesOnThrough(iFace.Plain, iPoint, iNormal, iLeansEnough); }) ||
          std::ranges::any_of(_Faces, [&](const Face& iFace) { return IsBeside(iPoint, iFace.Surface, iFace.Box, BesideSkin); }) ||

@@ -29,10 +29,12 @@
 #include <functional>
 #include <utility>
 
+#include "engine/EngineProgress.h"
 #include "lean/DraftCells.h"
 #include "lean/DraftedBody.h"
 #include "lean/TouchingFiller.h"
 #include "offset/MovedSheet.h"
+#include "stream/ZorWatchedRun.h"
 
 namespace {
 
@@ -43,7 +45,7 @@ bool Intersect(const TopTools_ListOfShape& iArguments, const TopTools_ListOfShap
     for (const TopoDS_Shape& shape : *shapes) oFiller.AddArgument(shape);
   oFiller.SetNonDestructive(true);
   oFiller.SetRunParallel(true);
-  oFiller.Perform();
+  oFiller.Perform(EngineProgress());
   return !oFiller.HasErrors();
 }
 
@@ -101,7 +103,7 @@ class WallTurner {
     joining.SetArguments(solid);
     joining.SetTools(wedges);
     joining.SetNonDestructive(true);
-    joining.Build();
+    joining.Build(EngineProgress());
     const TopoDS_Shape result = FindSolid(joining);
     if (result.IsNull()) return {};
     TurnedWall turned;
@@ -211,7 +213,7 @@ class WallTurner {
     splitter.SetArguments(arguments);
     splitter.SetTools(tools);
     splitter.SetNonDestructive(true);
-    splitter.Build();
+    splitter.Build(EngineProgress());
     if (!splitter.IsDone() || splitter.HasErrors()) return {};
     for (TopExp_Explorer cell(splitter.Shape(), TopAbs_SOLID); cell.More(); cell.Next()) {
       double most = 0;
@@ -235,7 +237,7 @@ class WallTurner {
     fusion.SetArguments(first);
     fusion.SetTools(others);
     fusion.SetNonDestructive(true);
-    fusion.Build();
+    fusion.Build(EngineProgress());
     if (!fusion.IsDone() || fusion.HasErrors()) return iWedges;
     for (TopExp_Explorer solid(fusion.Shape(), TopAbs_SOLID); solid.More(); solid.Next()) joined.Append(solid.Current());
     return joined.IsEmpty() ? iWedges : joined;
@@ -401,6 +403,7 @@ class WallTurner {
 
 TurnedWall TurnWall(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Face>& iWall, const DraftWay& iWay,
                     const TopoDS_Shape& iParting, bool iMayBeAlone) {
+  ZorGoOn();
   return WallTurner(iSolid, iWall, iWay, iParting, iMayBeAlone).Run();
 }
 

@@ -6,6 +6,7 @@
 
 #include "math/ZorMathConstants.h"
 #include "mesh/MeshIndex.h"
+#include "stream/ZorWatchedRun.h"
 
 namespace {
 
@@ -44,6 +45,7 @@ FaceMesher::FaceMesher(const MeshSurface& iSurface, const MeshLimits& iLimits, c
       _LeastCosine(std::cos(std::min(iLimits.Angle * (1 + 1e-6), ZorPI))) {}
 
 bool FaceMesher::Run(const std::vector<FaceBorderLine>& iBorder, bool iTestsSides, bool iIsRough) {
+  ZorGoOn();
   _IsRough = iIsRough;
   MeasureBox(iBorder);
   if (!(_Low[0] < _High[0]) || !(_Low[1] < _High[1])) return false;

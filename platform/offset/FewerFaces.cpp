@@ -5,6 +5,7 @@
 #include <BRepCheck_Analyzer.hxx>
 
 #include "cut/JoiningGuard.h"
+#include "engine/EngineProgress.h"
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
 #include "system/ZorNamedErrors.h"
@@ -23,7 +24,7 @@ FewerFaces::FewerFaces(ZorBody* iSolid, const ZorListPtr<ZorFace>& iRemoved) {
     for (const ZorFace* face : iRemoved) removal.AddFaceToRemove(copy.ModifiedShape(ShapeOf(face)));
     {
       const JoiningGuard guard(copy.Shape());  // the faces of the result are joined
-      removal.Build();
+      removal.Build(EngineProgress());
     }
     if (!removal.IsDone() || removal.HasErrors() || PartsOfKind(removal.Shape(), TopAbs_SOLID).empty() ||
         !BRepCheck_Analyzer(removal.Shape()).IsValid())

@@ -19,6 +19,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "engine/EngineProgress.h"
 #include "engine/ZorShapeParts.h"
 #include "offset/SteppedFaces.h"
 
@@ -215,7 +216,7 @@ MovedFacesResult MoveHolesApart(const TopoDS_Shape& iSolid, const FaceMoves& iMo
   for (const MovedFacesResult& hole : holes) tools.Append(hole.Shape);
   cut.SetArguments(whole);
   cut.SetTools(tools);
-  cut.Build();
+  cut.Build(EngineProgress());
   MovedFacesResult result;
   const std::vector<TopoDS_Shape> solids = cut.HasErrors() ? std::vector<TopoDS_Shape>() : PartsOfKind(cut.Shape(), TopAbs_SOLID);
   if (solids.empty()) return result;

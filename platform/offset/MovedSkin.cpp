@@ -19,6 +19,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "stream/ZorWatchedRun.h"
+
 namespace {
 
 constexpr double TangentAngle = 0.01;  // below it two faces count as tangent
@@ -81,6 +83,7 @@ MovedSkin::MovedSkin(const TopoDS_Shape& iSkin, const FaceMoves& iMoves)
     _Reach = std::max(_Reach, std::abs(face.Sheet.Move));
   }
   for (int face = 0; face < std::ssize(Faces); face++) {
+    ZorGoOn();
     ReadSurface(Faces[face]);
     ReadLoops(face, edges);
   }

@@ -3,6 +3,7 @@
 #include <limits>
 
 #include "offset/MovedSkin.h"
+#include "stream/ZorWatchedRun.h"
 
 namespace {
 
@@ -37,6 +38,7 @@ bool MovedSkin::Misses(int iVertex) const {
 bool MovedSkin::Settle() {
   std::set<int> stuck;  // corners that don't open
   for (int round = 0; round < MostRounds; round++) {
+    ZorGoOn();
     for (int vertex = 0; vertex < std::ssize(Vertices); vertex++)
       if (!Vertices[vertex].IsDead && Vertices[vertex].IsStale) {
         Solve(vertex);

@@ -4,6 +4,7 @@
 #include <TopoDS.hxx>
 #include <cmath>
 
+#include "engine/EngineProgress.h"
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
 #include "judge/ZorSkinJudge.h"
@@ -38,7 +39,7 @@ MovedFacesResult OffsetByEngine(const TopoDS_Shape& iShape, const FaceMoves& iMo
     maker.Initialize(iShape, move, iMoves.Tolerance, BRepOffset_Skin, false, false, GeomAbs_Intersection);
     for (const TopoDS_Face& face : faces)
       if (const double own = iMoves.Offset(face); own != move) maker.SetOffsetOnFace(face, own);
-    maker.MakeOffsetShape();
+    maker.MakeOffsetShape(EngineProgress());
     if (!maker.IsDone()) return result;
     result.Shape = maker.Shape();
     if (iShape.ShapeType() == TopAbs_SHELL && result.Shape.ShapeType() == TopAbs_SOLID)

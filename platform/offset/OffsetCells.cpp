@@ -17,6 +17,7 @@
 #include <limits>
 #include <optional>
 
+#include "engine/EngineProgress.h"
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
 #include "offset/CellWalls.h"
@@ -188,7 +189,7 @@ bool CellOffset::MakeCells() {
     }
   maker.SetIntersect(true);
   maker.SetAvoidInternalShapes(true);
-  maker.Perform();
+  maker.Perform(EngineProgress());
   if (maker.HasErrors()) return false;
   _Cells.emplace(maker.Shape());
   _FacesOfWalls.resize(_Cells->Walls.Extent() + 1);

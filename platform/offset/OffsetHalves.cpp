@@ -16,6 +16,7 @@
 #include <cmath>
 
 #include "cut/SewnFaces.h"
+#include "engine/EngineProgress.h"
 #include "engine/SolidsOfShells.h"
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
@@ -164,7 +165,7 @@ bool HalvedSolid::MovePart(int iSide, MovedFacesResult& ioResult) {
 void HalvedSolid::Join(MovedFacesResult& ioResult) const {
   BRepBuilderAPI_Sewing sewing(SewingTolerance);
   for (const auto& [face, origin] : _Pieces) sewing.Add(face);
-  sewing.Perform();
+  sewing.Perform(EngineProgress());
   const std::vector<TopoDS_Shape> shells = PartsOfKind(sewing.SewedShape(), TopAbs_SHELL);
   if (shells.empty() || HasFreeEdges(sewing.SewedShape())) return;
   const std::vector<TopoDS_Shape> solids = MakeSolids(shells, SewingTolerance);

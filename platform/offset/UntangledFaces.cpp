@@ -19,6 +19,7 @@
 #include <memory>
 #include <optional>
 
+#include "engine/EngineProgress.h"
 #include "engine/ZorShapeParts.h"
 #include "offset/CellWalls.h"
 
@@ -56,7 +57,7 @@ void AddPartsOf(const TopoDS_Face& iFace, const Handle(IntTools_Context) & iCont
   BOPAlgo_Builder crossings;
   for (const TopoDS_Edge& edge : EdgesIn(face))
     if (!BRep_Tool::Degenerated(edge)) crossings.AddArgument(edge.Oriented(TopAbs_FORWARD));
-  crossings.Perform();
+  crossings.Perform(EngineProgress());
   if (crossings.HasErrors()) return;
   TopoDS_Face plain;
   BRep_Builder().MakeFace(plain, BRep_Tool::Surface(face), BRep_Tool::Tolerance(face));
@@ -71,7 +72,7 @@ void AddPartsOf(const TopoDS_Face& iFace, const Handle(IntTools_Context) & iCont
   builder.SetFace(plain);
   builder.SetShapes(uses);
   builder.SetAvoidInternalShapes(true);
-  builder.Perform();
+  builder.Perform(EngineProgress());
   for (const TopoDS_Shape& area : builder.Areas()) {
     gp_Pnt inside;
     gp_Pnt2d place;
@@ -201,7 +202,7 @@ void UntangleFaces(MovedFacesResult& ioMoved) {
     for (const TopoDS_Shape& image : imagesOf(part.Shape)) walls.Add(image);
   for (int wall = 1; wall <= walls.Extent(); wall++) maker.AddArgument(walls(wall));
   maker.SetAvoidInternalShapes(true);
-  maker.Perform();
+  maker.Perform(EngineProgress());
   if (maker.HasErrors()) return;
   const CellWalls cells(maker.Shape());
   Depths depths(cells);

@@ -6,6 +6,7 @@
 #include <TopoDS_Solid.hxx>
 #include <algorithm>
 
+#include "engine/EngineProgress.h"
 #include "engine/ZorShapeParts.h"
 #include "fill/CreatedBody.h"
 #include "judge/ZorSkinJudge.h"
@@ -27,7 +28,7 @@ static TopoDS_Shape TakeCavity(MovedFacesResult& ioWhole, MovedFacesResult& ioCa
     builder.Add(solid, inner.front().Reversed());
     return solid;
   }
-  BRepAlgoAPI_Cut cut(ioWhole.Shape, ioCavity.Shape);
+  BRepAlgoAPI_Cut cut(ioWhole.Shape, ioCavity.Shape, EngineProgress());
   if (cut.HasErrors()) return {};
   FollowImages(cut, ioWhole);
   FollowImages(cut, ioCavity);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "stream/ZorWatchedRun.h"
 #include "system/ZorEnvironment.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorBody.h"
@@ -94,6 +95,7 @@ void ZorTopOracle::SetQelProgressBar(ZorQelProgressBar* iBar, double iFrom, doub
 
 void ZorTopOracle::CheckForInterruption() {
   if (_ProgressBar.IsStopRequested()) ZorRaise<ZorQelInterruptionError>(ZorErrors::TopOpInterrupted);
+  ZorGoOn();
 }
 
 void ZorTopOracle::AttachError(ZorError* iError, int) {

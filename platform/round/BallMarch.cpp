@@ -5,6 +5,7 @@
 
 #include "round/BallStrip.h"
 #include "round/BallSystem.h"
+#include "stream/ZorWatchedRun.h"
 
 static void PutSize(BallStation& ioStation, const BallSize& iSize) {
   ioStation.Radius = iSize.Radius;
@@ -63,6 +64,7 @@ class BallMarch {
     constexpr int mostSteps = 20000, mostIdleSteps = 12;
     int idle = 0;
     for (int count = 0; count < mostSteps; ++count) {
+      ZorGoOn();
       if (_Run > _Roller.LongestWay) return BallEnd::Full;
       if (IsOver()) {
         const double most = _Opening ? _Roller.LongestOpening : _Roller.Overrun;

@@ -13,6 +13,7 @@
 #include <cmath>
 #include <set>
 
+#include "engine/EngineProgress.h"
 #include "engine/ZorEngineAccess.h"
 #include "round/StripCorners.h"
 #include "round/StripSpots.h"
@@ -293,7 +294,7 @@ class RibbonMaker {
     splitter.SetArguments(arguments);
     splitter.SetTools(tools);
     splitter.SetNonDestructive(true);
-    splitter.Build();
+    splitter.Build(EngineProgress());
     if (splitter.HasErrors()) throw Standard_Failure("the ribbon can't be cut by its limit");
     const auto imagesOf = [&](const TopoDS_Shape& iShape) {
       TopTools_ListOfShape images = splitter.Modified(iShape);

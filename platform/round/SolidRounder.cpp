@@ -14,6 +14,7 @@
 #include <utility>
 
 #include "round/SolidRounderRun.h"
+#include "stream/ZorWatchedRun.h"
 
 // Which order does better where edges of both kinds meet isn't known beforehand: what the usual one leaves sharp is worth a look
 // at the others.
@@ -116,6 +117,7 @@ bool SolidRounderRun::RunRound() {
   std::vector<Step> steps;
   std::vector<int> inSteps;
   for (int index = 0; index < int(_Chains.size()); ++index) {
+    ZorGoOn();
     Chain& chain = _Chains[index];
     const bool isRolled = !chain.IsRefused && Roll(chain);
     if (isRolled && KeepRolled(index)) continue;
@@ -136,6 +138,7 @@ bool SolidRounderRun::RunRound() {
   std::vector<int> later;
   bool isAnyChanged = false;
   const auto make = [&](Cluster& ioCluster) {
+    ZorGoOn();
     try {
       return Make(ioCluster);
     } catch (const Standard_Failure&) {  // the others go on

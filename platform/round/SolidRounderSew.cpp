@@ -27,6 +27,7 @@
 #include "offset/MovedSheet.h"
 #include "round/JoinedFaces.h"
 #include "round/SolidRounderRun.h"
+#include "stream/ZorWatchedRun.h"
 
 namespace {
 
@@ -427,6 +428,7 @@ std::optional<StripSpot> SolidRounderRun::SpotBeside(const Chain& iChain, int iE
 }
 
 const std::vector<Bnd_Box>& SolidRounderRun::BoxesOfFaces() const {
+  ZorGoOn();
   if (_Boxes.empty())
     for (int face = 0; face < _Net->GetFaceCount(); ++face) _Boxes.push_back(BoxOf({_Net->GetFace(face).Face}));
   return _Boxes;

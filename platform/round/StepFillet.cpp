@@ -14,6 +14,7 @@
 
 #include "round/CurvesThrough.h"
 #include "round/SmallSystem.h"
+#include "stream/ZorWatchedRun.h"
 
 namespace {
 
@@ -664,6 +665,7 @@ std::optional<StepBalls> FindStepBalls(const FaceNet& iNet, const LowStep& iStep
 }
 
 StepFaces MakeStepFaces(const FaceNet& iNet, const LowStep& iStep, const StepBalls* iEnd, const TopoDS_Edge (&iSections)[2]) {
+  ZorGoOn();
   const BallFinder finder(iNet, iStep);
   if (!(finder.GetLength() > 0)) return {};
   for (const int end : {0, 1})

@@ -15,7 +15,8 @@ using ZorDynEdgeCrossing = int;  // 0 plain
 using ZorDynFillFunction = int (*)(ZorGeoFactory*, ZorTopData*, ZorTopFillingTool*, ZorBody*, ZorShell*, ZorTopFillingInput*,
                                    ZorTopFillingReport*&);
 
-// The radius at a place: at a vertex it varies between them, on an edge or without place it holds for all of it.
+// The radius at a place: at a vertex it varies between them, on an edge or without place it holds for all of it. Between two
+// vertices it changes like a wave, slowly at both ends; in the radius law mode 1 of an advanced fillet, evenly.
 class ZorDynFilletRadius {
  public:
   explicit ZorDynFilletRadius(double iRadius, ZorCell* iLocation = nullptr) : _Radius(iRadius), _Location(iLocation) {}

@@ -6,6 +6,7 @@
 #include "topology/ZorBodyFigures.h"
 #include "topology/ZorInputType.h"
 #include "topology/ZorReplayRecorder.h"
+#include "topology/ZorStoppableRun.h"
 
 static const ZorString& GetEmptyText() {
   static const ZorString text;
@@ -15,13 +16,21 @@ static const ZorString& GetEmptyText() {
 ZorQelOperator::~ZorQelOperator() = default;
 
 int ZorQelOperator::Run() {
-  if (auto* const top = dynamic_cast<ZorTopOperator*>(this)) {
+  auto* const top = dynamic_cast<ZorTopOperator*>(this);
+  if (top) {
     if (!top->GetFactory()) ZorRaise(ZorErrors::TopOpInNull);
     top->_Warnings.clear();
   }
+  double from = 0, to = 100;
+  ZorQelProgressBar* const bar = top && top->_Extension ? top->_Extension->GetParentProgressBar(from, to) : nullptr;
   ZorReplayRecorder::Recording recording(*this);
   int code = 0;
-  CallEngine("operator", [&] { code = RunOperator(); });  // callers know no other errors than ours
+  const auto run = [&] { CallEngine("operator", [&] { code = RunOperator(); }); };  // callers know no other errors than ours
+  if (!ZorRunUntilStopped(top ? top->GetFactory() : nullptr, bar, from, to, run)) {
+    top->SetResult(nullptr);
+    top->_Warnings.clear();
+    ZorRaise<ZorQelInterruptionError>(ZorErrors::TopOpInterrupted);
+  }
   recording.WriteOutput();
   return code;
 }

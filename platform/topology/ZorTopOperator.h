@@ -148,6 +148,9 @@ class ZorPlatformAPI ZorExtTopOperator : public ZorBaseUnknown {
   // Stored for operators that look at them.
   void SetBehaviour(int iBehaviour) { _Behaviour = iBehaviour; }
   int GetBehaviour() const { return _Behaviour; }
+  // This is how an operator gets a bar: `made->GetTopExtensible()->SetParentProgressBar(bar, 0, 100)`. The run moves it between the
+  // two. Once the bar says so, the run ends within about a second: it raises "TopOpInterrupted", has no result and leaves nothing
+  // in the factory. The bar stays the caller's, and outlives the run.
   void SetParentProgressBar(ZorQelProgressBar* iBar, double iFrom, double iTo) {
     _ParentBar = iBar;
     _ParentFrom = iFrom;

@@ -9,6 +9,7 @@
 #include "ZorhvoUtil.h"
 #include "stream/ZorQelProgressBar.h"
 #include "system/ZorNamedErrors.h"
+#include "topology/ZorStoppableRun.h"
 
 static ZorBody* CheckInput(const ZorTopData* iTopData, ZorBody* iBaseSurface) {
   if (!iTopData || !iBaseSurface) ZorRaise(ZorErrors::TopOpInNull);
@@ -76,7 +77,11 @@ void ZorHybridVariableOffsetOpe::RunJoin() {
 }
 
 int ZorHybridVariableOffsetOpe::RunOperator() {
-  if (!_RunsInSteps && !_Result) SetResult(_Implementation->Run());
+  if (_RunsInSteps || _Result) return 1;
+  ZorBody* result = nullptr;
+  const auto run = [&] { result = _Implementation->Run(); };
+  const bool isDone = ZorRunUntilStopped(GetFactory(), _Implementation->Context.ProgressBar, 0, 100, run);
+  SetResult(isDone ? result : nullptr);
   return 1;
 }
 

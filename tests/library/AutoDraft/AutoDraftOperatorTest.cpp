@@ -730,15 +730,36 @@ TEST_F(AutoDraft, FailedRunsHaveNoOlderResult) {
   EXPECT_EQ(scans.Size(), 0);
 }
 
-TEST_F(AutoDraft, StoppedRunsHaveNoResult) {
+TEST_F(AutoDraft, StoppedRunsHaveNoResultAndLeaveNothing) {
   struct Bar : ZorQelProgressBar {
-    bool OnProgress(double iProgress) override { return iProgress < 100; }
+    explicit Bar(double iLast) : Last(iLast) {}
+    bool OnProgress(double iProgress) override { return iProgress < Last; }
+    double Last;
   };
-  const auto bar = ZorHandle<ZorQelProgressBar>::Adopt(new Bar);  // outlives the operator
-  const auto draft = Create(Fuse(Plate, MakeCylinder({0, 0, 0}, 10, 20)), 5, Draft::Add);
-  draft->GetTopExtensible(1)->SetParentProgressBar(bar, 0, 100);
-  EXPECT_EQ(ErrorOf([&] { draft->Run(); }), "TopOpInterrupted");
-  EXPECT_EQ(draft->GetResult(), nullptr);
+  for (const double last : {5, 50, 80, 100}) {
+    const auto bar = ZorHandle<ZorQelProgressBar>::Adopt(new Bar(last));  // outlives the operator
+    auto draft = Create(Fuse(Plate, MakeCylinder({0, 0, 0}, 10, 20)), 5, Draft::Add);
+    const int before = Factory->GetNumberOfObjects();
+    draft->GetTopExtensible(1)->SetParentProgressBar(bar, 0, 100);
+    EXPECT_EQ(ErrorOf([&] { draft->Run(); }), "TopOpInterrupted");
+    EXPECT_EQ(draft->GetResult(), nullptr);
+    draft.reset();
+    EXPECT_EQ(Factory->GetNumberOfObjects(), before) << last;
+  }
+}
+
+// Not even curves of new faces on the edges of the solid, which lives on.
+TEST_F(AutoDraft, GoneResultsLeaveNothing) {
+  for (const bool hasParting : {false, true})
+    for (const auto mode : {Draft::Add, Draft::Remove}) {
+      auto draft = Create(Fuse(Plate, MakeBox({-10, -10, 0}, {10, 10, 20})), 5, mode);
+      if (hasParting) draft->SetPartingBody(MakePlane(5));
+      const int before = Factory->GetNumberOfObjects();
+      ASSERT_EQ(ErrorOf([&] { draft->Run(); }), "");
+      Factory->Remove(draft->GetResult(), 1);
+      draft.reset();
+      EXPECT_EQ(Factory->GetNumberOfObjects(), before) << hasParting << mode;
+    }
 }
 
 // The riser of a step looks neither along the pulling direction nor against it. A wall along the step hangs from its top, or

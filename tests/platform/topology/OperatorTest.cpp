@@ -3,6 +3,7 @@
 #include <sstream>
 
 #include "engine/ZorEngineBridge.h"
+#include "stream/ZorWatchedRun.h"
 #include "support/Solids.h"
 #include "topology/ZorQelJournal.h"
 #include "topology/ZorTopBuilder.h"
@@ -41,7 +42,50 @@ class Engine : public ZorExtTopOperator {
   }
 };
 
+// Goes on until it is stopped, and then still takes every error for a failure of one of its attempts.
+class Endless : public ZorTopOperator {
+ public:
+  using ZorTopOperator::ZorTopOperator;
+  int RunOperator() override {
+    for (int i = 0; i < 100; ++i) {
+      ZorBody* const body = MakeVertexBody(GetFactory(), i);
+      if (_Result) _Result->AddDomain(body->GetDomain(1));  // older than what it uses
+      SetResult(body);
+    }
+    for (int failures = 0; failures < 3;) try {
+        ZorGoOn();
+      } catch (ZorXHContext&) {
+        ++failures;
+      }
+    return 0;
+  }
+};
+
 }  // namespace
+
+TEST(Operator, MovesItsBarAndLeavesNothingWhenItIsStopped) {
+  struct Bar : ZorQelProgressBar {
+    bool OnProgress(double) override { return ++Moves < 3; }
+    int Moves = 0;
+  };
+  const auto bar = ZorHandle<Bar>::Adopt(new Bar);
+  const TestFactory factory = MakeFactory();
+  const ZorBody* const before = MakeVertexBody(factory.get(), 1);
+  const int count = factory->GetNumberOfObjects();
+  Endless endless(factory.get());
+  endless.SetFreezeMode(0);
+  endless.GetTopExtensible()->SetParentProgressBar(bar.operator->(), 0, 100);
+  try {
+    endless.Run();
+    FAIL() << "not interrupted";
+  } catch (ZorXHContext& caught) {
+    EXPECT_STREQ(caught.Get()->GetMsgId(), "TopOpInterrupted");
+  }
+  EXPECT_GE(bar->Moves, 3);
+  EXPECT_EQ(endless.GetResult(), nullptr);
+  EXPECT_EQ(factory->GetNumberOfObjects(), count);
+  EXPECT_TRUE(factory->Contains(before));
+}
 
 TEST(Operator, PassesCodeResultAndErrorsOn) {
   const TestFactory factory = MakeFactory();

@@ -160,6 +160,7 @@ void ZorTopSingleAutoFilletImpl::Run::Execute() {
   bar.AddStep(-3, 1);
   bar.AddStep(-4, 3);
   bar.AddStep(-5, 1);
+  bar.AddStep(-6, 3);  // what comes after sewing, which has no steps of its own
 
   _Impl.CheckTooSmallInputRadius(_Oracle, body);
   if (!HasFailed()) RoundEdges();
