@@ -124,10 +124,13 @@ std::vector<ZorCrvParam> ZorFindTangentLines(const ZorMathPoint& iPoint, const Z
     const PlanarPoint at = curve.Eval(value);
     return ZorMathDirection2D(at.First) ^ (at.Point - point);
   };
-  // Zero all along a straight stretch that runs through the point: no single contact.
+  // Zero all along a straight stretch that runs through the point: its far end stands for all of it.
   if (std::abs(condition(curve.Low)) < 1e-9 && std::abs(condition(curve.At(Steps * 0.37))) < 1e-9 &&
-      std::abs(condition(curve.High)) < 1e-9)
+      std::abs(condition(curve.High)) < 1e-9) {
+    const auto distance = [&](double value) { return curve.Eval(value).Point.DistanceTo(point); };
+    contacts.push_back(curve.ParamOf(distance(curve.Low) > distance(curve.High) ? curve.Low : curve.High));
     return contacts;
+  }
   for (const double root : ZorMathFindRoots(condition, {curve.Low, curve.High}, options)) contacts.push_back(curve.ParamOf(root));
   return contacts;
 }

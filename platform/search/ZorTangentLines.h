@@ -15,6 +15,7 @@ ZorPlatformAPI std::vector<ZorTangentLine> ZorFindTangentLines(const ZorCurve* i
                                                                const ZorCurve* iSecond, const ZorCrvLimits& iSecondLimits,
                                                                const ZorMathPlane& iPlane);
 
-// The contacts, in order, of every line through the point that is tangent to the curve.
+// The contacts, in order, of every line through the point that is tangent to the curve. Of a straight stretch in line with the
+// point one end is answered: it touches there all along.
 ZorPlatformAPI std::vector<ZorCrvParam> ZorFindTangentLines(const ZorMathPoint& iPoint, const ZorCurve* iCurve,
                                                             const ZorCrvLimits& iLimits, const ZorMathPlane& iPlane);

@@ -16,6 +16,7 @@ struct Target {
   std::uint32_t LastNumber = 0;
   bool IsGood = true;
   std::atomic<bool> IsOn = false;
+  std::atomic<bool> HasMissed = false;  // a run that can't be recorded
 };
 }  // namespace
 static Target& GetTarget() {
@@ -31,6 +32,7 @@ static void Begin(Target& ioTarget, std::ostream& ioStream) {
   ioTarget.Stream = &ioStream;
   ioTarget.LastNumber = 0;
   ioTarget.IsGood = ioStream.good();
+  ioTarget.HasMissed = false;
   ioTarget.IsOn = true;
 }
 
@@ -59,8 +61,11 @@ bool ZorReplayRecorder::Stop() {
   if (target.File.is_open()) target.File.close();
   target.IsGood = target.IsGood && target.File.good();
   target.File.clear();
-  return std::exchange(target.IsGood, true);
+  const bool isMisleading = target.HasMissed.exchange(false) && target.LastNumber == 0;
+  return std::exchange(target.IsGood, true) && !isMisleading;
 }
+
+void ZorReplayRecorder::Miss() { GetTarget().HasMissed = true; }
 
 bool ZorReplayRecorder::IsOn() { return GetTarget().IsOn; }
 
@@ -103,7 +108,10 @@ ZorReplayRecorder::Recording::Recording(ZorQelOperator& iOperator) : _Operator(i
   try {
     short first = 0, second = 0;
     const auto replay = ZorHandle<ZorExtQelReplay>::Adopt(iOperator.IsRecordable(first, second));
-    if (!replay) return;
+    if (!replay) {
+      Miss();
+      return;
+    }
     ZorQelStream stream;
     try {
       WriteHead(stream, iOperator, *replay, first, second, "");

@@ -73,6 +73,7 @@ class ZorTopSplineOperatorVq3 : public ZorTopSplineOperator {
     std::vector<ZorMathVector> Tangents, Curvatures;  // at the operator's points
   };
   std::vector<Node> OrderPoints();
+  void RequireApart(const std::vector<Node>& iNodes) const;
   void CheckAgainstSupport(const ZorBody* iSupport);
   Curve BuildStandard(const std::vector<Node>& iNodes);
   ZorTemporary<ZorBody> BuildWilsonFowler();

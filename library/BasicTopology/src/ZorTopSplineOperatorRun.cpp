@@ -79,11 +79,14 @@ std::vector<ZorTopSplineOperatorVq3::Node> ZorTopSplineOperatorVq3::OrderPoints(
     std::ranges::rotate(nodes, nodes.begin() + _ClosingPoint % static_cast<int>(nodes.size()));
     nodes.push_back(nodes.front());
   }
-  if (GetLevel() >= ZorQelVersionLevel_Spline_NearPoints)
-    for (std::size_t i = 1; i < nodes.size(); i++)
-      if (nodes[i].Place.DistanceTo(nodes[i - 1].Place) <= GetFactory()->GetResolution())
-        ZorRaise(ZorErrors::TopOpInSplineInvalidConfusedBodies_ERR_6752, std::to_string(i).c_str());
+  if (GetLevel() >= ZorQelVersionLevel_Spline_NearPoints) RequireApart(nodes);
   return nodes;
+}
+
+void ZorTopSplineOperatorVq3::RequireApart(const std::vector<Node>& iNodes) const {
+  for (std::size_t i = 1; i < iNodes.size(); i++)
+    if (iNodes[i].Place.DistanceTo(iNodes[i - 1].Place) <= GetFactory()->GetResolution())
+      ZorRaise(ZorErrors::TopOpInSplineInvalidConfusedBodies_ERR_6752, std::to_string(i).c_str());
 }
 
 // Where the support is one surface, all points have to lie on it and imposed tangents in its tangent planes.
@@ -130,7 +133,12 @@ ZorTopSplineOperatorVq3::Curve ZorTopSplineOperatorVq3::BuildStandard(const std:
   int closure = 0;
   GetClosure(closure);
   if (closure == periodicClosure && !interpolation->SetPeriodic()) ZorRaise(ZorErrors::TopOpInNull);
-  interpolation->Run();
+  try {
+    interpolation->Run();
+  } catch (ZorXHContext&) {
+    RequireApart(iNodes);  // the likeliest reason
+    throw;
+  }
 
   Curve built;
   built.Nodes = iNodes;

@@ -7,6 +7,7 @@
 #include "build/ZorTopDomains.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorError.h"
+#include "topology/ZorReplayRecorder.h"
 
 namespace {
 
@@ -145,6 +146,7 @@ bool ZorDistanceBodyBody2Impl::Prepare() {
 int ZorDistanceBodyBody2Impl::Run() {
   _IsCalculated = false;
   _Distance = ZordoubleMax;
+  ZorReplayRecorder::Miss();  // a record holds one factory
   if (!Prepare()) return 1;
   _IsRun = true;
   // Everything is measured in the frame of the first body.

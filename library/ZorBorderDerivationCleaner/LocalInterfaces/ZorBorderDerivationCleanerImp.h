@@ -3,6 +3,7 @@
 #include "system/ZorQelVirtual.h"
 #include "topology/ZorBody.h"
 
+class ZorQelJournalList;
 class ZorTopOperator;
 class ZorTopData;
 struct ZorBorderCorner;
@@ -14,6 +15,7 @@ class ZorBorderDerivationCleanerImp : public ZorQelVirtual {
   ZorBorderDerivationCleanerImp(ZorTopOperator* iOperator, ZorBody* iBaseSkin, ZorBody* iOffsetSkin,
                                 const ZorListPtrZorEdge& iHookingEdges);
   void Run();
+  ZorHandle<ZorQelJournalList> CollectOrigins() const;  // of the offset skin's cells, by the operator's journal
 
   ZorHandle<ZorBody> BaseSkin, OffsetSkin;
   ZorListPtrZorEdge HookingEdges;

@@ -38,6 +38,19 @@ void ForgetVertices(ZorQelJournalList& ioJournal) {
   ioJournal.Tass();
 }
 
+// What was made of a skin, and isn't part of it.
+void IgnoreWhatCameAfter(const ZorBody& iSkin, ZorQelJournalList& ioJournal) {
+  const auto isInSkin = [&](const ZorGeometry* object) {
+    const auto* const cell = dynamic_cast<const ZorCell*>(object);
+    return cell && iSkin.Contains(cell);
+  };
+  for (ZorQelJournal* entry = ioJournal.Next(nullptr); entry; entry = ioJournal.Next(entry))
+    if (ZorQelJournalList* const list = entry->CastToJournalList())
+      IgnoreWhatCameAfter(iSkin, *list);
+    else if (const ZorQelJournalItem* const item = entry->CastToReportItem())
+      if (std::ranges::any_of(item->Firsts(), isInSkin) && std::ranges::none_of(item->Lasts(), isInSkin)) entry->SetActiveMode(0);
+}
+
 }  // namespace
 
 ZorBorderDerivationCleanerImp::ZorBorderDerivationCleanerImp(ZorTopOperator* iOperator, ZorBody* iBaseSkin, ZorBody* iOffsetSkin,
@@ -49,10 +62,21 @@ ZorBorderDerivationCleanerImp::ZorBorderDerivationCleanerImp(ZorTopOperator* iOp
   ZorNeedBorderData(_Operator->GetJournal());
 }
 
+ZorHandle<ZorQelJournalList> ZorBorderDerivationCleanerImp::CollectOrigins() const {
+  const ZorQelJournalList& all = *_Operator->GetJournal();
+  const auto origins = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(all.GetConfiguration()));
+  all.Duplicate(origins, 0);
+  IgnoreWhatCameAfter(*OffsetSkin, *origins);
+  origins->Tass();
+  return origins;
+}
+
+// The caller's journal keeps what it tells of the offset skin, beside what becomes of that.
 void ZorBorderDerivationCleanerImp::Run() {
-  ZorTopData& data = *_Operator->GetTopData();
-  data.GetJournal()->Tass();
-  const ZorBorderCornerFinder finder(*data.GetJournal(), BaseSkin, HookingEdges);
+  const auto steps = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(_Operator->GetJournal()->GetConfiguration()));
+  ZorTopData data(_Operator->GetTopData()->GetSoftwareConfiguration(), steps);
+  const ZorHandle<ZorQelJournalList> origins = CollectOrigins();
+  const ZorBorderCornerFinder finder(*origins, BaseSkin, HookingEdges);
   const bool onlyPatches = ZorSwitch.ZorOffsetBorderDerivationCleanerTASC && !ZorSwitch.ZorOffsetBorderDerivationCleanerExtrapol;
   std::vector<ZorBorderBlock> patched;
   std::vector<ZorBorderBlock> grown;  // corners with one first face are treated together
@@ -98,7 +122,9 @@ void ZorBorderDerivationCleanerImp::Run() {
   for (ZorTemporary<ZorBody>& part : added)
     if (part == Result) part.release();
   ZorBodyPutName(Result, "Final Body");
-  ForgetVertices(*data.GetJournal());
+  ForgetVertices(*steps);
+  steps->AddRef();
+  _Operator->GetJournal()->InsertJournal(steps);
   std::erase_if(torn, [&](ZorEdge* iEdge) {
     return std::ranges::none_of(join->GetImages(iEdge), [&](const ZorEdge* iImage) {
       ZorListPtrZorFace faces;

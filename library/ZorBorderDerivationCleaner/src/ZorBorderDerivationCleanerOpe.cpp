@@ -73,8 +73,8 @@ void ZorBorderDerivationCleanerOpe::WriteInput(ZorQelStream& ioStream) {
   record.OffsetSkin = _Implementation->OffsetSkin->GetPersistentTag();
   for (const ZorEdge* edge : _Implementation->HookingEdges)
     record.HookingEdges.push_back(ZorNeedBorderData(edge)->GetPersistentTag());
-  GetJournal()->Tass();
-  for (ZorQelJournal* entry = GetJournal()->Next(nullptr); entry; entry = GetJournal()->Next(entry)) {
+  const ZorHandle<ZorQelJournalList> origins = _Implementation->CollectOrigins();
+  for (ZorQelJournal* entry = origins->Next(nullptr); entry; entry = origins->Next(entry)) {
     const ZorQelJournalItem* const item = entry->CastToReportItem();
     const auto* const made = item ? dynamic_cast<const ZorCell*>(item->GetConstructedObject()) : nullptr;
     if (!made || item->GetType() != ZorQelJournal::Creation || !_Implementation->OffsetSkin->Contains(made)) continue;
