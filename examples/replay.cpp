@@ -33,6 +33,10 @@ int main(int iCount, char** iArguments) {
     return EXIT_FAILURE;
   }
   std::ifstream file(iArguments[1], std::ios::binary);
+  if (!file) {
+    std::cerr << iArguments[1] << " can't be read\n";
+    return EXIT_FAILURE;
+  }
   ZorReplayReader reader(file);
   int counts[3] = {};
   while (reader.Next()) {

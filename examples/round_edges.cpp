@@ -10,10 +10,13 @@
 #include <cstdio>
 #include <cstdlib>
 #include <memory>
+#include <stdexcept>
+#include <string>
 
 #include "StepFiles.h"
 #include "ZorTopAutoFillet.h"
 #include "stream/ZorQelOutput.h"
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorDynMassProperties3D.h"
 
 static TopoDS_Shape MakePlate() {
@@ -45,7 +48,8 @@ static void RoundEdges(ZorGeoFactory* ioFactory, const TopoDS_Shape& iPart, doub
   }
   std::printf("\n");
   Print("The result:", fillet->GetResult());
-  std::printf(WriteStep(fillet->GetResult(), iResultFile) ? "It is in %s\n" : "%s can't be written.\n", iResultFile);
+  if (!WriteStep(fillet->GetResult(), iResultFile)) throw std::runtime_error(std::string(iResultFile) + " can't be written.");
+  std::printf("It is in %s\n", iResultFile);
 }
 
 int main(int iCount, char** iArguments) {
@@ -58,6 +62,10 @@ int main(int iCount, char** iArguments) {
   int status = EXIT_SUCCESS;
   try {
     RoundEdges(factory, part, iCount > 2 ? std::atof(iArguments[2]) : 0, iCount > 3 ? iArguments[3] : "round_edges.stp");
+  } catch (const ZorXHContext& error) {
+    std::printf("%s\n", error.Get()->GetMessage().GetText());
+    // A part without sharp edges is round already.
+    if (error.Get()->GetId() != ZorErrors::TopOpInAutoFilletNoFilletToBeDone_ERR_8053.Id) status = EXIT_FAILURE;
   } catch (const std::exception& error) {
     std::printf("%s\n", error.what());
     status = EXIT_FAILURE;

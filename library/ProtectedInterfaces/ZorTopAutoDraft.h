@@ -12,12 +12,16 @@ using ZorListPtrZorAutoBaseScan = ZorListPtr<ZorAutoBaseScan>;
 // Gives the walls of a solid an inclination, so that it leaves the mould along a pulling direction. Where some can't be drafted
 // the others still are, and a warning names them.
 //
+// Drafts hang from something: a rim that stays, above a wall that stands on other faces of the solid, such as a plate. A block
+// alone has none, and raises 8103 until it gets a parting. Angles are in degrees, from 0.5 to 15. A pulling direction without
+// length counts as x.
+//
 // `Run` raises a ZorTopOpInError when there is no result:
 //   "TopOpInAutoDraftNoDraftCouldBeCreated_ERR_8103"     places were found, but no draft could be made
 //   "TopOpInAutoDraftResultCannotBeClosed_ERR_8104"      the drafted skin doesn't become a solid again
 //   "TopOpInAutoDraftPartingCannotBeUsed_ERR_8105"       the parting is no skin, or infinite and not one plane
 //   "TopOpInAutoDraftPartingCannotBeOriented_ERR_8106"   some of its faces look along the pulling direction, some against it
-//   "TopOpInAutoDraftAngleNotSupported_ERR_8107"         it isn't between the angular resolution and 15 degrees
+//   "TopOpInAutoDraftAngleNotSupported_ERR_8107"         it is out of range
 //   "TopOpInAutoDraftKeepFaceNotSupported_ERR_8108"      a face to keep leaves the mould already
 //   "TopOpInAutoDraftTrimError_ERR_8109"                 the parting doesn't cut the solid in two
 //   "TopOpInAutoDraftNoDraftToBeDone_ERR_8111"           there is nothing to draft

@@ -9,6 +9,9 @@ class ZorLaw;
 // its old one. `Run` flattens a mesh of the skin, whose distortion may be asked then; the first `GetResult` makes the shell.
 //
 // A skin can't be flat that is closed, or has a sharp corner inside: it must be torn there.
+//
+// The flat shell lies in the plane z = 0, where the mesh happened to come to lie, unless `SetInitialLocation` or
+// `SetTargetLocation` tells what stays in its place.
 class ZorBrindleAPI ZorTopFrFShellUnfold : public ZorTopShellUnfoldCommon {
  public:
   // Of the flat mesh. Unless told otherwise, answers are 0, or 1 when it is not the time: the mesh is there after the run, and

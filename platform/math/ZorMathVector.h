@@ -68,7 +68,8 @@ struct ZorMathVector {
   friend constexpr bool operator==(const ZorMathVector&, const ZorMathVector&) = default;
 };
 
-// A unit vector, normalised when it is made. Read its coordinates; to change it, assign another direction.
+// A unit vector, normalised when it is made. A vector without length gives x. Read its coordinates; to change it, assign another
+// direction.
 struct ZorMathDirection : ZorMathVector {
   constexpr ZorMathDirection() : ZorMathVector(1, 0, 0) {}
   ZorMathDirection(const ZorMathVector& iVector) : ZorMathVector(iVector) { Normalize(); }

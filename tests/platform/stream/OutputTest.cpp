@@ -19,6 +19,21 @@ TEST(Output, WritesWhereItIsSentAndIsSilentWithoutStream) {
   EXPECT_EQ(second.str(), "7");
 }
 
+TEST(Output, SilencesErrorsWithIt) {
+  ZorQelOutput &out = ZorQelOutput::GetOut(), &errors = ZorQelOutput::GetErr();
+  std::ostream* const before = out.SetStream(nullptr);
+  EXPECT_TRUE(errors.IsSilent());
+  out.SetStream(before);
+  EXPECT_FALSE(errors.IsSilent());
+  std::ostringstream text;  // errors that go somewhere of their own
+  std::ostream* const console = errors.SetStream(&text);
+  out.SetStream(nullptr);
+  errors << "wrong";
+  out.SetStream(before);
+  errors.SetStream(console);
+  EXPECT_EQ(text.str(), "wrong");
+}
+
 TEST(Configuration, FlagsFollowTheReleaseInTheirName) {
   ZorSoftwareConfiguration newest, before(1608), at(1609), undated(ZorQelVersionLevel_PolarExtremum_Point);
   EXPECT_TRUE(newest.IsFlagSet("VANTOR_HFR16SP9"));

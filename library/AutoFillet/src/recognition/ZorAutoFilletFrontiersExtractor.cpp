@@ -329,8 +329,7 @@ bool Extractor::ComputeMovableUnmovableWeights(BaseVertexAttribute& ioColliding,
     weight = ratio;
   }
   if (!best)
-    ZorQelOutput::GetErr() << "ZorAutoFilletFrontiersExtractor::ComputeMovableUnmovableWeights(): warning: no collision found in "
-                              "weight computation: no movable collision\n";
+    AutoFilletTrace("warning: no movable collision found in weight computation");
   else if (bestOfOther->Vector * best->Vector < -tolerance.SquareLength() &&
            (colliding.Point - other.Point) * bestOfOther->Vector < -tolerance.SquareLength())
     weight = RefineWeightInPlane(other, colliding, *best, tolerance.Relative());
@@ -455,8 +454,7 @@ std::unique_ptr<ZorAutoBaseFrontierNode> Extractor::CreateFrontierNode(BasePolyL
   if (best)
     node->AddCollision(best->Obstacle, static_cast<short>(side), !best->IsInterior, false, best->Face);
   else
-    ZorQelOutput::GetErr() << "ZorAutoFilletFrontiersExtractor::CreateFrontierNode(): warning: no colliding skin for frontier "
-                              "node\n";
+    AutoFilletTrace("warning: no colliding skin for frontier node");
   node->SetUVWContexts(iMiddle->TakeUVWContexts());
   return node;
 }
