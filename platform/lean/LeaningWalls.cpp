@@ -22,6 +22,7 @@
 #include "lean/DraftedBody.h"
 #include "lean/FollowingRounds.h"
 #include "lean/MouldSkin.h"
+#include "lean/WallRim.h"
 #include "offset/MovedSheet.h"
 
 namespace {
@@ -62,6 +63,7 @@ class WallProfile {
     switch (adaptor.GetType()) {
       case GeomAbs_Plane:
         profile._Out = (normal - iWay.Pull * rise).Normalized();
+        profile._Lean = profile._Out * iWay.Cosine + iWay.Pull * iWay.Sine;
         break;
       case GeomAbs_Cylinder:
       case GeomAbs_Cone:
@@ -77,7 +79,8 @@ class WallProfile {
   bool IsExact() const { return _IsExact; }
   bool IsSame(const WallProfile& iOther) const {
     return _Side == iOther._Side && std::abs(_Offset - iOther._Offset) < Near && std::abs(_Slope - iOther._Slope) < Near &&
-           (_Side == 0 ? (_Out - iOther._Out).Magnitude() : (gp_Vec(_Axis, iOther._Axis) ^ _Way->Pull).Magnitude()) < Near;
+           (_Side == 0 ? (_Out - iOther._Out).Magnitude() + (_Lean - iOther._Lean).Magnitude()
+                       : (gp_Vec(_Axis, iOther._Axis) ^ _Way->Pull).Magnitude()) < Near;
   }
   double HeightOf(const gp_Pnt& iPoint) const { return _Way->Pull * gp_Vec(iPoint.XYZ()); }
   // Outwards from the wall.
@@ -87,8 +90,15 @@ class WallProfile {
     const MovedSheet::Foot foot = _Tilted->FindFoot(iPoint.XYZ(), place);
     return foot.Normal * (iPoint.XYZ() - foot.Point);
   }
+  // A plane may keep a slanting line. What counts then is the height of that where it passes the origin.
+  void SetLean(const gp_Vec& iNormal) { _Lean = iNormal; }
   // The height from which the leaning wall must begin to pass through a point.
   double PivotFor(const gp_Pnt& iPoint) const {
+    if (_Side == 0) {
+      const gp_Vec across = _Way->Pull ^ _Out;
+      const double ahead = _Lean * _Out, aside = (_Lean * across) * (across * gp_Vec(iPoint.XYZ()));
+      return HeightOf(iPoint) + (ahead * DistanceOf(iPoint) + aside) / (_Way->Sine - ahead * _Slope);
+    }
     const double tangent = _Way->Sine / _Way->Cosine, distance = DistanceOf(iPoint);
     return HeightOf(iPoint) + (std::abs(distance) <= _Miss ? 0 : distance) / (tangent - _Slope);
   }
@@ -114,8 +124,12 @@ class WallProfile {
   }
   bool IsCorner() const { return !_Beside.empty(); }
   bool IsPlane() const { return _Side == 0; }
+  const gp_Vec& GetOut() const { return _Out; }
   bool IsTilted() const { return _Tilted != nullptr; }
-  double WayAt(double iHeight, double iPivot) const { return (iPivot - iHeight) * (_Way->Sine / _Way->Cosine - _Slope); }
+  // How far a point of the wall moves.
+  double WayOf(const gp_Pnt& iPoint, double iPivot) const {
+    return std::abs(iPivot - PivotFor(iPoint)) * std::abs(_Way->Sine / (_Side == 0 ? _Lean * _Out : _Way->Cosine) - _Slope);
+  }
 
   // Across the pulling direction; all round for round walls.
   DraftWay::Span FindWidth(const TopoDS_Shape& iFace) const;
@@ -124,8 +138,7 @@ class WallProfile {
   Handle(Geom_Surface) LeanFrom(double iPivot, double iLowest, double iHighest, bool iIsCorner) const {
     const gp_Vec& pull = _Way->Pull;
     const double offset = _Offset - iPivot * _Slope, tangent = _Way->Sine / _Way->Cosine;
-    if (_Side == 0)
-      return new Geom_Plane(gp_Pnt((_Out * offset + pull * iPivot).XYZ()), gp_Dir(_Out * _Way->Cosine + pull * _Way->Sine));
+    if (_Side == 0) return new Geom_Plane(gp_Pnt((_Out * offset + pull * iPivot).XYZ()), gp_Dir(_Lean));
     double radius = _Side * offset;
     if (_Tilted && iIsCorner) {
       radius = 0;
@@ -223,7 +236,7 @@ class WallProfile {
   }
 
   const DraftWay* _Way;
-  gp_Vec _Out;                     // of a plane
+  gp_Vec _Out, _Lean;              // of a plane: across the pulling direction, and its normal once it leans
   gp_Pnt _Axis;                    // of a round wall, on it
   int _Side = 0;                   // then: whether the matter is within, or outside
   double _Offset = 0, _Slope = 0;  // outwards at height 0, and how much less with each unit of height
@@ -290,6 +303,7 @@ class WallLeaner {
     _Guarded = iGuarded;
     LeaveCovered();
     const std::vector<std::vector<int>> groups = FindGroups();
+    LeanAboutRims(groups);
     std::vector<double> pivots;
     for (const std::vector<int>& group : groups) pivots.push_back(FindPivot(group));
     AlignPivots(groups, pivots);
@@ -412,6 +426,22 @@ class WallLeaner {
     std::vector<std::vector<int>> found;
     for (const auto& [area, members] : sorted) found.push_back(members);
     return found;
+  }
+
+  // Planes that lean by themselves, and aren't in line with others.
+  void LeanAboutRims(const std::vector<std::vector<int>>& iGroups) {
+    std::vector<std::pair<int, gp_Vec>> normals;
+    for (const std::vector<int>& group : iGroups) {
+      const auto& [face, profile] = _Walls[group[0]];
+      if (group.size() > 1 || !profile.IsPlane()) continue;
+      const DraftWay::Span width = profile.FindWidth(face);
+      const bool isInLine = std::ranges::any_of(_Walls, [&](const Wall& iOther) {
+        return !iOther.Face.IsSame(face) && iOther.Profile.IsSame(profile) &&
+               Overlap(width, iOther.Profile.FindWidth(iOther.Face));
+      });
+      if (!isInLine) normals.emplace_back(group[0], FindLeaningNormal({TopoDS::Face(face)}, profile.GetOut(), _Way));
+    }
+    for (const auto& [wall, normal] : normals) _Walls[wall].Profile.SetLean(normal);
   }
 
   // Where the walls begin to lean. Rounds over their rims may reach beyond the leaning walls otherwise.
@@ -607,8 +637,7 @@ class WallLeaner {
         const DraftWay::Span span = FindSpan(face, [&](const gp_Pnt& iPoint) { return profile.HeightOf(iPoint); });
         const Handle(Geom_Surface) surface = profile.LeanFrom(group.Pivot, span.Low, span.High, group.Walls.size() > 1);
         if (surface.IsNull()) return false;
-        reach =
-            std::max({reach, std::abs(profile.WayAt(span.Low, group.Pivot)), std::abs(profile.WayAt(span.High, group.Pivot))});
+        reach = std::max(reach, FindSpan(face, [&](const gp_Pnt& iPoint) { return profile.WayOf(iPoint, group.Pivot); }).High);
         const std::size_t first = surfaces.size();
         surfaces.push_back({face, surface});
         for (const TopoDS_Shape& rim : FindWideRims(_Walls[wall])) {

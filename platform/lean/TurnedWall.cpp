@@ -33,6 +33,7 @@
 #include "lean/DraftCells.h"
 #include "lean/DraftedBody.h"
 #include "lean/TouchingFiller.h"
+#include "lean/WallRim.h"
 #include "offset/MovedSheet.h"
 #include "stream/ZorWatchedRun.h"
 
@@ -69,7 +70,7 @@ class WallTurner {
       (std::abs(rise) < 1e-5 || (rise < 0) == _IsAdding ? _Wall : _Beside).push_back(face);
     }
     _Out = (normal - _Way.Pull * (normal * _Way.Pull)).Normalized();
-    _Lean = _Out * _Way.Cosine + _Way.Pull * _Way.Sine;
+    _Lean = FindLeaningNormal(_Wall, normal, _Way);
     TopExp::MapShapesAndAncestors(_Solid, TopAbs_EDGE, TopAbs_FACE, _Owners);
   }
 
