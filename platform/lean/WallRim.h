@@ -5,6 +5,12 @@
 
 #include "lean/DraftStrip.h"
 
-// The outward normal that a flat wall gets, by whatever way it is drafted. It leans about its rim: the upper one to add matter,
-// the foot to remove it. Where most of that is straight the wall keeps this line, also a slanting one. Else the line is level.
+// What a flat wall's draft follows from, whoever makes it. It hangs from the wall's rim: the upper one to add matter, the foot to
+// remove it. Where most of that is straight the wall keeps this line, also a slanting one, and is a plane.
+
+// The outward normal of that plane. Where no line is long enough it leans about a level one.
 gp_Vec FindLeaningNormal(const std::vector<TopoDS_Face>& iWall, const gp_Vec& iNormal, const DraftWay& iWay);
+
+// Whether nearly all of the upper border is curved, over a foot as wide as the wall, as of a disc on edge. Strips hang from there,
+// and from where the faces over it turn.
+bool IsArch(const TopoDS_Face& iWall, const DraftWay& iWay);

@@ -14,6 +14,7 @@
 #include "engine/ZorEngineAccess.h"
 #include "lean/ElementaryFaces.h"
 #include "lean/MouldDraft.h"
+#include "lean/WallRim.h"
 #include "round/FilletRibbons.h"
 #include "system/ZorNamedErrors.h"
 
@@ -81,6 +82,15 @@ ZorBody* ZorDraftForMould(ZorTopData* iTopData, ZorBody* iSolid, const ZorMouldD
                           {AnswerFrom(drafted.Images), AnswerFrom(drafted.Leaning)}, expectation, iTopData->GetJournal());
   });
   return result;
+}
+
+bool ZorHangsFromCurve(const ZorFace* iWall, const ZorMouldDraft& iDraft) {
+  bool hangs = false;
+  CallEngine("draft", [&] {
+    hangs = IsArch(TopoDS::Face(ShapeOf(iWall)),
+                   DraftWay(ToEngine(iDraft.PullingDirection), iDraft.Angle * ZorPI / 180, iDraft.IsAdding));
+  });
+  return hangs;
 }
 
 bool ZorIsMouldDraft(const ZorBody* iDrafted, const ZorBody* iSolid, const ZorMouldDraft& iDraft) {

@@ -24,9 +24,11 @@ class ZorBrindleTested ZorAutoDraftBody : public ZorAutoBaseOperation {
   // Faces that are too steep to leave the mould, and don't look away from it. Those that the caller keeps don't count.
   bool HasWalls() const;
   bool MustDraftAtOnce() const;  // as there is no skin for lines and zones
-  // All walls, without a look for lines and zones. False when there are fewer than told, or when nothing comes of it; that is
-  // tried but once.
-  bool DraftAtOnce(ZorPersistentCellsJournal* ioJournal, int iLeastWalls);
+  // Who builds the drafts. Walls whose rims are straight or level lean in their places, all at one go. Zones hang strips from
+  // lines: from curved rims, and on solids without upright walls, whose faces turn. In older versions they do so everywhere.
+  bool HangsFromLines() const;
+  // All walls, without a look for lines and zones. False when nothing comes of it; that is tried but once.
+  bool DraftAtOnce(ZorPersistentCellsJournal* ioJournal);
   // Those at the corners of drafts with small angles can't be removed later. The walls may lean without them, too.
   void AvoidSlimCones(ZorPersistentCellsJournal* ioJournal);
   void ReportUndraftedFaces(ZorAutoBaseThreadContext* iContext) const;
@@ -36,6 +38,10 @@ class ZorBrindleTested ZorAutoDraftBody : public ZorAutoBaseOperation {
   void ReportRemainingConicalFaces(ZorAutoBaseThreadContext* iContext) const;
 
  private:
+  bool IsNewest() const;
+  template <class IsAsked>
+  bool HasUprightWall(const IsAsked& iIsAsked) const;
+  bool HangsFromCurve(const ZorFace* iWall) const;
   bool HasTrimmingSkin() const;
   bool HasSlimCones() const;
   ZorPersistentBody* DraftWalls(ZorPersistentBody* iStart, ZorPersistentCellsJournal* ioJournal) const;

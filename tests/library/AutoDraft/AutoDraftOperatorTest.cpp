@@ -6,8 +6,10 @@
 #include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
+#include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepBuilderAPI_Transform.hxx>
+#include <BRepExtrema_DistShapeShape.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRepGProp.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
@@ -411,7 +413,7 @@ TEST_F(AutoDraft, LeavesTheRestAlone) {
     }
 }
 
-// Plates on edge, with all that stands on them: nothing above the parting hides anything when matter is added.
+// Plates on edge, with all that stands on them. Holes and pockets that open sideways stay as they are, and are told.
 TEST_F(AutoDraft, MachinedPartsLeaveTheMould) {
   gp_Trsf upright;
   upright.SetRotation(gp::OY(), -M_PI / 2);
@@ -425,14 +427,19 @@ TEST_F(AutoDraft, MachinedPartsLeaveTheMould) {
     draft->SetWarningMode(701);
     EXPECT_EQ(ErrorOf([&] { EXPECT_GT(Measure(*draft, part), 0) << seed; }), "") << seed;
     if (!draft->GetResult()) continue;
-    EXPECT_TRUE(FacesNamedByWarning(*draft, "TopOpInAutoDraftFewDraftsCouldNotBeCreated_8101").empty()) << seed;
+    const std::vector<TopoDS_Face> named = FacesNamedByWarning(*draft, "TopOpInAutoDraftFewDraftsCouldNotBeCreated_8101");
     for (const ZorFace* const face : solid->GetCells<ZorFace>())
       EXPECT_TRUE(face->GetBoundingBox().GetHigh().Z > -1e-3 || draft->GetResult()->Contains(face)) << seed;
     EXPECT_TRUE(HaveOrigins(draft->GetResult(), journal, solid, parting)) << seed;
     for (TopExp_Explorer face(ZorGetShapeOfBody(draft->GetResult()), TopAbs_FACE); face.More(); face.Next()) {
       const auto inside = FindPointInside(TopoDS::Face(face.Current()));
-      if (!inside || inside->Point.Z() < 1e-3) continue;
-      EXPECT_GT(inside->Outwards.Z(), std::sin(5 * M_PI / 180) - 1e-4) << seed;
+      if (!inside || inside->Point.Z() < 1e-3 || inside->Outwards.Z() > std::sin(5 * M_PI / 180) - 1e-4) continue;
+      EXPECT_TRUE(std::ranges::any_of(
+          named,
+          [&](const TopoDS_Face& one) {
+            return BRepExtrema_DistShapeShape(BRepBuilderAPI_MakeVertex(inside->Point).Vertex(), one).Value() < 1e-3;
+          }))
+          << seed << " " << inside->Outwards.Z();
     }
   }
 }
@@ -454,6 +461,40 @@ TEST_F(AutoDraft, DiscsLeaveTheMouldOnEdge) {
       if (!inside || inside->Point.Z() < 1e-3) continue;
       EXPECT_GT(inside->Outwards.Z(), std::sin(angle) - 1e-4);
     }
+  }
+}
+
+// Under a slanting edge a wall leans about that, and under a round one as a strip; boxes elsewhere change nothing. A gusset's
+// sides stand by a^2 + b^2 = cos^2 for the normal (a, b, sin), with a = slope * sin: its width at a place is the height there
+// times sin / b. Corners are wedges that end where the planes meet, found here slice by slice.
+TEST_F(AutoDraft, WallsLeanAlikeWhateverStandsBeside) {
+  const double sine = std::sin(5 * M_PI / 180), slope = 0.5, along = std::sqrt(1 - sine * sine * (1 + slope * slope)),
+               lean = std::tan(5 * M_PI / 180);
+  constexpr int slices = 2000;
+  double gusset = 0;  // 40 x 20, from 30 down to 10
+  for (int slice = 0; slice < slices; slice++) {
+    const double height = 30 * (slice + 0.5) / slices, low = -lean * (30 - height),
+                 high = height < 10 ? 40 + lean * (10 - height) : (30 - height) / slope;
+    const auto widthAt = [&](double place) { return 20 + 2 * (30 - slope * place - height) * sine / along; };
+    gusset += (widthAt(low) + widthAt(high)) / 2 * (high - low) * 30 / slices;
+  }
+  gusset -= 20 * 40 * 20;
+  BRepBuilderAPI_MakePolygon outline(gp_Pnt(-45, -40, 0), gp_Pnt(-5, -40, 0), gp_Pnt(-5, -40, 10), gp_Pnt(-45, -40, 30), true);
+  const TopoDS_Shape ramp = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire()).Face(), gp_Vec(0, 20, 0));
+  const double box = 4 * 10 * lean * 50 + 4 * lean * lean * 1000 / 3;  // 10 x 10 x 10
+  TopoDS_Shape part = Fuse(Plate, ramp);
+  for (int boxes = 0; boxes < 4; boxes++) {
+    EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*Create(part, 5, Draft::Add), part), gusset + boxes * box, 0.01) << boxes; }),
+              "");
+    part = Fuse(part, MakeBox({-45. + 20 * boxes, 20, 0}, {-35. + 20 * boxes, 30, 10}));
+  }
+
+  const TopoDS_Shape disc = BRepPrimAPI_MakeCylinder(gp_Ax2(gp::Origin(), gp::DX()), 30, 10),
+                     joined = Fuse(Fuse(disc, MakeBox({5, -5, -20}, {80, 5, -12})), MakeBox({70, -5, -20}, {80, 5, 10}));
+  for (const TopoDS_Shape& solid : {disc, joined}) {
+    const auto draft = Create(solid, 5, Draft::Add);
+    draft->SetPartingBody(MakePlane(0));
+    EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, solid), 3157.64 + (solid.IsSame(disc) ? 0 : box), 0.5); }), "");
   }
 }
 

@@ -9,6 +9,8 @@
 #include "AutoBase/ZorAutoBaseOracle.h"
 #include "AutoBase/ZorAutoBaseZone.h"
 #include "AutoBase/ZorAutoWorkBodyCreator.h"
+#include "AutoDraft/ZorAutoDraftLinearZone.h"
+#include "AutoDraft/ZorAutoDraftPolyLineExtractCouple.h"
 #include "AutoDraft/ZorAutoDraftShell.h"
 #include "AutoDraft/ZorAutoDraftTool.h"
 #include "AutoDraft/ZorAutoDraftWorkBodyCreator.h"
@@ -24,6 +26,7 @@
 #include "persistent/ZorPersistentCellsJournal.h"
 #include "persistent/ZorPersistentUtilities.h"
 #include "search/ZorBodySearch.h"
+#include "stream/ZorQelVersionLevel.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorBodyFigures.h"
 #include "topology/ZorDynMassProperties3D.h"
@@ -100,12 +103,51 @@ bool Body::CanTreatRest() const {
   return _Tool && !_Tool->IsBothSides() && input && IsSolid(input->GetBody(Oracle()->RetrieveThreadContext()));
 }
 
-// Each zone is cut with the whole skin, so that the time grows with the square of their number. The solid itself takes all walls
-// at one go.
+// Those of curved rims alone, with what hangs together with them. The solid itself takes all other walls at one go.
 void Body::OnZonesCreated(const ZorListPtrZorAutoBaseZone& iZones) {
-  constexpr int many = 16;
-  if (iZones.Size() < many || !CanTreatRest()) return;
-  for (ZorAutoBaseZone* const zone : iZones) zone->SetDeactivated(true);
+  if (!CanTreatRest() || !IsNewest() || !HasUprightWall([this](const ZorFace* face) { return HangsFromCurve(face); })) return;
+  const auto hangsFromCurve = [this](ZorAutoBaseZone* zone) {
+    ZorAutoBaseLinearZone* const linear = zone->AsLinearZone();
+    const ZorAutoDraftLinearZone* const ofDraft = linear ? linear->AsDraftLinearZone() : nullptr;
+    const ZorAutoDraftPolyLineExtractCouple* const couple = ofDraft ? ofDraft->GetDraftCouple() : nullptr;
+    return couple && couple->GetDraftSupport() &&
+           std::ranges::any_of(
+               ZorPersistentFace::GetListPOfPersistentFacesRepresentation(
+                   Oracle()->RetrieveThreadContext(), couple->GetDraftSupport()->GetPersistentBody(), couple->GetFacesToDraft()),
+               [this](const ZorFace* face) { return HangsFromCurve(face); });
+  };
+  ZorListPtrZorAutoBaseZone built;
+  for (ZorAutoBaseZone* const zone : iZones)
+    if (!built.Locate(zone) && hangsFromCurve(zone)) {
+      ZorListPtrZorAutoBaseZone place;
+      zone->GetConnectedZones(place, false);
+      built.Append(place);
+    }
+  for (ZorAutoBaseZone* const zone : iZones)
+    if (!built.Locate(zone)) zone->SetDeactivated(true);
+}
+
+bool Body::IsNewest() const { return Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP4); }
+
+template <class IsAsked>
+bool Body::HasUprightWall(const IsAsked& iIsAsked) const {
+  for (int i = 1; i <= GetNumberOfAtomicOperations(); i++)
+    for (int k = 1; k <= GetAtomicOperation(i)->GetNumberOfPolyLineSupports(); k++) {
+      ZorAutoBasePolyLineSupport* const support = GetAtomicOperation(i)->GetPolyLineSupport(k);
+      if (support->AsDraftSupport()->GetMoldability() == NotMoldable && !_Tool->HasKeepFace(support) &&
+          std::ranges::any_of(ZorPersistentFace::GetListPOfPersistentFacesRepresentation(
+                                  Oracle()->RetrieveThreadContext(), support->GetPersistentBody(), support->GetFaces()),
+                              iIsAsked))
+        return true;
+    }
+  return false;
+}
+
+bool Body::HangsFromCurve(const ZorFace* iWall) const { return ZorHangsFromCurve(iWall, GetMouldDraft({})); }
+
+bool Body::HangsFromLines() const {
+  return !IsNewest() || !HasUprightWall([](const ZorFace*) { return true; }) ||
+         HasUprightWall([this](const ZorFace* face) { return HangsFromCurve(face); });
 }
 
 bool Body::HasWalls() const {
@@ -133,17 +175,8 @@ bool Body::MustDraftAtOnce() const {
   return creator && creator->IsUncut();
 }
 
-bool Body::DraftAtOnce(ZorPersistentCellsJournal* ioJournal, int iLeastWalls) {
-  int walls = 0;
-  for (int i = 1; i <= GetNumberOfAtomicOperations(); i++)
-    if (const ZorAutoDraftShell* const shell = GetAtomicOperation(i)->AsDraftShell()) {
-      ZorListPtrZorAutoBasePolyLineSupport supports;
-      shell->GetPolyLineSupports(supports);
-      walls += static_cast<int>(std::ranges::count_if(supports, [](ZorAutoBasePolyLineSupport* support) {
-        return support->AsDraftSupport()->GetMoldability() == NotMoldable;
-      }));
-    }
-  if (walls < iLeastWalls || !CanTreatRest() || std::exchange(_HasDraftedAtOnce, true)) return false;
+bool Body::DraftAtOnce(ZorPersistentCellsJournal* ioJournal) {
+  if (!CanTreatRest() || std::exchange(_HasDraftedAtOnce, true)) return false;
   TreatRest(ioJournal);
   Oracle()->CheckForInterruption();
   return GetResultBody() != nullptr;

@@ -119,14 +119,13 @@ void Impl::Run::TreatSolid() {
   _Body.Init(input, shells);
   _Body.AddAtomicOperations(shells);
   if (!_Impl._BothSides && !HasFailed()) CheckKeepFaces();
-  constexpr int many = 12;
   const bool mustBeAtOnce = _Body.MustDraftAtOnce(), mayDraft = !_Impl._PreviewOnly && !_Impl._BothSides;
-  bool isDrafted = !HasFailed() && mayDraft && _Body.DraftAtOnce(&_Journal, mustBeAtOnce ? 1 : many);
+  bool isDrafted = !HasFailed() && mayDraft && (mustBeAtOnce || !_Body.HangsFromLines()) && _Body.DraftAtOnce(&_Journal);
   if (!isDrafted && !HasFailed() && mustBeAtOnce) AttachInputError(&_Oracle, ZorErrors::TopOpInAutoDraftTrimError_ERR_8109);
   if (!isDrafted && !HasFailed()) {
     _Body.CreatePolyLines();
     // Without a line to hang a draft from there may still be walls, between rounds. A preview doesn't try them.
-    if (_Impl._PreviewOnly ? HasNoLines() && _Body.HasWalls() : HasFailed() && mayDraft && _Body.DraftAtOnce(&_Journal, 0)) {
+    if (_Impl._PreviewOnly ? HasNoLines() && _Body.HasWalls() : HasFailed() && mayDraft && _Body.DraftAtOnce(&_Journal)) {
       _Oracle.TakeAttachedError()->Flush();
       isDrafted = true;
     }
