@@ -54,7 +54,7 @@ class ZorBrindleAPI ZorThickPlus : public ZorRobustOffsetOperator {
   int RunOnSmootherFaces(ZorTopOpInError& ioRefusal);
   double GetOffsetToRegularise();
   ZorBody* CleanBorders(ZorThick& iThick, ZorBody* iMoved);
-  void WarnOfReplacedFaces(const ZorTopOpInError& iRefusal);
+  void WarnOfReplacedFaces(ZorTopOpInError& ioRefusal);
   bool IsSolid() const;
   void DumpOptions(ZorQelOutput& ioOutput) const;
 

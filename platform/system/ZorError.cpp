@@ -53,8 +53,8 @@ const std::string& EntryOrEmpty(const std::vector<std::string>& iEntries, int iN
 
 // Where a build stood is nobody's business.
 const char* WithoutFolder(const char* iFile) {
-  const char* const slash = iFile ? std::strrchr(iFile, '/') : nullptr;
-  return slash ? slash + 1 : iFile ? iFile : "";
+  if (!iFile) return "";
+  return *iFile == '/' ? std::strrchr(iFile, '/') + 1 : iFile;
 }
 
 std::string SentenceWithoutParameters(std::string_view iKey) {

@@ -9,6 +9,19 @@
 #include "system/ZorError.h"
 #include "topology/ZorBody.h"
 
+// Bodies that an error shows, once nobody will read it.
+inline void ZorRemoveShownBodies(const ZorTopOpInError& iError) {
+  ZorListPtr<ZorQelDiagnosis> diagnoses;
+  iError.GetDiagnosisList(diagnoses, 1);
+  for (const ZorQelDiagnosis* const diagnosis : diagnoses) {
+    ZorListPtr<ZorBody> shown, others;
+    diagnosis->GetLocation(shown, others, 1);
+    shown.Append(others);
+    for (ZorBody* const body : shown)
+      if (body) body->GetFactory()->Remove(body, 1);
+  }
+}
+
 // Runs an offset. When it refuses its input the retry gets that error and a chance: it answers 0, or raises, when it fails too,
 // and then the first error is raised after all.
 template <class Run, class Retry>
@@ -24,6 +37,7 @@ int ZorRunOrRetry(bool iMayRetry, const Run& iRun, const Retry& iRetry) {
     } catch (ZorXHContext&) {  // the first one tells more
     }
     if (answer == 0) throw;
+    ZorRemoveShownBodies(*refusal);
     return answer;
   }
 }

@@ -121,9 +121,12 @@ ZorBody* ZorThickPlus::CleanBorders(ZorThick& iThick, ZorBody* iMoved) {
   return cleaner->GetCleanedBody();
 }
 
-void ZorThickPlus::WarnOfReplacedFaces(const ZorTopOpInError& iRefusal) {
+// The warning takes over what the refusal shows.
+void ZorThickPlus::WarnOfReplacedFaces(ZorTopOpInError& ioRefusal) {
+  constexpr int keepsWarnings = 701;
+  if (GetWarningMode() != keepsWarnings) return;
   ZorListPtr<ZorQelDiagnosis> diagnoses;
-  iRefusal.GetDiagnosisList(diagnoses, 1);
+  ioRefusal.GetDiagnosisList(diagnoses, 1);
   ZorListPtr<ZorBody> places, otherPlaces;
   for (const ZorQelDiagnosis* diagnosis : diagnoses) {
     ZorListPtr<ZorBody> first, second;
@@ -135,6 +138,7 @@ void ZorThickPlus::WarnOfReplacedFaces(const ZorTopOpInError& iRefusal) {
       new ZorQelDiagnosis("TopOpInThickPlusRegularizedFaces_ERR_6582", "ZorTopologicalOperators"));
   warning->SetLocation(places, otherPlaces, 0);
   AppendWarning(warning);
+  ioRefusal.SetDiagnosisList({}, 0);
 }
 
 void ZorThickPlus::GetTrickyFaces(ZorListPtrZorFace& oFaces) const {

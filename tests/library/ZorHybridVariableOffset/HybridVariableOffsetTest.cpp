@@ -125,6 +125,7 @@ TEST_F(HybridVariableOffset, AVariableSkinJoinsConstantOnes) {
   }
   Factory->Remove(offset->GetResult(), 1);
   offset.reset();
+  Journal->ClearFrom(Journal->Next(nullptr));
   EXPECT_EQ(Factory->GetNumberOfObjects(), before);
 }
 
