@@ -26,7 +26,7 @@ bool ZorRunUntilStopped(ZorGeoFactory* iFactory, ZorQelProgressBar* iBar, double
   } catch (...) {
     if (!watched.IsStopped()) throw;
   }
-  iBar->SetProgress(iTo);
+  if (!watched.IsStopped()) iBar->SetProgress(iTo);
   if (!watched.IsStopped()) return true;
   RemoveNewerObjects(iFactory, newestTag);
   return false;
