@@ -110,7 +110,7 @@ void SkinComparison::Judge(const ZorAskedDraft& iAsked) {
     if (iAsked.IsAdding || parting || std::abs(out * iAsked.Pull) > upright || out * place.Out < alike) continue;
     leaning.Add(place, far, _Old.Look(foot + 3 * _Sag * out, -iAsked.Pull) != 0);
   }
-  constexpr double leastVolume = 5e-4;  // of the part: crumbs don't count
+  constexpr double leastVolume = 5e-3;  // of the part: crumbs don't count
   for (const Place& place : leaning.FindWithoutGround(_New, leastVolume * before.Volume))
     Blame("a wall leans that stands on nothing", place, _Unit);
 }

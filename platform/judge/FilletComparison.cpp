@@ -34,14 +34,14 @@ struct RadiiOfFillet {
 
 }  // namespace
 
-// How deep the point lies in a ball that touches the old skin at most; 0 when none was found. The ball gives way to the skin
-// until it has room.
-double SkinComparison::FindDepthInBall(const ZorMathPoint& iPoint, double iRadius) const {
+// How deep the point lies in a ball that touches the old skin at most, on its own side; 0 when none was found. The ball gives way
+// to the skin until it has room.
+double SkinComparison::FindDepthInBall(const ZorMathPoint& iPoint, bool iIsInside, double iRadius) const {
   constexpr int steps = 6;
   ZorMathPoint centre = iPoint;
   for (int step = 0; step < steps && centre.DistanceTo(iPoint) <= iRadius; step++) {
     const MeshedSkin::Foot foot = _Old.FindFoot(centre);
-    if (foot.Distance >= 0.99 * iRadius) return iRadius - centre.DistanceTo(iPoint);
+    if (foot.Distance >= 0.99 * iRadius) return _Old.IsInside(centre) == iIsInside ? iRadius - centre.DistanceTo(iPoint) : 0;
     centre += (iRadius - foot.Distance) / std::max(foot.Distance, 1e-9 * iRadius) * (centre - foot.Point);
   }
   return 0;
@@ -60,7 +60,7 @@ void SkinComparison::Judge(const ZorAskedFillet& iAsked) {
     return farther * radii.Of(iRidge.Edge) * std::max(std::tan(std::min(iTurn, mostTurn) / 2), 1.0) + tolerance;
   });
   const auto hasRoom = [&](const ZorMathPoint& iCentre, double iRadius) {
-    return _Old.GetDistance(iCentre, iRadius) >= 0.99 * iRadius - _Sag;
+    return _Old.GetDistance(iCentre, iRadius) >= iRadius - 0.01 * _Unit - _Sag;
   };
   for (const Place& place : _Old.Spread(_Size / 30, 6)) {
     const double far = _New.GetDistance(place.Point);
@@ -75,7 +75,8 @@ void SkinComparison::Judge(const ZorAskedFillet& iAsked) {
     if (far <= tolerance) continue;
     if (!edges.Holds(place.Point, far)) Blame("there is new skin away from edges", place, far);
     if (iAsked.IsBlended) continue;
-    const double depth = FindDepthInBall(place.Point, _Old.IsInside(place.Point) ? radii.Inner : radii.Outer);
+    const bool isInside = _Old.IsInside(place.Point);
+    const double depth = FindDepthInBall(place.Point, isInside, isInside ? radii.Inner : radii.Outer);
     if (depth > 0.25 * _Unit + 2 * _Sag) Blame("there is new skin where a ball has room", place, depth);
   }
 }

@@ -27,7 +27,7 @@ class SkinComparison {
   bool IsFolded(const MeshedSkin& iSkin, const Place& iPlace) const;
   // Else shells are all that can be compared.
   bool CanSeePlaces() const { return _IsSolid && _Old.IsWhole() && _Sag <= 0.1 * _Unit; }
-  double FindDepthInBall(const ZorMathPoint& iPoint, double iRadius) const;
+  double FindDepthInBall(const ZorMathPoint& iPoint, bool iIsInside, double iRadius) const;
 
   void Blame(const char* iWhat, double iLength);  // the whole skin
   void Blame(const char* iWhat, const Place& iPlace, double iLength);

@@ -2,6 +2,7 @@
 
 #include "ZorTopAutoFilletImpl.h"
 #include "ZorTopSingleAutoFillet.h"
+#include "judge/ZorSkinJudge.h"
 
 // One pass over a body, or over the persistent body that the pass before has left.
 class ZorTopSingleAutoFilletImpl : public ZorTopAutoFilletImpl {
@@ -25,6 +26,7 @@ class ZorTopSingleAutoFilletImpl : public ZorTopAutoFilletImpl {
 
  private:
   class Run;
+  ZorAskedFillet DescribeFillet();
   ZorListPtrZorFace FindFacesForRecord(const ZorListPtrZorPersistentFace& iPersistent, const ZorListPtrZorFace& iFaces) const;
 
   ZorPersistentBody* _PersistentInputBody = nullptr;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 
 #include "AutoBase/ZorAutoBasePolyLineSupport.h"
@@ -47,6 +48,9 @@ class ZorBrindleTested ZorAutoConstantFilletTool : public ZorAutoTool {
   // Partings divide the fillets when these are made, and leave the shells whole.
   void SetDivideInTheEnd(bool iIs) { _DividesInTheEnd = iIs; }
   bool DividesInTheEnd() const { return _DividesInTheEnd; }
+  // Whether a body can become the result: what can't is left out on the way. None: nobody asks.
+  void SetResultCheck(std::function<bool(ZorPersistentBody*)> iCheck) { _ResultCheck = std::move(iCheck); }
+  bool CanBeResult(ZorPersistentBody* iBody) const { return !_ResultCheck || _ResultCheck(iBody); }
   void AddFaceKeptOutOfSewing(ZorPersistentFace* iFace) { _FacesKeptOutOfSewing.Append(iFace); }
 
   double GetConvexRadius() const { return _ConvexRadius; }
@@ -102,4 +106,5 @@ class ZorBrindleTested ZorAutoConstantFilletTool : public ZorAutoTool {
   ZorAutoFilletRadiiSpecification _RadiiSpecification;
   ZorListPtrZorAutoFilletParting _Partings;
   bool _NoExtrapolation = false, _DividesInTheEnd = false;
+  std::function<bool(ZorPersistentBody*)> _ResultCheck;
 };

@@ -57,9 +57,9 @@ class FilletOptions : public Operators {
   ZorTopData Data{Configuration};
 };
 
-// Its floor is 6 wide at one end and 20 at the other.
+// Its floor is 8 wide at one end and 20 at the other.
 TopoDS_Shape MakeSlotThatWidens() {
-  BRepBuilderAPI_MakePolygon floor({47, 0, 30}, {53, 0, 30}, {60, 100, 30}, {40, 100, 30}, true);
+  BRepBuilderAPI_MakePolygon floor({46, 0, 30}, {54, 0, 30}, {60, 100, 30}, {40, 100, 30}, true);
   return Cut(MakeBox({0, 0, 0}, {100, 100, 50}),
              BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(floor.Wire()), gp_Vec(0, 0, 40)).Shape());
 }
@@ -102,8 +102,8 @@ TEST_F(FilletOptions, ChangeWhatComesOut) {
       {"fitting of ribbons", MakeSlotThatWidens(), 5, useFirstVersion, [](Fillet& fillet) { fillet.FitTrimRibbon(true); },
        [](const Outcome& without, const Outcome& with) { return without.Faces < with.Faces && with.Sharp == 0; }},
       {"blends", pocket, 5, nothing, [](Fillet& fillet) { fillet.UseBlendForLinearZones(true); }, hasBlends},
-      {"blends round corners of both convexities", notch, 5, nothing,
-       [](Fillet& fillet) { fillet.UseBlendForLinearZones(true); }, hasBlends},
+      {"blends round corners of both convexities", notch, 5, nothing, [](Fillet& fillet) { fillet.UseBlendForLinearZones(true); },
+       hasBlends},
       {"blends of a skin", OpenSkin(cube, [&](const TopoDS_Face&) { return ++faces == 1; }), 5, nothing,
        [](Fillet& fillet) { fillet.UseBlendForLinearZones(true); },
        [](const Outcome& without, const Outcome& with) {

@@ -1,5 +1,7 @@
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepFilletAPI_MakeChamfer.hxx>
+#include <BRep_Tool.hxx>
+#include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <cmath>
@@ -224,6 +226,26 @@ TEST_F(FilletPasses, DoNotMindThinPlatesWhoseRimsMayVanish) {
     volumes[mayVanish] = VolumeOf(ZorGetShapeOfBody(rounded));
   }
   EXPECT_NEAR(volumes[0], volumes[1], 1e-3);
+}
+
+// Small bevels round a lid are in the way of larger balls. What can't be rounded stays: the lid is no place for new skin.
+TEST_F(FilletPasses, LeaveLidsFlatThatHaveBevels) {
+  const TopoDS_Shape box = MakeBox({0, 0, 0}, {40, 30, 10});
+  BRepFilletAPI_MakeChamfer bevels(box);
+  for (TopExp_Explorer edge(box, TopAbs_EDGE); edge.More(); edge.Next()) {
+    const TopoDS_Edge& each = TopoDS::Edge(edge.Current());
+    const double heights = BRep_Tool::Pnt(TopExp::FirstVertex(each)).Z() + BRep_Tool::Pnt(TopExp::LastVertex(each)).Z();
+    if (heights == 20 && bevels.Contour(each) == 0) bevels.Add(1, each);
+  }
+  const TopoDS_Shape bevelled = bevels.Shape();
+  for (const double r : {2., 3.}) {
+    ZorBody* const rounded = Round(*Create(ZorCreateBodyFromShape(Factory, bevelled), r));
+    ASSERT_TRUE(rounded) << Error;
+    // Corners take a little less away than edges that run on into them would.
+    const double volume = VolumeOf(ZorGetShapeOfBody(rounded)), rest = (1 - M_PI / 4) * r * r;
+    EXPECT_GT(volume, VolumeOf(box) - rest * (8 * 35 + 4 * 10)) << r;
+    EXPECT_LT(volume, VolumeOf(bevelled)) << r;
+  }
 }
 
 // No ball of that radius finds a place on the box. A full round of half its height would take the others their radius.

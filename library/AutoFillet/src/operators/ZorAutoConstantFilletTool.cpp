@@ -144,6 +144,7 @@ void Tool::ConfigureDressmaker(ZorAutoBaseDressmaker* ioDressmaker) {
   ioDressmaker->SetFacesToKeep(faces);
   auto strategist = std::make_unique<ZorAutoFilletDressmakerStrategist>(Oracle());
   strategist->SetUntouchedFaces(GetUntouchedFaces());
+  strategist->SetResultCheck(_ResultCheck);
   ioDressmaker->SetStrategist(std::move(strategist));
 }
 

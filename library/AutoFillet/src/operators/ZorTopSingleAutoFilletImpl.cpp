@@ -20,13 +20,18 @@
 // Everything that lives as long as one run. What warns and what fails is kept by the oracle until the end.
 class ZorTopSingleAutoFilletImpl::Run {
  public:
-  Run(ZorTopSingleAutoFilletImpl& ioOperator, bool iMayFacesVanish);
+  struct Attempt {
+    bool MayFacesVanish;
+    bool IsCareful = false;  // what spoils the skin is left out on the way
+  };
+  Run(ZorTopSingleAutoFilletImpl& ioOperator, const Attempt& iAttempt, const ZorSkinJudge& iJudge);
   Run(const Run&) = delete;
   Run& operator=(const Run&) = delete;
   ~Run();
   void Execute();
   ZorError* TakeError() { return _Oracle.TakeAttachedError(); }
   void DropWarnings() { _Oracle.SetMasterOperator(nullptr); }
+  bool IsSpoilt() const { return _IsSpoilt; }  // there was a result, but no sound one
 
  private:
   bool HasFailed() const { return !_Oracle.NoErrorAttached(); }
@@ -42,7 +47,8 @@ class ZorTopSingleAutoFilletImpl::Run {
 
   ZorTopSingleAutoFilletImpl& _Impl;
   ZorAutoFilletOptions& _Options;
-  bool _MayFacesVanish;
+  Attempt _Attempt;
+  const ZorSkinJudge& _Judge;
   ZorAutoBaseSession _Session;
   ZorAutoBaseThreadContext _OwnContext;
   ZorAutoBaseThreadContext* _Context;
@@ -52,7 +58,7 @@ class ZorTopSingleAutoFilletImpl::Run {
   ZorAutoConstantFilletTool _Tool;
   ZorAutoFilletBody _Body;
   ZorPersistentBody* _Rounded = nullptr;  // what the caller gets unless he stops the run
-  bool _IsDelivered = false;
+  bool _IsDelivered = false, _IsSpoilt = false;
 };
 
 static ZorPersistentCellFactory* FindCellFactory(ZorPersistentCellFactory* iGiven,
@@ -63,10 +69,11 @@ static ZorPersistentCellFactory* FindCellFactory(ZorPersistentCellFactory* iGive
   return ioOwned.get();
 }
 
-ZorTopSingleAutoFilletImpl::Run::Run(ZorTopSingleAutoFilletImpl& ioOperator, bool iMayFacesVanish)
+ZorTopSingleAutoFilletImpl::Run::Run(ZorTopSingleAutoFilletImpl& ioOperator, const Attempt& iAttempt, const ZorSkinJudge& iJudge)
     : _Impl(ioOperator),
       _Options(ioOperator._Options),
-      _MayFacesVanish(iMayFacesVanish),
+      _Attempt(iAttempt),
+      _Judge(iJudge),
       _Session(ioOperator.GetFactory()),
       _OwnContext(ioOperator.GetFactory()),
       _Context(ioOperator._ThreadContext ? ioOperator._ThreadContext : &_OwnContext),
@@ -140,8 +147,10 @@ void ZorTopSingleAutoFilletImpl::Run::SetUpTool() {
   if (_Impl._PersistentKeepFaces.Size() > 0) faces.Keep = _Impl._PersistentKeepFaces;
   if (_Impl._PersistentRemoveFaces.Size() > 0) faces.Remove = _Impl._PersistentRemoveFaces;
   if (_Impl._PersistentOnlyFaces.Size() > 0) faces.Only = _Impl._PersistentOnlyFaces;
-  if (!_MayFacesVanish) faces.Remove.Empty();
+  if (!_Attempt.MayFacesVanish) faces.Remove.Empty();
   _Impl.SetUpTool(_Tool, _Oracle, faces);
+  if (_Attempt.IsCareful)
+    _Tool.SetResultCheck([this](ZorPersistentBody* iBody) { return _Judge.IsSound(*iBody->GetBody(_Context), true); });
   _Tool.SetDivideInTheEnd(!_Options._PreviewOnly);  // where both sides are rounded as one, no fillet fails at the parting
   if (_Options._CurvatureCheck)
     ZorAUTOOPDEBUG::ForceHighCurvatureFailure() ? _Tool.SetCurvatureCheckFailureRadius(_Options._CurvatureCheckRadius)
@@ -218,10 +227,19 @@ void ZorTopSingleAutoFilletImpl::Run::Finish() {
   if (!_Impl._FullSuccessOnly) _Body.Simplify(&_Journal);
   _Body.DivideAtPartings(_Journal);
   if (ZorAUTOOPDEBUG::IsDumpZonesDebugEnabled()) _Body.DumpZones(ZorQelOutput::GetOut());
-  if (isComplete || !_Impl._FullSuccessOnly)
-    _Rounded = _Body.GetResultBody();
-  else
+  if (!isComplete && _Impl._FullSuccessOnly) {
     ZorQelOutput::GetOut() << "Vembin Autofillet not fully OK\n";
+    return;
+  }
+  for (const ZorSkinFault& fault : _Judge.FindFaults(*_Body.GetResultBody()->GetBody(_Context))) {
+    _IsSpoilt = true;
+    ZorQelOutput::GetOut() << "Result refused: " << fault.What << ", at " << fault.Where.X << " " << fault.Where.Y << " "
+                           << fault.Where.Z << "\n";
+  }
+  if (!_IsSpoilt)
+    _Rounded = _Body.GetResultBody();
+  else if (_Attempt.IsCareful && !_Impl._FullSuccessOnly)
+    _Body.ReportNothingSewn(ZorErrors::TopOpInAutoFilletNoFilletCouldBeCreated_6127, &_Journal);
 }
 
 void ZorTopSingleAutoFilletImpl::Run::Deliver() {
@@ -270,19 +288,32 @@ ZorTopSingleAutoFilletImpl::~ZorTopSingleAutoFilletImpl() = default;
 
 const ZorString& ZorTopSingleAutoFilletImpl::GetOperatorId() const { return ZorOperatorIds::TopSingleAutoFillet; }
 
+ZorAskedFillet ZorTopSingleAutoFilletImpl::DescribeFillet() {
+  ZorAskedFillet asked{_Options._ConvexRadius, _Options._ConcaveRadius};
+  for (const ZorAutoFilletRadiusData* const radius : _Options._RadiusData)
+    asked.OwnRadii.push_back({radius->Edge, radius->Radius});
+  asked.IsBlended = _Options._UseBlendForLinearZones;
+  GetRemoveFacesForRecord(asked.MayVanish);
+  return asked;
+}
+
 int ZorTopSingleAutoFilletImpl::RunOperator() {
   ZorAUTOOPDEBUG::Init();
   if (!IsFreezing()) return 0;
   if (!GetInputBody()) ZorRaise(ZorErrors::TopOpInNull);
+  const ZorSkinJudge judge(*GetInputBody(), DescribeFillet());
   ZorError* error = nullptr;
-  for (bool mayFacesVanish = _Options._RemoveFaces.Size() > 0 || _PersistentRemoveFaces.Size() > 0;; mayFacesVanish = false) {
-    Run run(*this, mayFacesVanish);
+  for (Run::Attempt attempt{_Options._RemoveFaces.Size() > 0 || _PersistentRemoveFaces.Size() > 0};;) {
+    Run run(*this, attempt, judge);
     run.Execute();
     error = run.TakeError();
-    if (!mayFacesVanish || !error || error->GetId() != ZorErrors::TopOpInAutoFilletTooBigInputRadius_6126.Id) break;
     // Balls hold each other up when the rim between the two sides of a thin plate may vanish.
+    const bool isHeldUp =
+        attempt.MayFacesVanish && error && error->GetId() == ZorErrors::TopOpInAutoFilletTooBigInputRadius_6126.Id;
+    if (!isHeldUp && (!run.IsSpoilt() || attempt.IsCareful)) break;
+    (isHeldUp ? attempt.MayFacesVanish : attempt.IsCareful) = !isHeldUp;
     run.DropWarnings();
-    error->Flush();
+    if (error) error->Flush();
   }
   if (error) error->Throw();
   return 0;

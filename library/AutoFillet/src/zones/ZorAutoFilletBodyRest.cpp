@@ -146,6 +146,10 @@ ZorPersistentBody* Fillet::RunFillet(ZorPersistentBody* iBody, const std::functi
     cells.RemoveBody(result);
     return nullptr;
   }
+  if (!_Tool->CanBeResult(result)) {
+    cells.RemoveBody(result);
+    return nullptr;
+  }
   const int lowest = Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoFillet_SkinJournal) ? 1 : 2;
   for (int dimension = 2; dimension >= lowest; dimension--) {
     ZorListPtrZorCell changed;
