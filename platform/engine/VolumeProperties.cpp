@@ -11,12 +11,13 @@
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 
-static bool IsSweptFromSpline(const TopoDS_Face& iFace) {
-  const BRepAdaptor_Surface surface(iFace, false);
-  const GeomAbs_SurfaceType type = surface.GetType();
+static bool IsSweptFromSpline(const Adaptor3d_Surface& iSurface) {
+  const GeomAbs_SurfaceType type = iSurface.GetType();
+  if (type == GeomAbs_OffsetSurface) return IsSweptFromSpline(*iSurface.BasisSurface());
   return (type == GeomAbs_SurfaceOfExtrusion || type == GeomAbs_SurfaceOfRevolution) &&
-         surface.BasisCurve()->GetType() >= GeomAbs_BezierCurve;
+         iSurface.BasisCurve()->GetType() >= GeomAbs_BezierCurve;
 }
+static bool IsSweptFromSpline(const TopoDS_Face& iFace) { return IsSweptFromSpline(BRepAdaptor_Surface(iFace, false)); }
 
 static GProp_GProps Integrate(const TopoDS_Shape& iShape, double iPrecision, bool iIsVolumeAlone) {
   Bnd_Box box;

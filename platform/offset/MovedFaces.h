@@ -45,8 +45,9 @@ enum class OffsetRefusal {
 };
 
 struct MovedFacesResult {
-  TopoDS_Shape Shape;                // null on failure
-  std::vector<TopoDS_Face> Refused;  // old faces to blame
+  TopoDS_Shape Shape;                 // null on failure
+  std::vector<TopoDS_Face> Refused;   // old faces to blame
+  std::vector<TopoDS_Face> Hindered;  // those that have something in their way, whatever is tried
   OffsetRefusal Refusal = OffsetRefusal::Other;
   std::string Reason;  // of the failure, for traces
   // Old cells to what stands for them; a new edge that joins two corners comes from its two faces.

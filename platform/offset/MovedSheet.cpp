@@ -2,6 +2,7 @@
 
 #include <ElSLib.hxx>
 #include <GeomLib.hxx>
+#include <Geom_BSplineCurve.hxx>
 #include <Geom_BSplineSurface.hxx>
 #include <Geom_Circle.hxx>
 #include <Geom_ConicalSurface.hxx>
@@ -9,10 +10,14 @@
 #include <Geom_OffsetSurface.hxx>
 #include <Geom_Plane.hxx>
 #include <Geom_SphericalSurface.hxx>
+#include <Geom_SurfaceOfLinearExtrusion.hxx>
 #include <Geom_SurfaceOfRevolution.hxx>
 #include <Geom_ToroidalSurface.hxx>
 #include <Geom_TrimmedCurve.hxx>
 #include <Standard_Failure.hxx>
+#include <TColStd_Array1OfInteger.hxx>
+#include <TColStd_Array1OfReal.hxx>
+#include <TColgp_Array1OfPnt.hxx>
 #include <algorithm>
 #include <cmath>
 #include <optional>
@@ -313,7 +318,68 @@ MovedSheet::MovedSurface MovedSheet::Moved() const {
   }
 }
 
+// Straight on beyond both ends, with the parameters that it had. What bends more and more towards an end would curl up there.
+static Handle(Geom_Curve) ProlongStraight(const Handle(Geom_Curve) & iCurve, double iLength) {
+  Handle(Geom_Curve) whole = iCurve;
+  while (const auto trimmed = Handle(Geom_TrimmedCurve)::DownCast(whole)) whole = trimmed->BasisCurve();
+  const auto spline = Handle(Geom_BSplineCurve)::DownCast(whole);
+  if (spline.IsNull() || spline->IsPeriodic() || spline->IsClosed()) return iCurve;
+  const int degree = spline->Degree(), oldPoles = spline->NbPoles(), oldKnots = spline->NbKnots();
+  TColgp_Array1OfPnt poles(1, oldPoles + 2 * degree);
+  TColStd_Array1OfReal weights(1, poles.Length()), knots(1, oldKnots + 2);
+  TColStd_Array1OfInteger multiplicities(1, knots.Length());
+  for (int i = 1; i <= oldPoles; i++) {
+    poles(i + degree) = spline->Pole(i);
+    weights(i + degree) = spline->Weight(i);
+  }
+  for (int i = 1; i <= oldKnots; i++) {
+    knots(i + 1) = spline->Knot(i);
+    multiplicities(i + 1) = spline->Multiplicity(i);
+  }
+  for (const bool isEnd : {false, true}) {
+    const double end = isEnd ? spline->LastParameter() : spline->FirstParameter();
+    const gp_XYZ point = spline->Value(end).XYZ(), tangent = spline->DN(end, 1).XYZ() * (isEnd ? 1 : -1);
+    if (tangent.Modulus() < 1e-9) return iCurve;
+    const double span = iLength / tangent.Modulus();
+    for (int i = 1; i <= degree; i++) {
+      const int pole = isEnd ? oldPoles + degree + i : degree + 1 - i;
+      poles(pole) = gp_Pnt(point + tangent * (span * i / degree));
+      weights(pole) = spline->Weight(isEnd ? oldPoles : 1);
+    }
+    knots(isEnd ? oldKnots + 2 : 1) = isEnd ? end + span : end - span;
+    multiplicities(isEnd ? oldKnots + 2 : 1) = degree + 1;
+    multiplicities(isEnd ? oldKnots + 1 : 2) = degree;
+  }
+  const Handle(Geom_BSplineCurve) prolonged = new Geom_BSplineCurve(poles, weights, knots, multiplicities, degree);
+  for (const int joint : {oldKnots + 1, 2}) prolonged->RemoveKnot(joint, degree - 1, 1e-9);  // it's smooth there
+  return Handle(Geom_Curve)(prolonged);
+}
+
+// Whether the new border of a surface stands off the old one by about as much as asked.
+static bool HasGrownEvenly(const Geom_Surface& iBefore, const Geom_Surface& iAfter, bool iIsU, bool iIsHigh, double iLength) {
+  constexpr double least = 0.5, most = 1.5;
+  ParamBox old{}, now{};
+  iBefore.Bounds(old.LowU, old.HighU, old.LowV, old.HighV);
+  iAfter.Bounds(now.LowU, now.HighU, now.LowV, now.HighV);
+  for (int i = 0; i <= 8; i++) {
+    gp_XY from = iIsU ? old.At(iIsHigh, i / 8.) : old.At(i / 8., iIsHigh), to = from;
+    if (iIsU)
+      to.SetX(iIsHigh ? now.HighU : now.LowU);
+    else
+      to.SetY(iIsHigh ? now.HighV : now.LowV);
+    const double grown = iBefore.Value(from.X(), from.Y()).Distance(iAfter.Value(to.X(), to.Y()));
+    if (grown < least * iLength || grown > most * iLength) return false;
+  }
+  return true;
+}
+
 Handle(Geom_Surface) ExtendSurface(const Handle(Geom_Surface) & iSurface, double iLength) {
+  if (const auto swept = Handle(Geom_SweptSurface)::DownCast(iSurface); !swept.IsNull() && iLength > 0) {
+    const Handle(Geom_Curve) profile = ProlongStraight(swept->BasisCurve(), iLength);
+    if (const auto turned = Handle(Geom_SurfaceOfRevolution)::DownCast(swept); !turned.IsNull())
+      return new Geom_SurfaceOfRevolution(profile, turned->Axis());
+    return new Geom_SurfaceOfLinearExtrusion(profile, swept->Direction());
+  }
   const Handle(Geom_BSplineSurface) spline = Handle(Geom_BSplineSurface)::DownCast(iSurface);
   if (spline.IsNull() || iLength <= 0) return iSurface;
   ParamBox box{};
@@ -335,10 +401,13 @@ Handle(Geom_Surface) ExtendSurface(const Handle(Geom_Surface) & iSurface, double
       if (isU ? spline->IsUClosed() : spline->IsVClosed()) continue;
       if (borderLength(isU, isHigh) < 1e-3 * iLength) continue;  // a pole
       const Handle(Geom_BoundedSurface) before = Handle(Geom_BoundedSurface)::DownCast(extended->Copy());
-      try {
-        GeomLib::ExtendSurfByLength(extended, iLength, 2, isU, isHigh);
-      } catch (const Standard_Failure&) {
-        extended = before;
+      for (const int continuity : {2, 1}) {  // one that bends much curls up or runs away
+        try {
+          GeomLib::ExtendSurfByLength(extended, iLength, continuity, isU, isHigh);
+          if (HasGrownEvenly(*before, *extended, isU, isHigh, iLength)) break;
+        } catch (const Standard_Failure&) {
+        }
+        extended = Handle(Geom_BoundedSurface)::DownCast(before->Copy());
       }
     }
   return extended;

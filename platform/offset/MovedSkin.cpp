@@ -116,6 +116,7 @@ void MovedSkin::ReadVertices(const TopTools_IndexedMapOfShape& iVertices) {
     const TopoDS_Shape& shape = iVertices(i);
     MovedVertex& vertex = Vertices.emplace_back();
     vertex.Old = vertex.Now = BRep_Tool::Pnt(TopoDS::Vertex(shape)).XYZ();
+    vertex.Gap = BRep_Tool::Tolerance(TopoDS::Vertex(shape));
     vertex.Origins = {shape};
   }
 }
@@ -230,20 +231,40 @@ int MovedSkin::FindFreeEdge(int iEdge) {
   return _EdgeTwins[iEdge] = static_cast<int>(Edges.size()) - 1;
 }
 
+// An edge with the same face on both sides, which joins two loops to one or ends within the face, bounds nothing.
+void MovedSkin::CloseSlit(int iEdge, std::vector<std::vector<MovedUse>>& ioLoops) {
+  Edges[iEdge].Sides[0] = {};
+  for (std::vector<MovedUse>& loop : ioLoops) {
+    const auto first = std::ranges::find(loop, iEdge, &MovedUse::Edge);
+    if (first == loop.end()) continue;
+    const auto second = std::find_if(first + 1, loop.end(), [&](const MovedUse& iUse) { return iUse.Edge == iEdge; });
+    if (second == loop.end()) continue;
+    const std::vector<MovedUse> between(first + 1, second);
+    loop.erase(first, second + 1);
+    ioLoops.push_back(between);
+    return;
+  }
+}
+
 void MovedSkin::ReadLoops(int iFace, const TopTools_IndexedMapOfShape& iEdges) {
   MovedFace& face = Faces[iFace];
   const TopoDS_Face old = TopoDS::Face(face.Old.Oriented(TopAbs_FORWARD));
   for (TopoDS_Iterator wire(old); wire.More(); wire.Next()) {
     if (wire.Value().ShapeType() != TopAbs_WIRE) continue;
     std::vector<MovedUse> loop;
+    std::vector<int> slits;
     for (const TopoDS_Edge& shape : OrderedEdges(TopoDS::Wire(wire.Value()), old)) {
       if (shape.Orientation() > TopAbs_REVERSED) continue;  // a slit
       const int number = FindFreeEdge(iEdges.FindIndex(shape) - 1);
       MovedEdge& edge = Edges[number];
       if (edge.IsPole && face.IsRecognised && !face.Sheet.IsPole(Vertices[edge.Ends[0]].Old)) continue;  // of the spline alone
       if (edge.Sides[1].Face >= 0) Refuse("edge of more than two faces", {iFace});
-      if (edge.Sides[0].Face == iFace && !edge.IsPole) Refuse("closed face", {iFace});
       loop.push_back({number, shape.Orientation() == TopAbs_FORWARD});
+      if (edge.Sides[0].Face == iFace && !edge.IsPole) {
+        if (BRep_Tool::IsClosed(shape, old)) Refuse("closed face", {iFace});
+        slits.push_back(number);
+        continue;
+      }
       face.Gap = std::max({face.Gap, BRep_Tool::Tolerance(shape), BRep_Tool::Tolerance(TopExp::FirstVertex(shape)),
                            BRep_Tool::Tolerance(TopExp::LastVertex(shape))});
       MovedSide& side = edge.Sides[edge.Sides[0].Face < 0 ? 0 : 1];
@@ -257,7 +278,10 @@ void MovedSkin::ReadLoops(int iFace, const TopTools_IndexedMapOfShape& iEdges) {
       std::ranges::reverse(loop);
       for (MovedUse& use : loop) use.IsForward = !use.IsForward;
     }
-    if (!loop.empty()) face.Loops.push_back(loop);
+    std::vector<std::vector<MovedUse>> loops{loop};
+    for (const int slit : slits) CloseSlit(slit, loops);
+    for (const std::vector<MovedUse>& part : loops)
+      if (!part.empty()) face.Loops.push_back(part);
   }
 }
 

@@ -75,6 +75,7 @@ struct MovedEdge {
 struct MovedVertex {
   gp_XYZ Old, Now;
   double Miss = 0;  // largest distance by which it fails one of its faces
+  double Gap = 0;   // by which its faces and edges missed it as it came
   bool IsDead = false, IsStale = true;
   int Turn = 0;                 // number of solutions so far
   int Twin = -1;                // the corner that it touches in one point only
@@ -115,6 +116,7 @@ class MovedSkin {
   Handle(Geom_Surface) Recognise(const MovedFace& iFace, const Handle(Geom_Surface) & iSurface, const ParamBox& iBox) const;
   int FindFreeEdge(int iEdge);
   void ReadLoops(int iFace, const TopTools_IndexedMapOfShape& iEdges);
+  void CloseSlit(int iEdge, std::vector<std::vector<MovedUse>>& ioLoops);
   void CheckCurvature(int iFace, const ParamBox& iBox);
   void Classify(MovedEdge& ioEdge) const;
   void SignGrowths();
@@ -212,6 +214,7 @@ class MovedSkin {
   bool MakeSurfaces();
   bool MakeVertices();
   bool MakeEdges();
+  bool IsNearlySmooth(const MovedEdge& iEdge) const;
   std::unique_ptr<MovedEdgeShape> MakeEdgeShape(const MovedEdge& iEdge);
   bool MakePole(int iEdge);
   TopoDS_Shape MakeFaces();

@@ -18,7 +18,7 @@ void AppendNew(const std::vector<TopoDS_Shape>& iShapes, std::vector<TopoDS_Shap
 }  // namespace
 
 // Real data isn't exactly tangent: a corner may miss its faces by a small part of the way.
-double MovedSkin::HighestMiss() const { return std::max(10 * _Moves.Tolerance, _Moves.Surface ? 0 : 0.03 * _Reach); }
+double MovedSkin::HighestMiss() const { return std::max(10 * _Moves.Tolerance, _Moves.Surface ? 0 : 0.04 * _Reach); }
 
 // Faces beside another surface that takes the place of their neighbour's are prolonged: there they miss their edges by more than
 // they did before.
@@ -32,7 +32,9 @@ double MovedSkin::HighestMissOn(const std::set<int>& iFaces) const {
 
 // Whether a corner misses its faces by too much.
 bool MovedSkin::Misses(int iVertex) const {
-  return Vertices[iVertex].Miss > HighestMiss() && Vertices[iVertex].Miss > HighestMissOn(FacesAt(iVertex));
+  constexpr double asItCame = 3;  // in gaps: faces that missed their corner go on apart
+  const MovedVertex& vertex = Vertices[iVertex];
+  return vertex.Miss > std::max(HighestMiss(), asItCame * vertex.Gap) && vertex.Miss > HighestMissOn(FacesAt(iVertex));
 }
 
 bool MovedSkin::Settle() {
@@ -107,6 +109,7 @@ void MovedSkin::JoinVertices(int iKept, int iGone) {
   MovedVertex &kept = Vertices[iKept], &gone = Vertices[iGone];
   kept.Now = (kept.Now + gone.Now) / 2;
   kept.Old = (kept.Old + gone.Old) / 2;
+  kept.Gap = std::max(kept.Gap, gone.Gap);
   kept.IsStale = true;
   gone.IsDead = true;
   kept.Places.insert(gone.Places.begin(), gone.Places.end());

@@ -70,10 +70,21 @@ bool MovedSkin::MakeVertices() {
   return true;
 }
 
+bool MovedSkin::IsNearlySmooth(const MovedEdge& iEdge) const {
+  constexpr double nearlySmooth = 0.1;
+  if (iEdge.IsPole || iEdge.IsFree()) return false;
+  const auto normalOn = [&](const MovedSide& iSide, double iRatio) { return Faces[iSide.Face].Sheet.Normal(iSide.At(iRatio)); };
+  return std::ranges::all_of(std::array{0., 0.5, 1.}, [&](double iRatio) {
+    return (normalOn(iEdge.Sides[0], iRatio) - normalOn(iEdge.Sides[1], iRatio)).Modulus() < nearlySmooth;
+  });
+}
+
 // An edge that bends nearly as much as it moves ends up small, beside the centre of the old one: planes across that one cut it
 // badly, those across its own chord don't.
 std::unique_ptr<MovedEdgeShape> MovedSkin::MakeEdgeShape(const MovedEdge& iEdge) {
-  const double highestGap = std::max(HighestMissOn({iEdge.Sides[0].Face, iEdge.Sides[1].Face}), 2 * ToleranceOf(iEdge));
+  constexpr double besideCorner = 2.5;  // in what the corner itself misses, since gaps are taken double
+  const double highestGap = std::max({HighestMissOn({iEdge.Sides[0].Face, iEdge.Sides[1].Face}), 2 * ToleranceOf(iEdge),
+                                      besideCorner * Vertices[iEdge.Ends[0]].Miss, besideCorner * Vertices[iEdge.Ends[1]].Miss});
   auto shape = std::make_unique<MovedEdgeShape>(*this, iEdge);
   const bool isRight = shape->Run() && shape->Gap <= highestGap;
   if (isRight && !shape->IsTurnedBack()) return shape;
@@ -86,7 +97,14 @@ std::unique_ptr<MovedEdgeShape> MovedSkin::MakeEdgeShape(const MovedEdge& iEdge)
     auto other = std::make_unique<MovedEdgeShape>(*this, straight);
     if (other->Run() && other->Gap <= highestGap) return other;
   }
-  return isRight ? std::move(shape) : nullptr;
+  if (isRight) return shape;
+  // Faces that are all but tangent, though not all along their edge, may not cross any more.
+  if (MovedEdge smooth = iEdge; !smooth.IsSmooth && IsNearlySmooth(smooth)) {
+    smooth.IsSmooth = true;
+    auto other = std::make_unique<MovedEdgeShape>(*this, smooth);
+    if (other->Run() && other->Gap <= highestGap) return other;
+  }
+  return nullptr;
 }
 
 bool MovedSkin::MakeEdges() {

@@ -8,6 +8,7 @@
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
 #include "judge/ZorSkinJudge.h"
+#include "offset/HinderedFaces.h"
 #include "offset/HolesApart.h"
 #include "offset/OffsetBody.h"
 #include "offset/OffsetCells.h"
@@ -112,8 +113,16 @@ static MovedFacesResult OffsetHalves(const ZorBody* iBody, const FaceMoves& iMov
   }
 }
 
-// From what takes least to what helps most. Large solids in parts, until each part is small enough for cells; where a part fails
-// its faces are to blame.
+static std::vector<TopoDS_Face> FindHinderedShapes(const ZorBody* iBody, const FaceMoves& iMoves) {
+  std::vector<TopoDS_Face> faces;
+  for (const ZorFace* face :
+       FindHinderedFaces(*iBody, [&](const ZorFace* iFace) { return iMoves.Offset(TopoDS::Face(ShapeOf(iFace))); }))
+    faces.push_back(TopoDS::Face(ShapeOf(face)));
+  return faces;
+}
+
+// From what takes least to what helps most. Larger solids in two parts, so that each is small enough for cells; where a part
+// fails its faces are to blame. More than two parts seldom help, and take long.
 static MovedFacesResult OffsetTangledSolid(const ZorBody* iBody, const FaceMoves& iMoves, const MovedFacesResult& iMoved,
                                            const MovedFacesResult& iJudged) {
   constexpr std::size_t many = 80, some = 30;
@@ -122,6 +131,7 @@ static MovedFacesResult OffsetTangledSolid(const ZorBody* iBody, const FaceMoves
   if (!iMoves.IsPart || count <= many)
     if (const MovedFacesResult untangled = Untangle(iBody, iMoves, iMoved); !untangled.Shape.IsNull()) return untangled;
   if (iJudged.Refusal == OffsetRefusal::Curved) return iJudged;  // other surfaces can help
+  if (count > (iMoves.IsPart ? some : 2 * some)) return iJudged;
   const MovedFacesResult rest = count > some ? OffsetHalves(iBody, iMoves) : OffsetCells(iBody, iMoves);
   return rest.Shape.IsNull() && rest.Refused.empty() ? iJudged : rest;
 }
@@ -152,11 +162,17 @@ MovedFacesResult OffsetBody(const ZorBody* iBody, const FaceMoves& iMoves) {
   FaceMoves moves = iMoves;
   moves.Judge = FindJudge(iBody, iMoves);
   const SteppedFaces steps(iBody, moves);
-  if (!steps.IsNeeded()) return OffsetEvenly(iBody, moves);
-  FaceMoves first = steps.GetFirstMoves();
-  first.Judge = nullptr;
-  MovedFacesResult moved = OffsetEvenly(iBody, first);
-  if (!moved.Shape.IsNull()) steps.Finish(moved);
-  JudgeSkin(iBody, moves, moved);
+  MovedFacesResult moved;
+  if (steps.IsNeeded()) {
+    FaceMoves first = steps.GetFirstMoves();
+    first.Judge = nullptr;
+    moved = OffsetEvenly(iBody, first);
+    if (!moved.Shape.IsNull()) steps.Finish(moved);
+    JudgeSkin(iBody, moves, moved);
+  } else {
+    moved = OffsetEvenly(iBody, moves);
+  }
+  if (moved.Shape.IsNull() && iBody->GetDimension() == 3 && !iMoves.IsTrial && !iMoves.IsPart)
+    moved.Hindered = FindHinderedShapes(iBody, iMoves);
   return moved;
 }

@@ -14,6 +14,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "engine/VolumeProperties.h"
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorEngineBridge.h"
 #include "engine/ZorShapeParts.h"
@@ -34,13 +35,6 @@ double AreaOf(const TopoDS_Shape& iShape) {
   return std::abs(properties.Mass());
 }
 
-// Negative within a closed skin whose normals look inwards.
-double VolumeOf(const TopoDS_Shape& iShape, double iPrecision) {
-  GProp_GProps properties;
-  BRepGProp::VolumeProperties(iShape, properties, iPrecision, false);
-  return properties.Mass();
-}
-
 // While a face moves, its area changes like the product of two lengths: what it sweeps lies between a frustum and a wedge.
 bool HasSweptVolume(const TopoDS_Shape& iOld, const FaceMoves& iMoves, const MovedFacesResult& iResult, double iSlack) {
   double low = 0, high = 0, all = 0;
@@ -57,8 +51,8 @@ bool HasSweptVolume(const TopoDS_Shape& iOld, const FaceMoves& iMoves, const Mov
     all += std::abs(wedge);
   }
   const double slack = iSlack * all;
-  const double precision = std::clamp(0.1 * slack / std::abs(VolumeOf(iOld, 1e-2)), 1e-6, 1e-3);
-  const double swept = VolumeOf(iResult.Shape, precision) - VolumeOf(iOld, precision);
+  const double precision = std::clamp(0.1 * slack / std::abs(FindVolume(iOld, 1e-2)), 1e-6, 1e-3);
+  const double swept = FindVolume(iResult.Shape, precision) - FindVolume(iOld, precision);
   return swept >= low - slack && swept <= high + slack;
 }
 

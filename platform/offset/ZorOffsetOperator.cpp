@@ -125,7 +125,7 @@ void ZorOffsetOperator::CheckRoundings(const std::vector<SideToCheck>& iSides) {
   for (const SideToCheck& side : iSides) {
     ZorListPtr<ZorFace> tight = FindTightRoundings(side.Value);
     for (ZorFace* face : side.LeftOut) tight.Remove(face);
-    if (tight.Size() > 0) _Refused[side.Side] = {tight, static_cast<int>(OffsetRefusal::Curved)};
+    if (tight.Size() > 0) _Refused[side.Side] = {tight, static_cast<int>(OffsetRefusal::Curved), tight};
     refused.Append(tight);
   }
   refused.RemoveDuplicates();
@@ -177,18 +177,28 @@ MovedFacesResult ZorOffsetOperator::MoveBody(int iSide, const FaceValue& iValue,
     if (refused.Size() > 0) Refuse(iSide, refused, static_cast<int>(OffsetRefusal::Curved));
     return moved;
   }
-  for (ZorFace* face : body->GetTable().Faces())
-    for (const TopoDS_Shape& image : closed.ImagesOf(ShapeOf(face)))
-      if (refused.Locate(face) == 0 &&
-          std::ranges::any_of(moved.Refused, [&](const TopoDS_Face& iFace) { return iFace.IsSame(image); }))
-        refused.Append(face);
+  const auto findOrigins = [&](const std::vector<TopoDS_Face>& iFaces) {
+    ZorListPtr<ZorFace> origins;
+    for (ZorFace* face : body->GetTable().Faces())
+      for (const TopoDS_Shape& image : closed.ImagesOf(ShapeOf(face)))
+        if (origins.Locate(face) == 0 &&
+            std::ranges::any_of(iFaces, [&](const TopoDS_Face& iFace) { return iFace.IsSame(image); }))
+          origins.Append(face);
+    return origins;
+  };
+  refused = findOrigins(moved.Refused);
   // When nothing is left, no single face is to blame.
-  Refuse(iSide, refused.Size() > 0 ? refused : body->GetCells<ZorFace>(), static_cast<int>(moved.Refusal));
+  if (refused.Size() == 0) refused = body->GetCells<ZorFace>();
+  Refuse(iSide, refused, static_cast<int>(moved.Refusal), findOrigins(moved.Hindered));
 }
 
-void ZorOffsetOperator::Refuse(int iSide, const ZorListPtr<ZorFace>& iFaces, int iNumber) {
-  _Refused[iSide] = {iFaces, iNumber};
-  RaiseRefusal(iFaces);
+// What is in the way by nature is told before what an attempt came to grief on, of both what they have in common.
+void ZorOffsetOperator::Refuse(int iSide, const ZorListPtr<ZorFace>& iFaces, int iNumber, const ZorListPtr<ZorFace>& iHindered) {
+  ZorListPtr<ZorFace> both;
+  for (ZorFace* face : iFaces)
+    if (iHindered.Locate(face) > 0) both.Append(face);
+  _Refused[iSide] = {iFaces, iNumber, both.Size() > 0 ? both : iHindered.Size() > 0 ? iHindered : iFaces};
+  RaiseRefusal(_Refused[iSide].Named);
 }
 
 void ZorOffsetOperator::MoveBothSides(const std::function<void(int)>& iMove) {
@@ -198,7 +208,7 @@ void ZorOffsetOperator::MoveBothSides(const std::function<void(int)>& iMove) {
       iMove(side);
     } catch (ZorXHContext&) {
       if (_Refused[side].Faces.Size() == 0) throw;
-      refused.Append(_Refused[side].Faces);
+      refused.Append(_Refused[side].Named);
     }
   }
   refused.RemoveDuplicates();
@@ -251,7 +261,7 @@ double ZorOffsetOperator::GetRefusedWay(short iSide) const {
   return longest;
 }
 
-void ZorOffsetOperator::GetRefused(int iSide, ZorListPtr<ZorFace>& oFaces) const { oFaces = _Refused[iSide].Faces; }
+void ZorOffsetOperator::GetRefused(int iSide, ZorListPtr<ZorFace>& oFaces) const { oFaces = _Refused[iSide].Named; }
 
 void ZorOffsetOperator::GetRegularisable(int iSide, ZorListPtr<ZorFace>& oFaces, ZorRawCollint& oNumbers) const {
   oFaces = {};

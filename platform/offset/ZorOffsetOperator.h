@@ -38,7 +38,7 @@ class ZorPlatformAPI ZorOffsetOperator : public ZorTopOperator {
   // A trial gives up soon.
   MovedFacesResult MoveBody(int iSide, const FaceValue& iValue, const ZorListPtr<ZorFace>& iRemovedFaces = {},
                             ZorBody* iOtherBody = nullptr, bool iIsTrial = false);
-  [[noreturn]] void Refuse(int iSide, const ZorListPtr<ZorFace>& iFaces, int iNumber);
+  [[noreturn]] void Refuse(int iSide, const ZorListPtr<ZorFace>& iFaces, int iNumber, const ZorListPtr<ZorFace>& iHindered = {});
   // The second side is tried even when the first one is refused, so that the error names the faces of both.
   void MoveBothSides(const std::function<void(int)>& iMove);
 
@@ -78,8 +78,9 @@ class ZorPlatformAPI ZorOffsetOperator : public ZorTopOperator {
   bool _NeedsRoundings = false;
   std::unordered_map<const ZorFace*, std::array<double, 2>> _OwnValues;
   struct Refusal {
-    ZorListPtr<ZorFace> Faces;
+    ZorListPtr<ZorFace> Faces;  // that the attempt failed on
     int Number = 0;
+    ZorListPtr<ZorFace> Named;  // to the caller
   };
   std::array<Refusal, 2> _Refused;
   std::array<short, 2> _Approximation{};

@@ -1,0 +1,93 @@
+#include "offset/HinderedFaces.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <set>
+
+#include "judge/MeshedSkin.h"
+#include "topology/ZorBodyTable.h"
+
+namespace {
+
+constexpr double SagOfSkin = 0.01, LeastSag = 1e-5;        // of the way, of the solid's size
+constexpr double BallSpacing = 0.5, LeastSpacing = 0.015;  // the same
+constexpr int BallsPerFace = 12, BallRounds = 20;
+constexpr double Opposite = -0.85;       // cosine between the sides of a wall
+constexpr double ClearlySmaller = 0.98;  // than the way
+
+class BallsOnSkin {
+ public:
+  BallsOnSkin(const ZorBody& iSolid, const std::function<double(const ZorFace*)>& iWay, double iLongest)
+      : _Table(iSolid.GetTable()),
+        _Way(iWay),
+        _Size(SizeOf(iSolid)),
+        _Sag(std::max(SagOfSkin * iLongest, LeastSag * _Size)),
+        _Skin(iSolid, _Sag) {}
+
+  std::set<const ZorFace*> FindHindered(double iLongest) {
+    std::set<const ZorFace*> hindered;
+    for (const MeshedSkin::Place& place : _Skin.Spread(std::max(BallSpacing * iLongest, LeastSpacing * _Size), BallsPerFace))
+      if (!hindered.contains(place.Face) && IsHindered(place)) hindered.insert(place.Face);
+    return hindered;
+  }
+
+ private:
+  static double SizeOf(const ZorBody& iSolid) {
+    return iSolid.GetBoundingBox().GetLow().DistanceTo(iSolid.GetBoundingBox().GetHigh());
+  }
+
+  // The ball shrinks until nothing is within it.
+  bool IsHindered(const MeshedSkin::Place& iPlace) {
+    const double way = _Way(iPlace.Face);
+    const ZorMathVector towards = iPlace.Out * (way < 0 ? -1. : 1.);
+    double radius = std::abs(way);
+    MeshedSkin::Foot touched{};
+    for (int round = 0; round < BallRounds && radius > 0; round++) {
+      const MeshedSkin::Foot foot = _Skin.FindFoot(iPlace.Point + radius * towards);
+      const double height = (foot.Point - iPlace.Point) * towards;
+      if (foot.Distance > 0.99 * radius - _Sag || height <= 0) break;
+      radius = (foot.Point - iPlace.Point).SquareNorm() / (2 * height);
+      touched = foot;
+    }
+    if (touched.Triangle == 0 || radius < 2 * _Sag || radius >= ClearlySmaller * std::abs(way)) return false;
+    const std::vector<ZorFace*> faces = _Skin.FindFacesAt(touched);
+    return std::ranges::any_of(faces, [&](const ZorFace* iFace) {
+      if (iFace == iPlace.Face) return true;
+      return _Way(iFace) * way > 0 && touched.Out * iPlace.Out < Opposite && !HaveCommonCorner(iFace, iPlace.Face);
+    });
+  }
+
+  // A sharp edge between two faces is no thin wall.
+  bool HaveCommonCorner(const ZorFace* iFirst, const ZorFace* iSecond) {
+    const auto [pair, isNew] = _Corners.try_emplace(std::minmax(iFirst, iSecond), false);
+    if (!isNew) return pair->second;
+    const auto cornersOf = [&](const ZorFace* iFace) {
+      std::set<const ZorVertex*> corners;
+      for (const int edge : _Table.EdgesOfFace(_Table.IndexOf(iFace)))
+        corners.insert({_Table.Edges()[edge]->GetStartVertex(), _Table.Edges()[edge]->GetEndVertex()});
+      return corners;
+    };
+    const std::set<const ZorVertex*> first = cornersOf(iFirst), second = cornersOf(iSecond);
+    return pair->second = std::ranges::any_of(first, [&](const ZorVertex* iCorner) { return second.contains(iCorner); });
+  }
+
+  const ZorBodyTable& _Table;
+  const std::function<double(const ZorFace*)>& _Way;
+  const double _Size, _Sag;
+  const MeshedSkin _Skin;
+  std::map<std::pair<const ZorFace*, const ZorFace*>, bool> _Corners;
+};
+
+}  // namespace
+
+ZorListPtr<ZorFace> FindHinderedFaces(const ZorBody& iSolid, const std::function<double(const ZorFace*)>& iWay) {
+  double longest = 0;
+  for (const ZorFace* face : iSolid.GetTable().Faces()) longest = std::max(longest, std::abs(iWay(face)));
+  ZorListPtr<ZorFace> faces;
+  if (longest == 0) return faces;
+  const std::set<const ZorFace*> hindered = BallsOnSkin(iSolid, iWay, longest).FindHindered(longest);
+  for (ZorFace* face : iSolid.GetTable().Faces())
+    if (hindered.contains(face)) faces.Append(face);
+  return faces;
+}
