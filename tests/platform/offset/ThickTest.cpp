@@ -1,10 +1,13 @@
 #include "offset/ZorThick.h"
 
+#include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
+#include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <BRep_Tool.hxx>
+#include <Geom_BSplineCurve.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
@@ -73,6 +76,24 @@ TEST_F(Thick, SolidsGrowAndShrinkByTheirFormulas) {
     EXPECT_NEAR(VolumeOf(moved), volume, 1e-5 * volume);
     EXPECT_NEAR(VolumeOf(Offset(moved, -offset)), VolumeOf(body), 1e-5 * volume);
   }
+}
+
+// What stands on an arch of a parabola, 20 wide and 10 high. Its wall goes on straight until it meets the flat one.
+TEST_F(Thick, WallsSweptFromSplinesMeetTheirNeighbours) {
+  TColgp_Array1OfPnt poles(1, 3);
+  poles(1) = {0, 0, 0};
+  poles(2) = {10, 20, 0};
+  poles(3) = {20, 0, 0};
+  TColStd_Array1OfReal knots(1, 2);
+  knots(2) = 1;
+  TColStd_Array1OfInteger multiplicities(1, 2);
+  multiplicities.Init(3);
+  const Handle(Geom_Curve) arch = new Geom_BSplineCurve(poles, knots, multiplicities, 2);
+  BRepBuilderAPI_MakeWire outline(BRepBuilderAPI_MakeEdge(arch), BRepBuilderAPI_MakeEdge(poles(3), poles(1)));
+  ZorBody* const body = Enter(BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline), gp_Vec(0, 0, 10)));
+  const double slope = std::atan(2.), border = 20 + std::sqrt(500.) + 5 * std::log(2 + std::sqrt(5.));
+  const double corners = 2 * std::tan((M_PI - slope) / 2), area = 400 / 3. + border + corners + slope;
+  EXPECT_NEAR(VolumeOf(Offset(body, 1)), 12 * area, 1e-4 * 12 * area);
 }
 
 // Round posts thinner than the offset vanish, round edges become sharp. The fillet round the foot stays and ends in a tip. At a
@@ -210,4 +231,16 @@ TEST_F(Thick, ARefusalNamesTheFaces) {
   EXPECT_EQ(thick.Run(), 1);
   thick.GetTrickyFaces(faces);
   EXPECT_EQ(faces.Size(), 0);
+}
+
+TEST_F(Thick, ARefusalNamesTheSidesOfAThinWall) {
+  for (const double offset : {-0.3, -1.}) {
+    ZorThick thick(nullptr, Enter(MakeBox({0, 0, 0}, {10, 10, 0.5})), 0);
+    thick.SetDefaultOffsetValue(offset);
+    EXPECT_EQ(ErrorOf([&] { thick.Run(); }), "TopOpInInvalidOperator");
+    ZorListPtr<ZorFace> faces;
+    thick.GetTrickyFaces(faces);
+    ASSERT_EQ(faces.Size(), 2);
+    for (const ZorFace* face : faces) EXPECT_NEAR(face->GetArea(), 100, 1e-6);
+  }
 }
