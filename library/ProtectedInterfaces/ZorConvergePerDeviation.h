@@ -35,7 +35,7 @@ class ZorBrindleAPI ZorConvergePerDeviation : public ZorTopOperator {
   void SetBest();
   void Warn(const char* iKey);
 
-  ZorBody *_Body1, *_Body2;
+  ZorHandle<ZorBody> _Body1, _Body2;
   std::unique_ptr<Pair> _Current;
   ZorMathPoint _BestPoint1, _BestPoint2;
   ZorCell *_BestCell1 = nullptr, *_BestCell2 = nullptr;

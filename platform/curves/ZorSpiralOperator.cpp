@@ -1,6 +1,7 @@
 #include "curves/ZorSpiralOperator.h"
 
 #include "geometry/ZorFormulaCurve.h"
+#include "topology/ZorOperatorDoor.h"
 
 ZorSpiralOperator::ZorSpiralOperator(ZorGeoFactory* iFactory, const ZorMathAxis& iAxis, double iStartRadius,
                                      bool iIsCounterclockwise)
@@ -21,7 +22,8 @@ void ZorSpiralOperator::SetEndRadiusAndPitch(double iRadius, double iPitch) {
 int ZorSpiralOperator::Run() {
   _Result = nullptr;
   const double resolution = _Factory->GetResolution(), growth = (_EndRadius - _StartRadius) / _EndAngle;
-  const bool isSpiral = _EndAngle > 0 && _EndAngle < ZorMathInfinite && _StartRadius >= 0 && _EndRadius >= 0 &&
+  const bool isSpiral = _EndAngle > 0 && _StartRadius >= 0 && _EndRadius >= 0 &&
+                        ZorIsWithinModel(_Factory, {_StartRadius, _EndRadius, _EndAngle}) &&
                         std::max(_StartRadius, _EndRadius) * _EndAngle > resolution;
   const bool runsOverItself = _EndAngle > Zor2PI && !(std::abs(growth) * Zor2PI > resolution);
   if (!isSpiral || runsOverItself) return 1;

@@ -259,7 +259,7 @@ int ZorTopShellUnfoldCommon::RunTransfer(const ZorListPtrZorBody& iBodies, ZorLi
 
 void ZorTopShellUnfoldCommon::RunTransfer(ZorBody* iBody, ZorBody*& oBody, ZorQelJournalList* iJournal, unsigned char iGoesBack) {
   oBody = nullptr;
-  if (!iBody || _UnfoldedFaces.Size() == 0 || _UnfoldedFaces.Size() != _FlatFaces.Size()) return;
+  if (!GetFactory() || !iBody || _UnfoldedFaces.Size() == 0 || _UnfoldedFaces.Size() != _FlatFaces.Size()) return;
   const double tolerance = _TransferTolerance > 0 ? _TransferTolerance : GetTransferTolerance();
   oBody = Carrier(GetFactory(), iGoesBack ? _FlatFaces : _UnfoldedFaces, iGoesBack ? _UnfoldedFaces : _FlatFaces, tolerance)
               .Run(iBody, iJournal);

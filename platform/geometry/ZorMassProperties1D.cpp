@@ -1,9 +1,12 @@
 #include "geometry/ZorMassProperties1D.h"
 
+#include <BSplCLib.hxx>
+#include <Geom_BSplineCurve.hxx>
 #include <algorithm>
 #include <array>
 #include <cmath>
 
+#include "engine/ZorEngineAccess.h"
 #include "geometry/ZorEdgeCurve.h"
 
 namespace {
@@ -24,16 +27,21 @@ static constexpr int MostRoughSmoothness = 2;
 static constexpr int MaxDepth = 24;          // halvings around a corner of the curve
 static constexpr int MostIntervals = 20000;  // where rounding keeps the halves from agreeing, small curves far out
 
-ZorMassProperties1D::ZorMassProperties1D(ZorSoftwareConfiguration*, const ZorCurve* iCurve) : _Curve(iCurve) {
+// The curve whose parameters an edge curve has; null where they run the other way.
+static const ZorCurve* FindReference(const ZorCurve* iCurve) {
   while (const auto* edgeCurve = dynamic_cast<const ZorEdgeCurve*>(iCurve)) {
-    const ZorCurve* reference = edgeCurve->GetReferenceCurve();
-    if (!reference || edgeCurve->GetOrientation(reference) != 1) return;
+    const ZorCurve* const reference = edgeCurve->GetReferenceCurve();
+    if (!reference || edgeCurve->GetOrientation(reference) != 1) return nullptr;
     iCurve = reference;
   }
-  // The parameters of an edge curve are those of its reference.
-  if (dynamic_cast<const ZorLine*>(iCurve)) _ConstantSpeed = 1;
-  if (const auto* circle = dynamic_cast<const ZorCircle*>(iCurve)) _ConstantSpeed = circle->GetRadius();
-  if (const auto* spline = dynamic_cast<const ZorNurbsCurve*>(iCurve)) {
+  return iCurve;
+}
+
+ZorMassProperties1D::ZorMassProperties1D(ZorSoftwareConfiguration*, const ZorCurve* iCurve) : _Curve(iCurve) {
+  const ZorCurve* const reference = FindReference(iCurve);
+  if (dynamic_cast<const ZorLine*>(reference)) _ConstantSpeed = 1;
+  if (const auto* circle = dynamic_cast<const ZorCircle*>(reference)) _ConstantSpeed = circle->GetRadius();
+  if (const auto* spline = dynamic_cast<const ZorNurbsCurve*>(reference)) {
     const ZorKnotVector knots = spline->GetKnots();
     for (std::size_t i = 1; i + 1 < knots.GetKnots().size(); i++)
       if (knots.GetDegree() - knots.GetMultiplicities()[i] <= MostRoughSmoothness) _Joints.push_back(knots.GetKnots()[i]);
@@ -68,7 +76,18 @@ double ZorMassProperties1D::GetLengthFromParams(const ZorCrvParam& iFrom, const 
   const double from = iFrom.GetValue(), to = iTo.GetValue();
   if (_ConstantSpeed > 0) return (to - from) * _ConstantSpeed;
   if (from > to) return -GetLengthFromParams(iTo, iFrom);
-  const auto speed = [this](double value) { return Speed(value); };
+  // Without the knots written out one by one, the engine counts a spline's control points up to each place.
+  const ZorCurve* const reference = FindReference(_Curve);
+  const auto spline = Handle(Geom_BSplineCurve)::DownCast(reference ? EngineCurveOf(reference) : nullptr);
+  const bool isCounted = !spline.IsNull() && !spline->IsPeriodic();
+  const auto speed = [&](double value) {
+    if (!isCounted) return Speed(value);
+    gp_Pnt point;
+    gp_Vec first;
+    BSplCLib::D1(value, 0, spline->Degree(), false, spline->Poles(), spline->Weights(), spline->KnotSequence(),
+                 BSplCLib::NoMults(), point, first);
+    return first.Magnitude();
+  };
   int intervals = MostIntervals;
   double length = 0, last = from;
   const auto add = [&](double next) {

@@ -151,7 +151,7 @@ bool AreApart(CellBounds& ioBounds, CellBounds& ioOthers, double iGap, const std
     }
     if (isAtVertex) continue;
     const double size = part.Size(), otherSize = other.Size();
-    if (step == mostSteps || std::max(size, otherSize) < smallest) return false;
+    if (step >= mostSteps || std::max(size, otherSize) < smallest) return false;
     const int half = size > otherSize ? ioBounds.Halve(first) : ioOthers.Halve(second);
     for (const int next : {half, half + 1}) open.emplace_back(size > otherSize ? next : first, size > otherSize ? second : next);
   }

@@ -45,5 +45,5 @@ class ZorDynDraftDomain {
   ZorMathVector _PullingDirection;
   ZorListPtr<ZorDynDraftRibbon> _Ribbons;
   int _Type;
-  ZorBody* _Neutral;
+  ZorHandle<ZorBody> _Neutral;
 };

@@ -128,6 +128,9 @@ Item* Divide(Item* iFirst, Item* iLast, bool iByCount) {
   return std::partition(iFirst, iLast, [&](const Item& item) { return sliceOf(item, axis) < best; });
 }
 
+// To a place that is no number every box is near, also those that hold nothing.
+bool IsPlaceOfModel(const ZorMathPoint& iPlace) { return std::isfinite(iPlace.X + iPlace.Y + iPlace.Z); }
+
 // Deeper than this, nodes are halved by number: searches can rely on a short stack.
 constexpr int DeepestByCost = 32;
 constexpr int StackSize = 3 * (DeepestByCost + 32) + 4;
@@ -160,7 +163,7 @@ class ZorPolyMeshTree::Waiting {
   // The parts of a node that are set in the bits; the nearest goes on top.
   void Push(unsigned iBits, Float4 iDistances, const Part (&iParts)[Width]) {
     const int first = _Size;
-    for (unsigned left = iBits; left; left &= left - 1) {
+    for (unsigned left = iBits; left && _Size < StackSize; left &= left - 1) {
       const int part = std::countr_zero(left);
       const std::uint64_t distance = std::bit_cast<std::uint32_t>(iDistances[part]);
       int place = _Size++;
@@ -276,7 +279,7 @@ int ZorPolyMeshTree::Build(Item* iFirst, Item* iLast, int iDepth) {
 
 template <class Accept, class Test>
 void ZorPolyMeshTree::Approach(const ZorMathPoint& iPoint, double iSquareBound, const Accept& iAccept, const Test& iTest) const {
-  if (_Nodes.empty() || !(iSquareBound >= 0)) return;
+  if (_Nodes.empty() || !(iSquareBound >= 0) || !IsPlaceOfModel(iPoint)) return;
   const ZorMathVector point = iPoint - _Centre;
   const Float4 place[3] = {Spread(static_cast<float>(point.X)), Spread(static_cast<float>(point.Y)),
                            Spread(static_cast<float>(point.Z))};
@@ -377,7 +380,7 @@ class LeafFilter {
 
 void ZorPolyMeshTree::FindHits(const ZorMathPoint& iOrigin, const ZorMathVector& iDirection, double iFrom, double iTo,
                                std::vector<ZorPolyHit>& ioHits, bool iOnlyNearest) const {
-  if (_Nodes.empty() || iDirection.SquareNorm() == 0) return;
+  if (_Nodes.empty() || iDirection.SquareNorm() == 0 || !IsPlaceOfModel(iOrigin)) return;
   // The part of the ray inside the mesh's box, so that single precision suffices from there on.
   const double origin[3] = {iOrigin.X - _Centre.X, iOrigin.Y - _Centre.Y, iOrigin.Z - _Centre.Z};
   const double direction[3] = {iDirection.X, iDirection.Y, iDirection.Z};
@@ -438,7 +441,7 @@ void ZorPolyMeshTree::FindHits(const ZorMathPoint& iOrigin, const ZorMathVector&
 int ZorPolyMeshTree::FindTangentSphere(const ZorMathPoint& iPoint, const ZorMathDirection& iDirection,
                                        const SphereLimits& iLimits, const SphereJudge& iJudge,
                                        ZorPolySphereContact& oContact) const {
-  if (_Nodes.empty() || !(iLimits.Bound > 0)) return 0;
+  if (_Nodes.empty() || !(iLimits.Bound > 0) || !IsPlaceOfModel(iPoint)) return 0;
   const ZorMathVector point = iPoint - _Centre;
   const double start[3] = {point.X, point.Y, point.Z}, direction[3] = {iDirection.X, iDirection.Y, iDirection.Z};
   const Float4 margin = Spread(static_cast<float>(iLimits.Margin));

@@ -153,7 +153,7 @@ MovedFacesResult ZorOffsetOperator::MoveBody(int iSide, const FaceValue& iValue,
                                              ZorBody* iOtherBody, bool iIsTrial) {
   ZorBody* const body = iOtherBody ? iOtherBody : _Body.operator ZorBody*();
   for (const ZorFace* face : body->GetTable().Faces())
-    if (!std::isfinite(iValue(face))) ZorRaise(ZorErrors::TopOpInInvalidOperator);
+    if (!(std::abs(iValue(face)) < GetFactory()->GetModelSize())) ZorRaise(ZorErrors::TopOpInInvalidOperator);
   MovedFacesResult moved;
   ZorListPtr<ZorFace> removed = iRemovedFaces;
   removed.RemoveNulls();

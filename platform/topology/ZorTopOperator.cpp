@@ -135,7 +135,8 @@ void ZorTopOperator::DumpBase(ZorQelOutput& ioOutput) {
   ioOutput << "\n";
 }
 
-ZorBody* ZorTopOperator::GetResult(ZorQelJournalList*) { return _Result; }
+// Without a factory nobody can tell whether it lives.
+ZorBody* ZorTopOperator::GetResult(ZorQelJournalList*) { return _Factory ? GetLivingResult() : _Result; }
 ZorBody* ZorTopOperator::GetResult() { return GetResult(nullptr); }
 int ZorTopOperator::GivesBodyAsResult() { return 1; }
 bool ZorTopOperator::HasConsistentResult(int& oCount, ZorError**& oErrors) {

@@ -49,6 +49,15 @@ class ZorTopLineOperatorVq3 : public ZorTopLineOperator {
       if (BuildMode == AngledTangentToWire) ioFields(AngleRad);
     }
   };
+  // Of lines that are open at both ends. Before there was one, they came back with a start.
+  struct OpenRecord : Record {
+    static constexpr short Version = 2;
+    bool FromPoint = true;
+    void Fields(ZorRecordFields& ioFields) {
+      Record::Fields(ioFields);
+      if (ioFields.GetVersion() >= 2) ioFields(FromPoint);
+    }
+  };
 
  private:
   void RequireLength(double iLength) const;

@@ -403,7 +403,7 @@ ZorBody* ZorTop3DCorner::BuildResult() {
 ZorBody* ZorTop3DCorner::GetResult() {
   if (!AskInner() || !_Result) return nullptr;
   if (std::exchange(_IsTaken, true)) SetResult(BuildResult());
-  return _Result;
+  return ZorTopOperator::GetResult(nullptr);
 }
 
 // From the planar corner's end and its tangent there, which runs from the start to the end.

@@ -6,6 +6,7 @@
 #include "ZorTopPointOperator.h"
 #include "project/ZorLayDownOperator.h"
 #include "system/ZorNamedErrors.h"
+#include "topology/ZorOperatorDoor.h"
 #include "topology/ZorQelJournal.h"
 
 namespace {
@@ -76,7 +77,10 @@ int ZorTopCircleImp::Run() {
   auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(GetTopData()->GetSoftwareConfiguration()));
   ZorTopData topData(GetTopData()->GetSoftwareConfiguration(), journal);
   try {
-    _Result = Build(&topData);
+    ZorCallOperator([&] {
+      _Result = Build(&topData);
+      return 0;
+    });
   } catch (ZorXHContext& caught) {
     ZorTopOpErrorConverter(caught.Take())->Throw();
   }
@@ -93,6 +97,7 @@ ZorBody* ZorTopCircleImp::Build(ZorTopData* iTopData) {
   const double resolution = GetFactory()->GetResolution();
   const double start = _StartAngle.value_or(0);
   double end = _EndAngle.value_or(start + Zor2PI);
+  ZorRequireWithinModel(GetFactory(), {_Radius, start, end}, ZorErrors::TopOpInInvalidOperator);
   const double sweep = std::abs(end - start);
   if (sweep > Zor2PI + resolution) ZorRaise(ZorErrors::TopOpInCircleTooLargeAngle_ERR_6776);
   if (sweep > Zor2PI) end = end > start ? start + Zor2PI : start - Zor2PI;
@@ -139,7 +144,7 @@ ZorBody* ZorTopCircleImp::GetResult(ZorQelJournalList* ioJournal) {
       _IsJournalInserted = true;
     }
   }
-  return _Result;
+  return ZorTopCircle::GetResult(ioJournal);
 }
 
 void ZorTopCircleImp::GetCircle(ZorMathPoint& oCenter, double& oRadius, ZorMathDirection& oFirst, ZorMathDirection& oSecond,

@@ -16,6 +16,15 @@ struct GeodesicRecord {
   double Length1 = 0, Length2 = 0;
   void Fields(ZorRecordFields& ioFields) { ioFields(Length1, Length2); }
 };
+// Of geodesics whose tolerance was set.
+struct ToleratedGeodesicRecord : GeodesicRecord {
+  static constexpr short Version = 2;
+  double Tolerance = 0;
+  void Fields(ZorRecordFields& ioFields) {
+    GeodesicRecord::Fields(ioFields);
+    if (ioFields.GetVersion() >= 2) ioFields(Tolerance);
+  }
+};
 
 class ZorTopGeodesicPtPtVq11 final : public ZorTopGeodesicPtPt {
  public:
@@ -181,7 +190,7 @@ ZorBody* ZorTopGeodesicPtPtVq11::GetResult(ZorQelJournalList* iJournal) {
   };
   if (iJournal != GetJournal()) handOut(iJournal);
   handOut(GetJournal());
-  return _Result;
+  return ZorTopGeodesicPtPt::GetResult(iJournal);
 }
 
 void ZorTopGeodesicPtPtVq11::RequireDefinitionOfInputAndOutputObjects() {
@@ -191,7 +200,11 @@ void ZorTopGeodesicPtPtVq11::RequireDefinitionOfInputAndOutputObjects() {
 
 void ZorTopGeodesicPtPtVq11::WriteInput(ZorQelStream& ioStream) {
   ZorTopGeodesicPtPt::WriteInput(ioStream);
-  ZorWriteRecord(ioStream, GeodesicRecord{_Length1, _Length2});
+  const GeodesicRecord record{_Length1, _Length2};
+  if (_PointTolerance)
+    ZorWriteRecord(ioStream, ToleratedGeodesicRecord{record, *_PointTolerance});
+  else
+    ZorWriteRecord(ioStream, record);
 }
 
 void ZorTopGeodesicPtPtVq11::Dump(ZorQelOutput& ioOutput) {
@@ -217,15 +230,16 @@ ZorTopGeodesicPtPt* ZorCreateGeodesicLinePtPt(ZorGeoFactory* iFactory, ZorTopDat
 ZorTopGeodesicPtPt* ZorLoadTopGeodesicPtPt(ZorQelStream& ioStream) {
   ZorLoadedBase base(ioStream);
   if (!base.Factory) return nullptr;
-  GeodesicRecord record;
+  ToleratedGeodesicRecord record;
   const int version = ZorReadRecord(ioStream, record);
   if (!version || !base.IsInModel(record.Length1) || !base.IsInModel(record.Length2)) {
     ZorQelnull();
     return nullptr;
   }
-  ZorTopGeodesicPtPt* loaded =
-      ZorCreateGeodesicLinePtPt(base.Factory, &base.TopData, base.GetInputBody(1), base.GetInputBody(2), base.GetInputBody(3));
+  std::unique_ptr<ZorTopGeodesicPtPt> loaded(
+      ZorCreateGeodesicLinePtPt(base.Factory, &base.TopData, base.GetInputBody(1), base.GetInputBody(2), base.GetInputBody(3)));
   loaded->SetLengths(record.Length1, record.Length2);
-  base.Restore(loaded);
-  return loaded;
+  if (version >= 2) loaded->SetTolerance(record.Tolerance);
+  base.Restore(loaded.get());
+  return loaded.release();
 }

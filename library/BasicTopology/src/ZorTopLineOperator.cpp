@@ -86,7 +86,7 @@ ZorBody* ZorCreateTopInfiniteLineFromDirection(ZorGeoFactory* iFactory, ZorTopDa
 }
 
 // Creates it with a length that is always accepted: limits may have been set to anything since. Missing inputs are refused.
-static bool SetRecordedInputs(ZorTopLineOperatorVq3& ioLine, const ZorTopLineOperatorVq3::Record& iRecord,
+static bool SetRecordedInputs(ZorTopLineOperatorVq3& ioLine, const ZorTopLineOperatorVq3::OpenRecord& iRecord,
                               const ZorListPtrZorIQelObject& iInputs) {
   const auto input = [&iInputs](int position) { return dynamic_cast<ZorBody*>(iInputs.GetOrNull(position)); };
   const double length = 10 + ioLine.GetFactory()->GetResolution();
@@ -107,8 +107,7 @@ static bool SetRecordedInputs(ZorTopLineOperatorVq3& ioLine, const ZorTopLineOpe
       ioLine.SetNormalToShell(input(1), input(2), length);
       break;
     case ZorTopLineOperatorVq3::InfiniteFromDirection:
-      // The record does not tell whether both ends were open.
-      ioLine.SetInfiniteFromDirection(input(1), iRecord.Vector, true);
+      ioLine.SetInfiniteFromDirection(input(1), iRecord.Vector, iRecord.FromPoint);
       break;
     default:
       return false;
@@ -119,7 +118,7 @@ static bool SetRecordedInputs(ZorTopLineOperatorVq3& ioLine, const ZorTopLineOpe
 
 ZorTopLineOperator* ZorLoadTopLineOperator(ZorQelStream& ioStream) {
   ZorLoadedCurve base(ioStream);
-  ZorTopLineOperatorVq3::Record record;
+  ZorTopLineOperatorVq3::OpenRecord record;
   if (!base.Factory || !ZorReadRecord(ioStream, record)) {
     ZorQelnull();
     return nullptr;

@@ -7,6 +7,7 @@
 #include "ZorBasicTopErrors.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorNamedErrors.h"
+#include "topology/ZorOperatorDoor.h"
 #include "topology/ZorQelJournal.h"
 
 namespace {
@@ -141,7 +142,11 @@ void ZorTopLineOperatorVq3::RequireDefinitionOfInputAndOutputObjects() {
 
 void ZorTopLineOperatorVq3::WriteInput(ZorQelStream& ioStream) {
   WriteInputTopCurve(ioStream);
-  ZorWriteRecord(ioStream, Record{_BuildMode, _Lim1, _Lim2, _Vector, _AngleRad});
+  const Record record{_BuildMode, _Lim1, _Lim2, _Vector, _AngleRad};
+  if (_BuildMode == InfiniteFromDirection && !_FromPoint)
+    ZorWriteRecord(ioStream, OpenRecord{record, false});
+  else
+    ZorWriteRecord(ioStream, record);
 }
 
 void ZorTopLineOperatorVq3::Dump(ZorQelOutput& ioOutput) {
@@ -200,6 +205,7 @@ ZorMathDirection ZorTopLineOperatorVq3::ComputeDirection() {
       ZorTopBasicTools::GetWireTangentAtPoint(GetFactory(), GetTopData(), _Wire, _Point1Body, direction);
       return direction;
     case AngledTangentToWire: {
+      ZorRequireWithinModel(GetFactory(), {_AngleRad}, ZorErrors::TopOpInInvalidOperator);
       ZorTopBasicTools::GetWireTangentAtPoint(GetFactory(), GetTopData(), _Wire, _Point1Body, direction);
       const ZorMathDirection normal = GetShellNormal();
       if (direction.IsParallel(normal))

@@ -5,6 +5,7 @@
 #include "search/ZorTangentLines.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorNamedErrors.h"
+#include "topology/ZorOperatorDoor.h"
 
 namespace {
 class ZorTopLineTangentCrvCrvOperatorVq3 final : public ZorTopLineTangentCrvCrvOperator {
@@ -12,7 +13,7 @@ class ZorTopLineTangentCrvCrvOperatorVq3 final : public ZorTopLineTangentCrvCrvO
   ZorTopLineTangentCrvCrvOperatorVq3(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iWire1, ZorBody* iWire2,
                                      ZorBody* iSupport)
       : ZorTopLineTangentCrvCrvOperator(iFactory, iTopData), _Wires{iWire1, iWire2}, _Support(iSupport) {}
-  int Run() override;
+  int Run() override;  // 1 without factory
   void SetLineMode(int iMode) override {
     if (iMode != _LineMode) ReleaseResults();
     _LineMode = iMode;
@@ -20,6 +21,7 @@ class ZorTopLineTangentCrvCrvOperatorVq3 final : public ZorTopLineTangentCrvCrvO
   void GetLineMode(int& oMode) override { oMode = _LineMode; }
 
  private:
+  int FindLines();
   void CheckLyingOn(ZorTopData* iTopData) const;
   ZorHandle<ZorBody> _Wires[2];
   ZorHandle<ZorBody> _Support;
@@ -65,6 +67,14 @@ void ZorTopLineTangentCrvCrvOperatorVq3::CheckLyingOn(ZorTopData* iTopData) cons
 
 int ZorTopLineTangentCrvCrvOperatorVq3::Run() {
   ReleaseResults();
+  if (!GetFactory()) {
+    ZorQelnull();
+    return 1;
+  }
+  return ZorCallOperator([this] { return FindLines(); });
+}
+
+int ZorTopLineTangentCrvCrvOperatorVq3::FindLines() {
   SetTangentCurveData({});
   ZorTopData topData = GetTopData()->GetSilentCopy();
   CheckLyingOn(&topData);

@@ -5,6 +5,7 @@
 #include "search/ZorTangentLines.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorNamedErrors.h"
+#include "topology/ZorOperatorDoor.h"
 
 namespace {
 class ZorTopLineTangentPtCrvOperatorVq3 final : public ZorTopLineTangentPtCrvOperator {
@@ -12,7 +13,7 @@ class ZorTopLineTangentPtCrvOperatorVq3 final : public ZorTopLineTangentPtCrvOpe
   ZorTopLineTangentPtCrvOperatorVq3(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iPoint, ZorBody* iCurve,
                                     ZorBody* iSupport)
       : ZorTopLineTangentPtCrvOperator(iFactory, iTopData), _Point(iPoint), _Curve(iCurve), _Support(iSupport) {}
-  int Run() override;
+  int Run() override;  // 99 without factory
   void GetOrientationOnWire(int& oTangent, int& oCurvature, int& oConflict, int iInput) override;
   void GetDiscriminationIndex(int& oIndex) override;
   void ResetResults() override { ReleaseResults(); }
@@ -30,6 +31,7 @@ class ZorTopLineTangentPtCrvOperatorVq3 final : public ZorTopLineTangentPtCrvOpe
   }
 
  private:
+  int FindLines();
   ZorHandle<ZorBody> _Point;
   ZorHandle<ZorBody> _Curve;
   ZorHandle<ZorBody> _Support;
@@ -96,6 +98,14 @@ static void NumberByLengthAlone(std::vector<ZorTopTangentCurveData>& ioData) {
 
 int ZorTopLineTangentPtCrvOperatorVq3::Run() {
   ReleaseResults();
+  if (!GetFactory()) {
+    ZorQelnull();
+    return 99;
+  }
+  return ZorCallOperator([this] { return FindLines(); });
+}
+
+int ZorTopLineTangentPtCrvOperatorVq3::FindLines() {
   SetTangentCurveData({});
   if (!_Point) ZorRaise(ZorErrors::TopOpInNull);
   ZorTopData topData = GetTopData()->GetSilentCopy();

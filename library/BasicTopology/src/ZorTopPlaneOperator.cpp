@@ -75,7 +75,7 @@ static ZorCell* OnlyCell(const ZorBody* iBody, int iDimension, short& oOrientati
 }
 
 std::optional<ZorTopPlaneOperatorVq3::Analysis> ZorTopPlaneOperatorVq3::AnalyseInputs() const {
-  if (_BuildMode != ZorTopPlaneTypeByLineAngularPlane) return std::nullopt;
+  if (_BuildMode != ZorTopPlaneTypeByLineAngularPlane || !std::isfinite(_AngleRad)) return std::nullopt;
   if (_NormPlaneRef && _NormPlaneRef->Norm() < GetFactory()->GetResolution()) return std::nullopt;
   short inShell = 1, onSurface = 1, inWire = 1, onCurve = 1;
   const auto* face = static_cast<const ZorFace*>(OnlyCell(_RefPlaneBody, 2, inShell));

@@ -128,6 +128,10 @@ ZorTopPointOperatorVq3::BuildMode ZorTopPointOperatorVq3::ResolveBuildMode() con
 
 int ZorTopPointOperatorVq3::Compute(BuildMode iMode) {
   SetResult(nullptr);
+  if (!GetFactory()) {
+    ZorQelnull();
+    return 1;
+  }
   try {
     switch (iMode) {
       case AtCoordinates:
@@ -151,7 +155,7 @@ int ZorTopPointOperatorVq3::Compute(BuildMode iMode) {
 }
 
 int ZorTopPointOperatorVq3::ComputeAtCoordinates(const ZorMathPoint& iPoint) {
-  ZorGeoFactory* const factory = GetFactory() ? GetFactory()->GetWorkFactory() : nullptr;
+  ZorGeoFactory* const factory = GetFactory()->GetWorkFactory();
   if (!factory) {
     ZorQelnull();
     return 1;

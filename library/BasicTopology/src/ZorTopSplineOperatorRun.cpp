@@ -12,6 +12,7 @@
 #include "search/ZorBodySearch.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorNamedErrors.h"
+#include "topology/ZorOperatorDoor.h"
 #include "topology/ZorQelJournal.h"
 
 namespace {
@@ -54,7 +55,7 @@ ZorError* ZorTopSplineOperatorVq3::MakeOffSupportError(int iLevel, const ZorBody
 ZorMathPoint ZorTopSplineOperatorVq3::GetPoint(std::size_t iPoint) const {
   ZorVertex* vertex = nullptr;
   ZorTopBasicTools::GetVertexOfBody(_Points[iPoint], vertex);
-  if (!vertex || !std::isfinite(vertex->GetMathPoint().DistanceTo({})))
+  if (!vertex || !ZorIsWithinModel(GetFactory(), vertex->GetMathPoint()))
     ZorRaise(ZorErrors::TopOpInSplineInvalidConfusedBodies_ERR_6751);
   return vertex->GetMathPoint();
 }
@@ -116,6 +117,8 @@ ZorTopSplineOperatorVq3::Curve ZorTopSplineOperatorVq3::BuildStandard(const std:
     const int code = node.Point < 0 || _Tangents.empty() ? None : GetImposition(point);
     const ZorMathVector tangent = code == None ? ZorMathVector() : _Tangents[point];
     const bool hasCurvature = code > TangentVector && !_Curvatures.empty();
+    if (!ZorIsWithinModel(factory, tangent) || (hasCurvature && !ZorIsWithinModel(factory, _Curvatures[point])))
+      ZorRaise(ZorErrors::TopOpInInvalidOperator);
     points.AddPoint(node.Place);
     AddVector(tangents, tangent);
     AddVector(seconds, hasCurvature ? ComputeSecondDerivativeFromCurvature(_Curvatures[point], tangent) : ZorMathVector());

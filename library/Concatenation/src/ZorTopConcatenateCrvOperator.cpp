@@ -39,7 +39,7 @@ class ZorTopConcatenateCrvOperatorVq5 final : public ZorTopConcatenateCrvOperato
   const ZorString& GetOperatorId() const override { return ZorOperatorIds::TopConcatenateCrvOperator; }
   ZorExtQelReplay* IsRecordable(short& oFirst, short& oSecond) override { return ZorCreateStreamFactory(oFirst, oSecond); }
   int RunOperator() override;
-  ZorBody* GetResult() override { return _Result; }
+  ZorBody* GetResult() override { return GetResult(nullptr); }
   ZorBody* GetResult(ZorQelJournalList* iJournal) override;
   void RequireDefinitionOfInputAndOutputObjects() override;
   void WriteInput(ZorQelStream& ioStream) override;
@@ -143,11 +143,12 @@ void ZorTopConcatenateCrvOperatorVq5::Report(const ZorWire* iWire, const ZorWire
 }
 
 ZorBody* ZorTopConcatenateCrvOperatorVq5::GetResult(ZorQelJournalList* iJournal) {
-  if (!iJournal) return _Result;
+  ZorBody* const result = ZorTopConcatenateCrvOperator::GetResult(iJournal);
+  if (!iJournal) return result;
   if (!_Journal) return nullptr;
   _Journal->AddRef();  // the list takes one over
   iJournal->InsertJournal(_Journal);
-  return _Result;
+  return result;
 }
 
 void ZorTopConcatenateCrvOperatorVq5::RequireDefinitionOfInputAndOutputObjects() {

@@ -26,7 +26,9 @@ class ZorTopConcatenateSurOperatorVq9 final : public ZorTopConcatenateSurOperato
  public:
   ZorTopConcatenateSurOperatorVq9(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody,
                                   std::vector<ZorListPtrZorFace> iLists)
-      : ZorTopConcatenateSurOperator(iFactory, iTopData), _Body(iBody), _Lists(std::move(iLists)) {}
+      : ZorTopConcatenateSurOperator(iFactory, iTopData), _Body(iBody), _Lists(std::move(iLists)) {
+    for (ZorListPtrZorFace& list : _Lists) list.RemoveDuplicates();
+  }
   void SetTolerance(double iTolerance) override { Set(_Tolerance, iTolerance); }
   int SetDeformationTolerance(double) override { return 0; }
   int CheckConcatenation() override { return 0; }

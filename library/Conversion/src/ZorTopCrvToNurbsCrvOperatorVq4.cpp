@@ -217,11 +217,12 @@ void ZorTopCrvToNurbsCrvOperatorVq4::WriteJournal(ZorBody* iResult) {
 }
 
 ZorBody* ZorTopCrvToNurbsCrvOperatorVq4::GetResult(ZorQelJournalList* iJournal) {
-  if (!iJournal) return _Result;
+  ZorBody* const result = ZorTopCrvToNurbsCrvOperator::GetResult(iJournal);
+  if (!iJournal) return result;
   if (!_Journal) return nullptr;
   _Journal->AddRef();  // the list takes one over
   iJournal->InsertJournal(_Journal);
-  return _Result;
+  return result;
 }
 
 const ZorString& ZorTopCrvToNurbsCrvOperatorVq4::GetOperatorId() const { return ZorOperatorIds::TopCrvToNurbsCrvOperator; }

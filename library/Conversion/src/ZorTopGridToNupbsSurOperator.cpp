@@ -2,6 +2,7 @@
 
 #include "ZorSingleFace.h"
 #include "build/ZorFaceOnSurface.h"
+#include "topology/ZorOperatorDoor.h"
 
 namespace {
 
@@ -28,6 +29,12 @@ class ZorTopGridToNupbsSurOperatorImpl final : public ZorTopGridToNupbsSurOperat
   bool DoesGridFit() const {
     return _KnotsU.IsValid() && _KnotsV.IsValid() && _KnotsU.GetNumberOfControlPoints() == _Grid.GetNumberU() &&
            _KnotsV.GetNumberOfControlPoints() == _Grid.GetNumberV();
+  }
+  bool IsGridWithinModel() const {
+    for (int u = 0; u < _Grid.GetNumberU(); u++)
+      for (int v = 0; v < _Grid.GetNumberV(); v++)
+        if (!ZorIsWithinModel(GetFactory(), _Grid.GetPoint(u, v))) return false;
+    return true;
   }
   // Beyond the knots the surface has no shape.
   bool DoBordersFit() const {
@@ -60,7 +67,7 @@ class ZorTopGridToNupbsSurOperatorImpl final : public ZorTopGridToNupbsSurOperat
 
 int ZorTopGridToNupbsSurOperatorImpl::Run() {
   if (!_Face || !ZorHasOwnBorder(_Face)) return WrongFace;
-  if (!DoesGridFit()) return WrongGrid;
+  if (!DoesGridFit() || !IsGridWithinModel()) return WrongGrid;
   if (!_Face->GetSurface()) return NoSurface;
   ZorNurbsSurface* const present = ZorGetPlainSpline(_Face);
   if (!present) return NoPlainSpline;

@@ -239,11 +239,12 @@ void ZorTopSurToNurbsSurOperatorVq4::Report(ZorBody* iResult) {
 }
 
 ZorBody* ZorTopSurToNurbsSurOperatorVq4::GetResult(ZorQelJournalList* iJournal) {
-  if (!iJournal) return _Result;
+  ZorBody* const result = ZorTopSurToNurbsSurOperator::GetResult(iJournal);
+  if (!iJournal) return result;
   if (!_Journal) return nullptr;
   _Journal->AddRef();  // the list takes one over
   iJournal->InsertJournal(_Journal);
-  return _Result;
+  return result;
 }
 
 ZorGeometry* ZorTopSurToNurbsSurOperatorVq4::GetDescendant(ZorGeometry* iObject) {

@@ -85,7 +85,7 @@ bool CheckOrtho(const ZorGeometricSupport (&iSides)[2]) {
 
 ZorConvergePerDeviation::ZorConvergePerDeviation(ZorBody* iFirst, ZorBody* iSecond, const ZorMathPoint& iFirstPoint,
                                                  const ZorMathPoint& iSecondPoint, ZorGeoFactory* iFactory, ZorTopData* iTopData)
-    : ZorTopOperator(iFactory, iTopData), _Body1(nullptr), _Body2(nullptr), _Current(std::make_unique<Pair>()) {
+    : ZorTopOperator(iFactory, iTopData), _Current(std::make_unique<Pair>()) {
   if (!iFirst || !iSecond || !iFactory || !iTopData || !iTopData->GetSoftwareConfiguration()) {
     ZorQelnull();
     return;

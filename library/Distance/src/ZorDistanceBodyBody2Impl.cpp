@@ -7,6 +7,7 @@
 #include "build/ZorTopDomains.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorError.h"
+#include "topology/ZorOperatorDoor.h"
 #include "topology/ZorReplayRecorder.h"
 
 namespace {
@@ -22,16 +23,17 @@ ZorMathTransformation ScaleBy(double iScale) { return {{{iScale, 0, 0}, {0, iSca
 class ZorDistanceBodyBody2Impl final : public ZorDistanceBodyBody2 {
  public:
   struct Side {
-    ZorGeoFactory* Factory = nullptr;
-    ZorBody* Body = nullptr;
+    ZorHandle<ZorGeoFactory> Factory;
+    ZorHandle<ZorBody> Body;
     ZorMathTransformation Motion;
     ZorListPtrZorCell TargetCells;
-    ZorTemporary<ZorBody> TargetBody;  // around the target cells, in their own factory
-    double Scale = 1;                  // of the motion
+    std::vector<ZorHandle<ZorCell>> HeldCells;  // these
+    ZorTemporary<ZorBody> TargetBody;           // around the target cells, in their own factory
+    double Scale = 1;                           // of the motion
     std::unique_ptr<ZorTransfoManager> Images;
     ZorTemporary<ZorBody> ScaledBody;  // what is measured when the motion scales
     ZorDistancePointOnCell Site;       // of the result, in the body's own frame
-    ZorBody* GetBody() const { return TargetBody ? TargetBody.get() : Body; }
+    ZorBody* GetBody() const { return TargetBody ? TargetBody.get() : static_cast<ZorBody*>(Body); }
     const ZorBody* GetMeasuredBody() const { return ScaledBody ? ScaledBody.get() : GetBody(); }
     // Where that one goes: lengths stay.
     ZorMathTransformation GetRigidMotion() const {
@@ -97,6 +99,7 @@ class ZorDistanceBodyBody2Impl final : public ZorDistanceBodyBody2 {
     return !_IsRun;
   }
   bool Prepare();
+  int Measure();
 
   ZorTopData _Silent;
   Side _Sides[2];
@@ -135,7 +138,8 @@ bool ZorDistanceBodyBody2Impl::Prepare() {
       side.TargetBody.reset(side.Factory->CreateBody());
       ZorCreateTopCreateDomains(side.TargetBody.get(), side.TargetCells, nullptr, nullptr, &_Silent);
     }
-    if (!side.GetBody() || !side.ApplyScale()) {
+    const ZorMathVector move = side.Motion.GetTranslation();
+    if (!side.GetBody() || !ZorIsWithinModel(side.Factory, move) || !side.ApplyScale()) {
       Report("DataForOneBody::GetTransformedGeometry", "Failed to transform bodies");
       return false;
     }
@@ -144,6 +148,10 @@ bool ZorDistanceBodyBody2Impl::Prepare() {
 }
 
 int ZorDistanceBodyBody2Impl::Run() {
+  return ZorCallOperator([this] { return Measure(); });
+}
+
+int ZorDistanceBodyBody2Impl::Measure() {
   _IsCalculated = false;
   _Distance = ZordoubleMax;
   ZorReplayRecorder::Miss();  // a record holds one factory
@@ -193,6 +201,7 @@ void ZorDistanceBodyBody2Impl::SetTargetCells(const ZorListPtrZorCell& iFirst, c
     cells = *lists[number];
     cells.RemoveNulls();
     cells.RemoveDuplicates();
+    _Sides[number].HeldCells.assign(cells.begin(), cells.end());
   }
 }
 

@@ -102,13 +102,14 @@ class ZorDistanceBodyBodyImpl final : public ZorDistanceBodyBody {
 
  private:
   struct Side {
-    ZorBody* Body = nullptr;
+    ZorHandle<ZorBody> Body;
     ZorBody* TargetBody = nullptr;  // made around the target cells, and removed with the side
     ZorListPtrZorCell TargetCells;
+    std::vector<ZorHandle<ZorCell>> HeldCells;  // these
     ZorCell* Support = nullptr;
     ZorPoint* Point = nullptr;
     bool OwnsPoint = true;
-    ZorBody* GetBody() const { return TargetBody ? TargetBody : Body; }
+    ZorBody* GetBody() const { return TargetBody ? TargetBody : static_cast<ZorBody*>(Body); }
     ZorMathPoint GetPosition() const { return Point ? Point->GetMathPoint() : ZorMathPoint(); }
   };
 
@@ -196,8 +197,11 @@ void ZorDistanceBodyBodyImpl::SetTargetCells(const ZorListPtrZorCell& iFirst, co
     ZorQelnull();
     return;
   }
-  _Sides[0].TargetCells = iFirst;
-  _Sides[1].TargetCells = iSecond;
+  for (const int side : {0, 1}) {
+    const ZorListPtrZorCell& cells = side == 0 ? iFirst : iSecond;
+    _Sides[side].TargetCells = cells;
+    _Sides[side].HeldCells.assign(cells.begin(), cells.end());
+  }
 }
 
 void ZorDistanceBodyBodyImpl::ReplaceBody(ZorBody* iOld, ZorBody* iNew) {

@@ -265,7 +265,7 @@ void ZorTopFrFShellUnfoldImpl::MakeConstraints() {
 ZorBody* ZorTopFrFShellUnfoldImpl::GetResult(ZorQelJournalList* iJournal) {
   if (_Stage == Stage::Flattened || _Stage == Stage::Measured) ComputeResult();
   if (_Result && iJournal && iJournal != _JournalLocal && iJournal != GetJournal()) _JournalLocal->Duplicate(iJournal, 1);
-  return _Result;
+  return ZorTopFrFShellUnfold::GetResult(iJournal);
 }
 
 // Errors of the steps that a caller can do something about pass; the others become one.

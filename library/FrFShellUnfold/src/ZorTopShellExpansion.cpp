@@ -73,7 +73,7 @@ class ZorTopShellExpansionImpl final : public ZorTopShellExpansion {
   using ZorTopShellExpansion::GetResult;
   ZorBody* GetResult(ZorQelJournalList* iJournal) override {
     if (_Result) Unfold().GetResult(iJournal);
-    return _Result;
+    return ZorTopShellExpansion::GetResult(iJournal);
   }
   void RequireDefinitionOfInputAndOutputObjects() override {
     AddInputBody(_Skin, ZorPlainInput);

@@ -12,6 +12,7 @@
 #include "search/ZorFacePosition.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorNamedErrors.h"
+#include "topology/ZorOperatorDoor.h"
 #include "topology/ZorQelJournal.h"
 #include "topology/ZorTopBuilder.h"
 
@@ -100,7 +101,9 @@ ZorBody* ZorBodyFromLengthOnShell::CreateBodyAtOrigin(const Place& iOrigin) {
   return builder.CreateBody(ZorListPtrZorCell(isOnShell ? CreateVertexOnShell(iOrigin) : builder.CreateVertex(iOrigin.Point)));
 }
 
-int ZorBodyFromLengthOnShell::Run() { return RunOperator(); }
+int ZorBodyFromLengthOnShell::Run() {
+  return ZorCallOperator([this] { return RunOperator(); });
+}
 
 int ZorBodyFromLengthOnShell::RunOperator() {
   SetResult(nullptr);

@@ -7,6 +7,7 @@
 #include "ZorBasicTopErrors.h"
 #include "cut/ZorTopologicalOperator.h"
 #include "stream/ZorQelVersionLevel.h"
+#include "topology/ZorOperatorDoor.h"
 #include "topology/ZorQelJournal.h"
 #include "topology/ZorTopBuilder.h"
 
@@ -69,7 +70,7 @@ unsigned char ZorBodyFromLengthOnWire::IsOnWire(double& oDistance) const {
 
 ZorBody* ZorBodyFromLengthOnWire::GetResult() {
   _IsResultTaken = true;
-  return _Result;
+  return ZorTopOperator::GetResult(nullptr);
 }
 ZorVertex* ZorBodyFromLengthOnWire::GetVertex() const {
   return _Result ? static_cast<ZorVertex*>(_Result->GetDomain(1)->GetCell(1)) : nullptr;
@@ -77,7 +78,7 @@ ZorVertex* ZorBodyFromLengthOnWire::GetVertex() const {
 
 int ZorBodyFromLengthOnWire::Run() {
   try {
-    return RunOperator();
+    return ZorCallOperator([this] { return RunOperator(); });
   } catch (ZorXHContext& caught) {
     ForgetResult();
     ZorTopOpErrorConverter(caught.Take())->Throw();
@@ -127,6 +128,8 @@ int ZorBodyFromLengthOnWire::RunOperator() {
   if (!(wire.GetLength() > 0))
     ZorRaiseBasicTop<ZorBasicTopInternalError>(ZorBasicTopInternalError::InvalidInput, {"The Wire has no length"});
   const double length = _Type == LengthRatio ? GetLengthOfRatio(wire, _Length) : _Length;
+  if (!ZorIsWithinModel(GetFactory(), {length}))
+    ZorRaiseBasicTop<ZorBasicTopInternalError>(ZorBasicTopInternalError::InvalidInput, {"The length lies outside the model"});
   const ZorMeasuredWire::Place place = wire.FindPlace(FindStart(wire) + length);
   const ZorMeasuredWire::Piece& piece = *place.On;
 

@@ -6,6 +6,7 @@
 #include "ZorBodyFromLengthOnShell.h"
 #include "search/ZorDistanceMinBodyBody.h"
 #include "system/ZorNamedErrors.h"
+#include "topology/ZorOperatorDoor.h"
 #include "topology/ZorTopBuilder.h"
 
 namespace {
@@ -16,12 +17,14 @@ class ZorLengthFromBodyOnShellImpl final : public ZorLengthFromBodyOnShell {
       : ZorLengthFromBodyOnShell(iFactory), _Start(iStart), _Target(iTarget), _Shell(iShell) {}
   ~ZorLengthFromBodyOnShellImpl() override { Forget(); }
 
-  int Run() override { return RunOperator(); }
+  int Run() override {
+    return ZorCallOperator([this] { return RunOperator(); });
+  }
   int RunOperator() override;
   using ZorTopOperator::GetResult;
   ZorBody* GetResult() override {
     _IsResultTaken = true;
-    return _Result;
+    return ZorTopOperator::GetResult(nullptr);
   }
   int GetStartPoint(ZorMathPoint& oPoint) override {
     oPoint = _StartPoint.value_or(ZorMathPoint());

@@ -7,6 +7,7 @@
 #include "TopologyTools/ZorTopBasicTools.h"
 #include "ZorBasicTopErrors.h"
 #include "stream/ZorQelVersionLevel.h"
+#include "topology/ZorOperatorDoor.h"
 
 ZorLengthFromBodyOnWire::ZorLengthFromBodyOnWire(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorVertex* iStart,
                                                  ZorVertex* iEnd, ZorWire* iWire, ZorSkillValue iSkill)
@@ -112,7 +113,9 @@ double ZorLengthFromBodyOnWire::GetLengthForwardUnoriented(const Place& iStart, 
   return counted(iEnd) - counted(iStart) + (iStart.On < iEnd.On ? 0 : _Wire->GetLength());
 }
 
-int ZorLengthFromBodyOnWire::Run() { return RunOperator(); }
+int ZorLengthFromBodyOnWire::Run() {
+  return ZorCallOperator([this] { return RunOperator(); });
+}
 
 int ZorLengthFromBodyOnWire::RunOperator() {
   if (!_Start || !_End || !GetFactory()) return 0;

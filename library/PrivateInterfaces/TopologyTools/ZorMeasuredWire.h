@@ -4,7 +4,7 @@
 #include "TopologyTools/ZorOrientedCells.h"
 #include "topology/ZorDirectedEdge.h"
 
-// A row of edges as one way, with the lengths along it. Positions are lengths from its start.
+// A row of edges as one way, with the lengths along it. Positions are lengths from its start. It holds the edges.
 class ZorBrindleTested ZorMeasuredWire {
  public:
   ZorMeasuredWire(const ZorOrientedCells<ZorEdge>& iEdges, bool iIsClosed);
@@ -35,6 +35,7 @@ class ZorBrindleTested ZorMeasuredWire {
 
  private:
   std::vector<Piece> _Pieces;
+  std::vector<ZorHandle<ZorEdge>> _Edges;
   double _Length = 0;
   bool _IsClosed;
 };

@@ -1,12 +1,10 @@
 #pragma once
 
-#include <cmath>
-
 #include "ZorTopCurveOperator.h"
-#include "geometry/ZorTolerance.h"
 #include "stream/ZorRecordFields.h"
 #include "topology/ZorBody.h"
 #include "topology/ZorInputType.h"
+#include "topology/ZorOperatorDoor.h"
 
 class ZorExtQelReplay;
 
@@ -22,8 +20,10 @@ struct ZorLoadedBase {
   ZorBody* GetInputBody(int iInput) const {
     return iInput >= 1 && iInput <= Second.Size() ? dynamic_cast<ZorBody*>(Second[iInput]) : nullptr;
   }
-  // No length of a sound record is longer, nor is it no number.
-  bool IsInModel(double iLength) const { return std::abs(iLength) <= ZorGetTolerance(Factory).LargeLength(); }
+  template <class... Lengths>
+  bool IsInModel(Lengths... iLengths) const {
+    return ZorIsWithinModel(Factory, {iLengths...});
+  }
   void Restore(ZorTopOperator* ioOperator) const {
     ioOperator->SetFreezeMode(FreezeMode);
     ioOperator->DefineInputAndOutputObjects(First, Second, Result);

@@ -5,7 +5,8 @@
 
 #include "geometry/ZorMassProperties1D.h"
 
-ZorMeasuredWire::ZorMeasuredWire(const ZorOrientedCells<ZorEdge>& iEdges, bool iIsClosed) : _IsClosed(iIsClosed) {
+ZorMeasuredWire::ZorMeasuredWire(const ZorOrientedCells<ZorEdge>& iEdges, bool iIsClosed)
+    : _Edges(iEdges.Cells.begin(), iEdges.Cells.end()), _IsClosed(iIsClosed) {
   _Pieces.reserve(iEdges.Orientations.size());
   for (int rank = 1; rank <= iEdges.Cells.Size(); rank++) {
     ZorEdge* const edge = iEdges.Cells[rank];

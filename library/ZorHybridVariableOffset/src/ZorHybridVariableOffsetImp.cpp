@@ -9,6 +9,7 @@
 #include "ZorhvoUtil.h"
 #include "cut/ZorBodyChecker.h"
 #include "system/ZorNamedErrors.h"
+#include "topology/ZorOperatorDoor.h"
 
 ZorHybridVariableOffsetImp::ZorHybridVariableOffsetImp(ZorHybridVariableOffsetOpe* iOperator, ZorBody* iBaseSurface)
     : Context(iBaseSurface, iOperator) {
@@ -20,7 +21,7 @@ ZorHybridVariableOffsetImp::~ZorHybridVariableOffsetImp() { Context.DumpAllAdmin
 
 static void CheckValues(std::initializer_list<const double*> iValues) {
   for (const double* value : iValues)
-    if (value && !std::isfinite(*value)) ZorhvoRaiseInvalidInput();
+    if (value && !ZorIsWithinModel(nullptr, {*value})) ZorhvoRaiseInvalidInput();
 }
 
 void ZorHybridVariableOffsetImp::AppendSubBody(ZorBody* iSkin, short iOrientation, const ZorListPtrZorFace& iFacesToRemove,

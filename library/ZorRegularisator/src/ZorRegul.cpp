@@ -3,6 +3,8 @@
 #include "Registration/ZorOperatorIds.h"
 #include "TopologyTools/ZorReplayTools.h"
 #include "ZorRegulImp.h"
+#include "system/ZorNamedErrors.h"
+#include "topology/ZorOperatorDoor.h"
 
 namespace {
 
@@ -63,6 +65,7 @@ void ZorRegul::SetLocalRegularization(unsigned char iIs) {
 
 int ZorRegul::RunOperator() {
   SetResult(nullptr);
+  ZorRequireWithinModel(GetFactory(), {_Offset, _DeviationAllowed}, ZorErrors::TopOpInRegulOffsetFailure_ERR_6952);
   const int code = _Imp->CompleteRun();
   SetResult(_Imp->GetResult());
   return code;

@@ -99,7 +99,8 @@ static std::optional<Mapping::Place> FindPlaceOfVertex(const Mapping& iWire, con
   const ZorListPtr<ZorVertex> vertices = iRecord.PointBody ? iRecord.PointBody->GetCells<ZorVertex>() : ZorListPtr<ZorVertex>();
   if (!vertices.Size()) return std::nullopt;
   double distance;
-  return iWire.GetCurve().FindNearest(vertices[1]->GetMathPoint(), distance);
+  const Mapping::Place nearest = iWire.GetCurve().FindNearest(vertices[1]->GetMathPoint(), distance);
+  return nearest.Curve < 0 ? std::nullopt : std::optional(nearest);  // none from a point out of this world
 }
 
 // `iFrom` and `iTo` are the coordinates of the pairs.

@@ -351,7 +351,7 @@ long TopoTools::KeepOnlyNoTangentEdge(ZorMathVector& ioTangent, ZorListPtrZorCel
 
 long TopoTools::ExtrapolSkin(ZorGeoFactory* iFactory, const ZorBody_var& iSkin, const ZorListPtrZorEdge& iEdges,
                              ZorBody_var& oResult, ZorTopData* iTopData) {
-  if (!iTopData || !iSkin) return E_FAIL;
+  if (!iFactory || !iTopData || !iSkin) return E_FAIL;
   constexpr double part = 0.1, mostLength = 10;
   const ZorMathBox& box = iSkin->GetBoundingBox();
   double length = part * box.GetLow().DistanceTo(box.GetHigh());

@@ -112,11 +112,15 @@ TEST_F(LineAndPointReplay, LostOptions) {
   const std::unique_ptr<ZorTopLineOperator> between(ZorCreateTopLineOperatorFromPoints(Factory, &Data, point, Point(0, 3, 4)));
   between->SetEndLimit(50);
   ExpectNear(RunLine(Reload(*between).get()).End, {0, 3, 4});
+}
 
+TEST_F(LineAndPointReplay, OpenEnds) {
+  ZorBody* const point = Point(0, 0, 0);
   const std::unique_ptr<ZorTopLineOperator> infinite(
       ZorCreateTopLineInfiniteOperatorFromDirection(Factory, &Data, point, {1, 0, 0}, 0));
-  EXPECT_LT(RunLine(infinite.get()).Start.X, -1000);
-  ExpectNear(RunLine(Reload(*infinite).get()).Start, {0, 0, 0});
+  const ZorMathPoint start = RunLine(infinite.get()).Start;
+  EXPECT_LT(start.X, -1000);
+  ExpectNear(RunLine(Reload(*infinite).get()).Start, start);
 }
 
 TEST_F(LineAndPointReplay, CurveHeaders) {
