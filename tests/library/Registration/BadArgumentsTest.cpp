@@ -1,0 +1,44 @@
+#include <gtest/gtest.h>
+
+#include <cctype>
+
+#include "support/Creations.h"
+#include "topology/ZorOperatorDoor.h"
+
+namespace {
+
+class BadArguments : public testing::TestWithParam<Creation> {};
+
+std::string NameOf(const testing::TestParamInfo<Creation>& iInfo) {
+  std::string name;
+  for (const char letter : iInfo.param.Name) name += std::isalnum(static_cast<unsigned char>(letter)) ? letter : '_';
+  return name;
+}
+
+}  // namespace
+
+// With every argument bad in every way, one at a time: an error of ours, no operator or no result, or one that the model can
+// hold. Nothing else leaves, and nothing runs on for ever.
+TEST_P(BadArguments, AreRefusedOrTaken) {
+  for (int argument = -1; argument < GetParam().Arguments; argument++)
+    for (int way = 0;; way++) {
+      CreationInputs inputs;
+      const auto look = [&](const ZorBody* result) {
+        // Points are stored where they are told.
+        if (!result || result->IsInfinite() || GetParam().Name == "ZorCreateTopPointXYZ" || result->GetNumberOfDomains() == 0)
+          return;
+        ASSERT_TRUE(inputs.Factory->Contains(result) || inputs.Other->Contains(result));
+        const ZorMathBox& box = result->GetBoundingBox();
+        EXPECT_TRUE(ZorIsWithinModel(inputs.Factory, box.GetLow()) && ZorIsWithinModel(inputs.Factory, box.GetHigh()));
+      };
+      SCOPED_TRACE("argument " + std::to_string(argument + 1) + ", way " + std::to_string(way + 1));
+      try {
+        if (!GetParam().Call(inputs, argument, way, look)) break;
+      } catch (const ZorXHContext& refused) {
+        EXPECT_GE(argument, 0) << refused.what();
+      } catch (const std::exception& foreign) {
+        ADD_FAILURE() << foreign.what();
+      }
+    }
+}
+INSTANTIATE_TEST_SUITE_P(Of, BadArguments, testing::ValuesIn(GetAllCreations()), NameOf);
