@@ -11,7 +11,7 @@
 
 namespace {
 
-using Data = ZorVLXAutoBaseCheckData;
+using CheckData = ZorVLXAutoBaseCheckData;
 using Scan = ZorAutoBaseScan;
 
 // Two runs: three points on a corner, and one alone.
@@ -78,7 +78,7 @@ TEST(PreviewScans, ComeFromArrays) {
 TEST(CheckData, ComesBackWithTheModel) {
   const TestFactory factory = MakeFactory(), other = MakeFactory();
   ZorBody* const body = factory->CreateBody();
-  const auto data = ZorHandle<Data>::Adopt(new Data);
+  const auto data = ZorHandle<CheckData>::Adopt(new CheckData);
   data->AddCreatedLinearZone();
   data->RemoveCreatedHardZone();
   data->SetNumberOfSewings(5, 4);
@@ -93,7 +93,7 @@ TEST(CheckData, ComesBackWithTheModel) {
   ZorModelReader(other.get()).Read(read);
   const ZorIQelObject* const again = other->FindObject(body->GetPersistentTag());
   ASSERT_NE(again, nullptr);
-  const auto* const found = dynamic_cast<const Data*>(again->GetAttribute(Data::GetId()));
+  const auto* const found = dynamic_cast<const CheckData*>(again->GetAttribute(CheckData::GetId()));
   ASSERT_NE(found, nullptr);
   EXPECT_EQ(found->GetNumberOfCreatedLinearZones(), 1);
   EXPECT_EQ(found->GetNumberOfCreatedHardZones(), -2);
@@ -108,7 +108,7 @@ TEST(CheckData, OlderRecordsHoldFewerCounters) {
   record.WriteULong("", 3);
   for (const int value : {1, 2, 3, 4, 5, 6}) record.WriteLong("", value);  // what follows isn't its own
   ZorQelStream read(record.GetBytes(), nullptr);
-  Data data;
+  CheckData data;
   data.UnStream(read);
   EXPECT_EQ(data.GetNumberOfEdgesFilletedByManualBackup(), 1);
   EXPECT_EQ(data.GetNumberOfSewings(), 2);
@@ -119,7 +119,7 @@ TEST(CheckData, OlderRecordsHoldFewerCounters) {
 }
 
 TEST(CheckData, PartsAddUpToTheWhole) {
-  Data part, whole;
+  CheckData part, whole;
   part.SetNumberOfSewings(3, 2);
   part.SetNumberOfSewedZones(9, 9);
   part.ReportNewProgressBarState(10);
@@ -136,7 +136,7 @@ TEST(CheckData, PartsAddUpToTheWhole) {
 TEST(CheckData, ADumpTellsWhatWasCounted) {
   std::ostringstream text;
   ZorQelOutput output(&text);
-  Data().Dump(output);
+  CheckData().Dump(output);
   const std::string head = "ATTRIBUT DE CHECK AUTOFILLET / AUTODRAFT\nVersion = 7\nCheckPreview = 0\n";
   EXPECT_EQ(text.str(), head +
                             "NumberOfSewings = -1\nNumberOfSuccessfulSewings = -1\nNumbersOfSuccsessfulSewingZones = -1\n"
@@ -145,13 +145,13 @@ TEST(CheckData, ADumpTellsWhatWasCounted) {
 
 // Each counter alone, expected and found.
 TEST(CheckData, DifferencesFailWhereTheyWereCounted) {
-  const auto setSewings = [](Data& data, int count) { data.SetNumberOfSewings(count, 0); };
-  const auto setSpheres = [](Data& data, int count) { data.SetNumberOfSuccessfullyBuiltSpheres(count); };
-  const auto setFailed = [](Data& data, int count) { data.SetNumberOfFailedHardZones(count); };
-  const auto setConical = [](Data& data, int count) { data.SetNumberOfRemainingConicalFaces(count); };
-  const auto setProgress = [](Data& data, int count) { data.SetProgressBarCheckSum(count); };
+  const auto setSewings = [](CheckData& data, int count) { data.SetNumberOfSewings(count, 0); };
+  const auto setSpheres = [](CheckData& data, int count) { data.SetNumberOfSuccessfullyBuiltSpheres(count); };
+  const auto setFailed = [](CheckData& data, int count) { data.SetNumberOfFailedHardZones(count); };
+  const auto setConical = [](CheckData& data, int count) { data.SetNumberOfRemainingConicalFaces(count); };
+  const auto setProgress = [](CheckData& data, int count) { data.SetProgressBarCheckSum(count); };
   const struct {
-    void (*Set)(Data&, int);
+    void (*Set)(CheckData&, int);
     int Expected, Found;
     bool IsGood;
   } cases[] = {{setSewings, 5, 3, true}, {setSewings, 5, 6, false}, {setSewings, 5, -1, false}, {setSewings, -1, 6, true},
@@ -160,13 +160,13 @@ TEST(CheckData, DifferencesFailWhereTheyWereCounted) {
                {setProgress, 5, 6, true}};
   for (const auto& one : cases) {
     const CapturedOutput output;
-    Data expected, found;
+    CheckData expected, found;
     one.Set(expected, one.Expected);
     one.Set(found, one.Found);
     EXPECT_EQ(expected.CheckResultCheckData(found, nullptr), one.IsGood) << one.Expected << " " << one.Found << output.Get();
   }
   const CapturedOutput output;
-  Data expected, found;
+  CheckData expected, found;
   expected.SetNumberOfSewings(5, 5);
   found.SetNumberOfSewings(6, 6);
   expected.CheckResultCheckData(found, nullptr);
@@ -180,7 +180,7 @@ TEST(CheckData, PreviewsAreComparedWhereThereIsAFactory) {
   const CapturedOutput output;
   const TestFactory factory = MakeFactory();
   Scan scan = MakeScan(), other = MakeScan(1, 1);
-  Data expected, same, different, none;
+  CheckData expected, same, different, none;
   expected.SetCheckPreview(&scan);
   same.SetCheckPreview(&scan);
   different.SetCheckPreview(&other);
@@ -194,7 +194,7 @@ TEST(CheckData, PreviewsAreComparedWhereThereIsAFactory) {
 TEST(CheckData, SwitchesChangeWhatIsAccepted) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto check = [](int conicalFaces) {
-    Data expected, found;
+    CheckData expected, found;
     expected.SetNumberOfRemainingConicalFaces(5);
     found.SetNumberOfRemainingConicalFaces(conicalFaces);
     return expected.CheckResultCheckData(found, nullptr) ? 1 : 0;

@@ -8,17 +8,17 @@
 
 namespace {
 
-using Data = ZorAutoBaseEdgeReferenceData;
+using EdgeData = ZorAutoBaseEdgeReferenceData;
 
 std::vector<int> FindOrder(const std::vector<ZorMathPoint>& iPoints, double iTolerance) {
-  std::vector<Data> items(iPoints.size());
-  Data::List list;
+  std::vector<EdgeData> items(iPoints.size());
+  EdgeData::List list;
   for (std::size_t i = 0; i < items.size(); ++i) {
     items[i].SetPoint(iPoints[i]);
     list.Append(&items[i]);
   }
   ZorRawCollint order;
-  Data::ComputeOrder(list, order, iTolerance);
+  EdgeData::ComputeOrder(list, order, iTolerance);
   return {order.begin(), order.end()};
 }
 
@@ -35,7 +35,7 @@ TEST(EdgeReferenceData, PointsCloseInXAreOrderedByYThenZ) {
 TEST(EdgeReferenceData, AnEdgeStandsInItsMiddleOrBetweenCells) {
   const TestFactory factory = MakeFactory();
   const ZorBody* const box = MakeBox(factory.get(), ZorMathPoint(0, 0, 0), ZorMathPoint(2, 4, 6));
-  Data data;
+  EdgeData data;
   double sum = 0;
   for (const ZorEdge* const edge : box->GetCells<ZorEdge>()) {
     data.Init(edge, {});

@@ -182,28 +182,28 @@ TEST_F(Polyhedra, OrientedGridsLeaveTrianglesOutAndTakeStrangersIn) {
   EXPECT_EQ(builder->DetachContent(), nullptr);
 }
 
-class Probe : public ZorAutoBaseStructuringElement {
+class TouchingProbe : public ZorAutoBaseStructuringElement {
  public:
-  explicit Probe(bool iTouches) : Touches(iTouches) {}
+  explicit TouchingProbe(bool iTouches) : Touches(iTouches) {}
   bool Touches;
 };
 
-class Obstacle : public ZorAutoBaseCollidablePolyhedron {
+class AskedObstacle : public ZorAutoBaseCollidablePolyhedron {
  public:
   using ZorAutoBaseCollidablePolyhedron::ZorAutoBaseCollidablePolyhedron;
   bool Collide(ZorAutoBaseStructuringElement* iElement, ZorListPtrZorAutoBaseCollision&, short) override {
     Asked.push_back(iElement);
-    return static_cast<Probe*>(iElement)->Touches;
+    return static_cast<TouchingProbe*>(iElement)->Touches;
   }
   std::vector<const ZorAutoBaseStructuringElement*> Asked;
 };
 
 TEST_F(Polyhedra, ProbesAreTriedFromTheLast) {
-  Probe first(true), second(true), third(false);
+  TouchingProbe first(true), second(true), third(false);
   ZorListPtrZorAutoBaseStructuringElement probes;
-  for (Probe* probe : {&first, &second, &third}) probes.Append(probe);
+  for (TouchingProbe* probe : {&first, &second, &third}) probes.Append(probe);
   ZorListPtrZorAutoBaseCollision collisions;
-  Obstacle one(&Oracle), all(&Oracle);
+  AskedObstacle one(&Oracle), all(&Oracle);
   EXPECT_TRUE(one.CollideWithStructuringElements(probes, collisions, false));
   EXPECT_EQ(one.Asked, (std::vector<const ZorAutoBaseStructuringElement*>{&third, &second}));
   EXPECT_TRUE(all.CollideWithStructuringElements(probes, collisions, true));

@@ -112,9 +112,9 @@ class Strategist : public ZorAutoBaseDressmakerStrategist {
   Plan& _Plan;
 };
 
-class Extractor : public ZorAutoBaseFrontiersExtractor {
+class PlannedExtractor : public ZorAutoBaseFrontiersExtractor {
  public:
-  Extractor(ZorTopOracle* iOracle, Plan& ioPlan) : ZorAutoBaseFrontiersExtractor(iOracle, 1, 1, 1), _Plan(ioPlan) {}
+  PlannedExtractor(ZorTopOracle* iOracle, Plan& ioPlan) : ZorAutoBaseFrontiersExtractor(iOracle, 1, 1, 1), _Plan(ioPlan) {}
   HRESULT Run(ZorAutoBaseProgressBar*, ZorAutoBaseFrontiers& ioFrontiers) override {
     for (ZorAutoBaseFrontier& frontier : _Plan.Frontiers) ioFrontiers.push_back(std::move(frontier));
     return _Plan.FailsToRecognise ? E_FAIL : S_OK;
@@ -181,7 +181,7 @@ class Tool : public ZorAutoTool {
   std::unique_ptr<ZorAutoWorkBodyCreator> CreateWorkBodyCreator() override { return std::make_unique<Creator>(Oracle(), this); }
   std::unique_ptr<ZorAutoBaseFrontiersExtractor> CreateFrontiersExtractor(ZorAutoBaseAtomicOperation*,
                                                                           ZorPersistentBody*) override {
-    return std::make_unique<Extractor>(Oracle(), _Plan);
+    return std::make_unique<PlannedExtractor>(Oracle(), _Plan);
   }
   std::unique_ptr<ZorAutoBuildableObjectsGenerator> CreateBuildableObjectsGenerator() override {
     return std::make_unique<Generator>(Oracle(), _Plan);

@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr double Turn = 2 * std::numbers::pi;
+constexpr double TurnOfHelix = 2 * std::numbers::pi;
 
 class Helix : public BasicTopology {
  protected:
@@ -81,13 +81,13 @@ TEST_F(Helix, ClosedForms) {
     double EndRadius, Length;
   } cases[] = {{0, 1, 1, 10, 189.0914}, {0, 1, -7, 10, 189.0914}, {10, 1, 1, 12.6449, 213.9685}, {10, -1, 1, 7.3551, 164.2811}};
   for (const auto& one : cases) {
-    const Operator helix = Make(3 * Turn, 5, one.Sense);
+    const Operator helix = Make(3 * TurnOfHelix, 5, one.Sense);
     helix->SetTaperAngle(one.Taper * std::numbers::pi / 180);
     helix->SetTaperAngleOrientation(one.TaperOrientation);
     const ZorBody* const wire = RunOf(helix);
     EXPECT_NEAR(LengthOf(wire), one.Length, 2e-4);
     ExpectNear(EndOf(wire), {one.EndRadius, 0, 15}, 1e-4);
-    EXPECT_NEAR(TurnOf(PlacesOn(wire)), (one.Sense < 0 ? -3 : 3) * Turn, 1e-5);
+    EXPECT_NEAR(TurnOf(PlacesOn(wire)), (one.Sense < 0 ? -3 : 3) * TurnOfHelix, 1e-5);
     EXPECT_EQ(wire->GetCells().Size(), 3);
   }
 }
@@ -104,7 +104,8 @@ TEST_F(Helix, FollowsTheFormulaAnywhere) {
     const ZorMathVector up = along * turnedOver, sideways = up ^ outwards;
     double angle = 1;
     for (const ZorMathPoint& place : PlacesOn(wire)) {
-      ExpectNear(place, foot + up * (40 * angle / Turn) + (outwards * std::cos(angle) + sideways * std::sin(angle)) * 300, 1e-4);
+      ExpectNear(place, foot + up * (40 * angle / TurnOfHelix) + (outwards * std::cos(angle) + sideways * std::sin(angle)) * 300,
+                 1e-4);
       angle += 8. / 100;
     }
   }
@@ -119,23 +120,24 @@ TEST_F(Helix, AlongProfiles) {
   };
   // A line along the axis gives the plain helix, one that leans the conical one.
   for (const int sense : {1, -1}) {
-    EXPECT_NEAR(LengthOf(build({{10, 0, 0}, {10, 0, 30}}, 3 * Turn, 1, sense)), 189.0914, 1e-4);
-    const ZorBody* const cone = build({{10, 0, 0}, {10 + 30 * std::tan(std::numbers::pi / 18), 0, 30}}, 3 * Turn, 1, sense);
+    EXPECT_NEAR(LengthOf(build({{10, 0, 0}, {10, 0, 30}}, 3 * TurnOfHelix, 1, sense)), 189.0914, 1e-4);
+    const ZorBody* const cone =
+        build({{10, 0, 0}, {10 + 30 * std::tan(std::numbers::pi / 18), 0, 30}}, 3 * TurnOfHelix, 1, sense);
     EXPECT_NEAR(LengthOf(cone), 213.9685, 1e-4);
-    EXPECT_NEAR(TurnOf(PlacesOn(cone)), sense * 3 * Turn, 1e-5);
+    EXPECT_NEAR(TurnOf(PlacesOn(cone)), sense * 3 * TurnOfHelix, 1e-5);
   }
   // Two lines, the helix ends on the second. The radius is that of the profile at each height.
-  const ZorBody* const bent = build({{10, 0, 0}, {10, 0, 10}, {16, 0, 22}, {16, 0, 40}}, 4 * Turn);
+  const ZorBody* const bent = build({{10, 0, 0}, {10, 0, 10}, {16, 0, 22}, {16, 0, 40}}, 4 * TurnOfHelix);
   EXPECT_EQ(bent->GetCells<ZorEdge>().Size(), 2);
   for (const ZorMathPoint& place : PlacesOn(bent))
     EXPECT_NEAR(std::hypot(place.X, place.Y), place.Z < 10 ? 10 : 10 + (place.Z - 10) / 2, 1e-4);
   ExpectNear(EndOf(bent), {15, 0, 20}, 1e-4);
   // Down a profile that was drawn upwards, when the axis is turned over.
-  const Operator down(ZorCreateTopHelixOperator(Factory, &Data, Axis(), -1, Point(10, 0, 20), 0, 2 * Turn, 5, 1));
+  const Operator down(ZorCreateTopHelixOperator(Factory, &Data, Axis(), -1, Point(10, 0, 20), 0, 2 * TurnOfHelix, 5, 1));
   down->SetProfile(Polyline({{10, 0, 0}, {10, 0, 12}, {10, 0, 20}}), plane);
   const ZorBody* const wire = RunOf(down);
   ExpectNear(EndOf(wire), {10, 0, 10}, 1e-4);
-  EXPECT_NEAR(TurnOf(PlacesOn(wire)), -2 * Turn, 1e-5);
+  EXPECT_NEAR(TurnOf(PlacesOn(wire)), -2 * TurnOfHelix, 1e-5);
 }
 
 // From a pole of a sphere, which lies on the axis.
@@ -147,14 +149,14 @@ TEST_F(Helix, RoundASphere) {
   const ZorBody* const wire = RunOf(helix);
   for (const ZorMathPoint& place : PlacesOn(wire)) EXPECT_NEAR(place.DistanceTo({0, 0, 20}), 20, 1e-4);
   EXPECT_NEAR(EndOf(wire).Z, 40, 1e-4);
-  EXPECT_NEAR(TurnOf(PlacesOn(wire)), 10 * Turn, 0.1);
+  EXPECT_NEAR(TurnOf(PlacesOn(wire)), 10 * TurnOfHelix, 0.1);
 }
 
 // Two turns rise by 6, two more by 20: two straight lines on the unrolled cylinder.
 TEST_F(Helix, PitchLaws) {
-  const double slow = std::hypot(20 * Turn, 6), fast = std::hypot(20 * Turn, 20);
-  ZorLaw* const law = Law({{0, 0}, {2 * Turn, 6}, {4 * Turn, 26}});
-  const Operator helix = Make(4 * Turn);
+  const double slow = std::hypot(20 * TurnOfHelix, 6), fast = std::hypot(20 * TurnOfHelix, 20);
+  ZorLaw* const law = Law({{0, 0}, {2 * TurnOfHelix, 6}, {4 * TurnOfHelix, 26}});
+  const Operator helix = Make(4 * TurnOfHelix);
   helix->SetPitchLaw(law);
   const ZorBody* wire = RunOf(helix);
   EXPECT_NEAR(LengthOf(wire), slow + fast, 1e-4);
@@ -169,23 +171,23 @@ TEST_F(Helix, PitchLaws) {
 
 TEST_F(Helix, StartAngleLeavesOutTheBeginning) {
   const auto from = [&](double start, bool hasProfile) {
-    const Operator helix(ZorCreateTopHelixOperator(Factory, &Data, Axis(), 1, Point(10, 0, 0), start, 3 * Turn, 5, 1));
+    const Operator helix(ZorCreateTopHelixOperator(Factory, &Data, Axis(), 1, Point(10, 0, 0), start, 3 * TurnOfHelix, 5, 1));
     if (hasProfile) helix->SetProfile(Polyline({{10, 0, 0}, {10, 0, 3}, {10, 0, 30}}), Plane());
     const ZorBody* const wire = RunOf(helix);
     ExpectNear(PlacesOn(wire).front(), {0, 10, 6.25}, 1e-4);
     return LengthOf(wire);
   };
-  for (const bool hasProfile : {false, true}) EXPECT_NEAR(from(1.25 * Turn, hasProfile), 189.091448 * 1.75 / 3, 1e-4);
+  for (const bool hasProfile : {false, true}) EXPECT_NEAR(from(1.25 * TurnOfHelix, hasProfile), 189.091448 * 1.75 / 3, 1e-4);
 }
 
 TEST_F(Helix, LongOnesAreSeveralEdges) {
-  const double length = 60 * std::hypot(10 * Turn, 5);
-  const ZorBody* const wire = RunOf(Make(60 * Turn));
+  const double length = 60 * std::hypot(10 * TurnOfHelix, 5);
+  const ZorBody* const wire = RunOf(Make(60 * TurnOfHelix));
   EXPECT_GT(wire->GetCells<ZorEdge>().Size(), 3);
   EXPECT_EQ(wire->GetNumberOfDomains(), 1);
   EXPECT_NEAR(LengthOf(wire), length, 1e-3);
   ZorTopData old = DataOfLevel(ZorQelVersionLevel_SplitHelix - 1);
-  const ZorBody* const whole = RunOf(Make(60 * Turn, 5, 1, &old));
+  const ZorBody* const whole = RunOf(Make(60 * TurnOfHelix, 5, 1, &old));
   EXPECT_EQ(whole->GetCells<ZorEdge>().Size(), 1);
   EXPECT_NEAR(LengthOf(whole), length, 1e-3);
 }
@@ -232,7 +234,7 @@ TEST_F(Helix, RefusesBadInputByName) {
       {run(Axis(), point, 0, 1, right), "TopOpInHelixInvalidTaperAngle_ERR_6201"},
       {run(Axis(), point, 0, 1, right - 0.008), "TopOpInHelixInvalidTaperAngle_ERR_6201"},
       {run(Axis(), point, 0, 1, -0.1), "TopOpInHelixInvalidTaperAngle_ERR_6201"},
-      {run(Axis(), point, 0, 3 * Turn, right / 2, -1), "TopOpInHelixInvalidTaperAngle_ERR_6201"},  // beyond the tip
+      {run(Axis(), point, 0, 3 * TurnOfHelix, right / 2, -1), "TopOpInHelixInvalidTaperAngle_ERR_6201"},  // beyond the tip
       {profile(nullptr, shell, Axis()), "TopOpInNull"},
       {profile(shell, shell, Axis()), "TopOpInInvalidDimension 1"},
       {profile(upright, upright, Axis()), "TopOpInInvalidDimension 2"},
@@ -250,7 +252,7 @@ TEST_F(Helix, RefusesBadInputByName) {
 }
 
 TEST_F(Helix, JournalTellsEveryCell) {
-  const Operator helix = Make(40 * Turn, 5, 1, &Reported);
+  const Operator helix = Make(40 * TurnOfHelix, 5, 1, &Reported);
   const ZorBody* const wire = RunOf(helix);
   ASSERT_GT(wire->GetCells<ZorEdge>().Size(), 1);
   std::set<const ZorGeometry*> created;
@@ -269,7 +271,8 @@ TEST_F(Helix, JournalTellsEveryCell) {
 
 TEST_F(Helix, AnotherProcessGetsTheSame) {
   ZorBody* const plane = Plane();
-  const Operator plain = Make(3 * Turn), conical = Make(2 * Turn, 5, -1), profiled = Make(2 * Turn), byLaw = Make(2 * Turn);
+  const Operator plain = Make(3 * TurnOfHelix), conical = Make(2 * TurnOfHelix, 5, -1), profiled = Make(2 * TurnOfHelix),
+                 byLaw = Make(2 * TurnOfHelix);
   conical->SetTaperAngle(0.3);
   conical->SetTaperAngleOrientation(-1);
   profiled->SetProfile(Polyline({{10, 0, 0}, {12, 0, 30}}), plane);

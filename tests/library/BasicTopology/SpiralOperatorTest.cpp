@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr double Turn = 2 * std::numbers::pi;
+constexpr double TurnOfSpiral = 2 * std::numbers::pi;
 
 class Spiral : public BasicTopology {
  protected:
@@ -28,8 +28,8 @@ class Spiral : public BasicTopology {
 TEST_F(Spiral, RadiusGrowsWithTheAngle) {
   using Limits = void (*)(ZorTopSpiralOperator&);
   for (const unsigned char flag : {1, 0, 2})
-    for (const Limits limit : {Limits([](auto& spiral) { spiral.SetEndAngleAndEndRadius(2.5 * Turn, 25); }),
-                               Limits([](auto& spiral) { spiral.SetEndAngleAndPitch(2.5 * Turn, 6); }),
+    for (const Limits limit : {Limits([](auto& spiral) { spiral.SetEndAngleAndEndRadius(2.5 * TurnOfSpiral, 25); }),
+                               Limits([](auto& spiral) { spiral.SetEndAngleAndPitch(2.5 * TurnOfSpiral, 6); }),
                                Limits([](auto& spiral) { spiral.SetEndRadiusAndPitch(25, 6); })}) {
       const Operator spiral = Make(flag);
       limit(*spiral);
@@ -40,12 +40,12 @@ TEST_F(Spiral, RadiusGrowsWithTheAngle) {
       const double end = edge->GetEndParam().GetValue();
       for (int i = 0; i <= 200; i++) {
         // From the angle axis, which is y, on to -x; only the flag 1 means counterclockwise.
-        const double angle = 2.5 * Turn * i / 200, radius = 10 + 15. * i / 200, side = flag == 1 ? -1 : 1;
+        const double angle = 2.5 * TurnOfSpiral * i / 200, radius = 10 + 15. * i / 200, side = flag == 1 ? -1 : 1;
         ExpectNear(edge->GetEdgeCurve()->EvalPoint(end * i / 200),
                    {3 + side * radius * std::sin(angle), 4 + radius * std::cos(angle), 0}, 1e-4);
       }
       // The closed form of an even spiral's length.
-      const double growth = 6 / Turn;
+      const double growth = 6 / TurnOfSpiral;
       const auto primitive = [&](double radius) {
         const double ratio = radius / growth;
         return growth / 2 * (ratio * std::hypot(1, ratio) + std::asinh(ratio));
@@ -58,7 +58,7 @@ TEST_F(Spiral, RunsAgainWithOtherLimits) {
   const Operator spiral = Make();
   EXPECT_EQ(spiral->Run(), 1) << "no limits yet";
   for (const double endRadius : {20., 5., 0.}) {
-    spiral->SetEndAngleAndEndRadius(Turn, endRadius);
+    spiral->SetEndAngleAndEndRadius(TurnOfSpiral, endRadius);
     EXPECT_EQ(spiral->Run(), 0);
     ZorMathPoint start, end;
     ZorTopBasicTools::GetWireEndPoints(spiral->GetResult(), start, end);
@@ -70,11 +70,11 @@ TEST_F(Spiral, RunsAgainWithOtherLimits) {
   EXPECT_TRUE(isRefused());
   spiral->SetEndRadiusAndPitch(20, 0);
   EXPECT_TRUE(isRefused());
-  spiral->SetEndAngleAndEndRadius(Turn, -1);
+  spiral->SetEndAngleAndEndRadius(TurnOfSpiral, -1);
   EXPECT_TRUE(isRefused());
   spiral->SetEndAngleAndEndRadius(0, 20);
   EXPECT_TRUE(isRefused());
-  spiral->SetEndAngleAndPitch(2 * Turn, 0);
+  spiral->SetEndAngleAndPitch(2 * TurnOfSpiral, 0);
   EXPECT_TRUE(isRefused());
 }
 
@@ -102,7 +102,7 @@ TEST_F(Spiral, RefusesBadInputByName) {
 
 TEST_F(Spiral, JournalTellsEveryCell) {
   const Operator spiral = Make(1, &Reported);
-  spiral->SetEndAngleAndPitch(Turn, 5);
+  spiral->SetEndAngleAndPitch(TurnOfSpiral, 5);
   spiral->Run();
   ZorVertex *start = nullptr, *end = nullptr;
   ZorListPtrZorGeometry edges;

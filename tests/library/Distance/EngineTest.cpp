@@ -17,7 +17,7 @@
 
 namespace {
 
-TopoDS_Shape Move(const TopoDS_Shape& iShape, const gp_Trsf& iMotion) {
+TopoDS_Shape MoveShape(const TopoDS_Shape& iShape, const gp_Trsf& iMotion) {
   return BRepBuilderAPI_Transform(iShape, iMotion, true).Shape();
 }
 
@@ -54,7 +54,7 @@ TEST_F(Distance, IsNeverAboveTheEnginesOnRandomSolids) {
   int apart = 0;
   for (unsigned seed = 1; seed <= 24; seed++) {
     SCOPED_TRACE(seed);
-    const TopoDS_Shape first = MakeRandomSolid(seed), second = Move(MakeRandomSolid(seed + 100), motions.Next(40));
+    const TopoDS_Shape first = MakeRandomSolid(seed), second = MoveShape(MakeRandomSolid(seed + 100), motions.Next(40));
     const Answer answer = Measure(BodyOf(first), BodyOf(second));
     const double engine = MeasureByEngine(first, second);
     EXPECT_LE(answer.Distance, engine + 1e-3);
@@ -77,12 +77,12 @@ TEST_F(Distance, StaysTheSameWhenBothPartsMoveOrChangePlacesAndAtOlderLevels) {
     if (part.IsNull()) GTEST_SKIP() << model.Name << " is not there";
     const double reach = std::abs(model.High[0] - model.Low[0]);
     for (int placement = 0; placement < 4; placement++) {
-      const TopoDS_Shape moved = Move(part, motions.Next(reach));
+      const TopoDS_Shape moved = MoveShape(part, motions.Next(reach));
       const gp_Trsf common = motions.Next(reach);
       ZorBody *const first = BodyOf(part), *const second = BodyOf(moved);
       const Answer answer = Measure(first, second);
       EXPECT_NEAR(Measure(second, first).Distance, answer.Distance, 1e-5);
-      EXPECT_NEAR(Measure(BodyOf(Move(part, common)), BodyOf(Move(moved, common))).Distance, answer.Distance, 1e-5);
+      EXPECT_NEAR(Measure(BodyOf(MoveShape(part, common)), BodyOf(MoveShape(moved, common))).Distance, answer.Distance, 1e-5);
       if (placement > 0 || answer.Cells[0]->GetDimension() == 3 || answer.Cells[1]->GetDimension() == 3) continue;
       for (const int level : {0, TessellationLevel}) {  // they know borders alone
         Data = AtLevel(level);
@@ -160,7 +160,7 @@ TEST_F(Distance, SmallPartsAreMeasuredLikeLargeOnes) {
     const TopoDS_Shape spline = BRepBuilderAPI_MakeEdge(GeomAPI_PointsToBSpline(places, 3, 3).Curve());
     const TopoDS_Shape ring =
         BRepBuilderAPI_MakeEdge(gp_Circ(gp_Ax2(draw(), gp_Dir(motions.Draw(-1, 1), motions.Draw(-1, 1), 1)), motions.Draw(1, 6)));
-    EXPECT_NEAR(Measure(BodyOf(Move(spline, shrink)), BodyOf(Move(ring, shrink))).Distance,
+    EXPECT_NEAR(Measure(BodyOf(MoveShape(spline, shrink)), BodyOf(MoveShape(ring, shrink))).Distance,
                 Measure(BodyOf(spline), BodyOf(ring)).Distance * Scale, 1e-6);
   }
 }

@@ -55,7 +55,7 @@ class CountingCreator : public ZorDistancePolyPointMeshDistanceCreator {
   const ZorDistancePolyPointMeshDistanceCreator* _Before;
 };
 
-TopoDS_Shape Move(const TopoDS_Shape& iShape, unsigned iSeed) {
+TopoDS_Shape MoveAnywhere(const TopoDS_Shape& iShape, unsigned iSeed) {
   gp_Trsf turn, shift;
   turn.SetRotation(gp_Ax1(gp::Origin(), gp_Dir(1, 2, 3)), iSeed);
   shift.SetTranslation(gp_Vec(18 + 7 * std::sin(iSeed), 9 * std::cos(2. * iSeed), 12 * std::sin(3. * iSeed)));
@@ -85,12 +85,12 @@ TEST_F(Distance, FindsTheSameOnEachRoad) {
   };
   constexpr unsigned FirstSeed = 1, Pairs = 8;
   const TestFactory elsewhere = MakeFactory();
-  const TopoDS_Shape moved = Move(MakeRandomSolid(FirstSeed + 500), FirstSeed);  // the second body of the first pair
+  const TopoDS_Shape moved = MoveAnywhere(MakeRandomSolid(FirstSeed + 500), FirstSeed);  // the second body of the first pair
   ZorBody* const distant = ZorCreateBodyFromShape(elsewhere.get(), moved);
   std::vector<std::pair<ZorBody*, ZorBody*>> pairs;
   std::vector<double> expected;
   for (unsigned seed = FirstSeed; seed < FirstSeed + Pairs; seed++) {
-    pairs.emplace_back(BodyOf(MakeRandomSolid(seed)), BodyOf(Move(MakeRandomSolid(seed + 500), seed)));
+    pairs.emplace_back(BodyOf(MakeRandomSolid(seed)), BodyOf(MoveAnywhere(MakeRandomSolid(seed + 500), seed)));
     expected.push_back(Measure(pairs.back().first, pairs.back().second).Distance);
   }
   for (const auto& road : roads) {

@@ -16,7 +16,7 @@
 
 namespace {
 
-double VolumeOf(const ZorBody* iBody) { return iBody ? VolumeOf(ZorGetShapeOfBody(iBody)) : 0; }
+double VolumeOfResult(const ZorBody* iBody) { return iBody ? VolumeOf(ZorGetShapeOfBody(iBody)) : 0; }
 
 }  // namespace
 
@@ -41,7 +41,7 @@ TEST(Boolean, CutsOfPartsKeepCellsAndTellTheOthers) {
     ASSERT_TRUE(once);
     ExpectCompleteJournal(first, {body, corner}, once);
     EXPECT_TRUE(IsValid(ZorGetShapeOfBody(once)));
-    EXPECT_LT(VolumeOf(once), VolumeOf(body));
+    EXPECT_LT(VolumeOfResult(once), VolumeOfResult(body));
 
     ZorBody* const twice = ZorTopologicalOperator(factory.get(), &secondData).Diff(once, notch);
     ASSERT_TRUE(twice);
@@ -67,11 +67,11 @@ TEST(Boolean, VolumesAddUp) {
     ZorBody* const first = ZorCreateBodyFromShape(factory.get(), one.Shape);
     ZorBody* const second = ZorCreateBodyFromShape(factory.get(), other.Shape);
     ZorTopologicalOperator tool(factory.get(), nullptr);
-    const double both = VolumeOf(first) + VolumeOf(second), tolerance = 1e-4 * both;
+    const double both = VolumeOfResult(first) + VolumeOfResult(second), tolerance = 1e-4 * both;
     const ZorBody* const common = tool.Inter(first, second);
     EXPECT_EQ(tool.IsIntersecting(first, second) != 0, common != nullptr);
-    EXPECT_NEAR(VolumeOf(tool.Union(first, second)), both - VolumeOf(common), tolerance);
-    EXPECT_NEAR(VolumeOf(tool.Diff(first, second)), VolumeOf(first) - VolumeOf(common), tolerance);
+    EXPECT_NEAR(VolumeOfResult(tool.Union(first, second)), both - VolumeOfResult(common), tolerance);
+    EXPECT_NEAR(VolumeOfResult(tool.Diff(first, second)), VolumeOfResult(first) - VolumeOfResult(common), tolerance);
     overlaps += common != nullptr;
   }
   EXPECT_GT(overlaps, 8);
@@ -118,9 +118,9 @@ TEST(Boolean, AnotherWayGivesTheRightResult) {
   const TestFactory factory = MakeFactory();
   ZorBody* const first = ZorCreateBodyFromShape(factory.get(), part);
   ZorBody* const second = ZorCreateBodyFromShape(factory.get(), part.Moved(turn));
-  const double left = VolumeOf(ZorTopologicalOperator(factory.get(), nullptr).Diff(first, second));
+  const double left = VolumeOfResult(ZorTopologicalOperator(factory.get(), nullptr).Diff(first, second));
   EXPECT_GT(left, 0);
-  EXPECT_LT(left, 0.7 * VolumeOf(first)) << left;
+  EXPECT_LT(left, 0.7 * VolumeOfResult(first)) << left;
 }
 
 TEST(Boolean, LeavesNothingBehind) {

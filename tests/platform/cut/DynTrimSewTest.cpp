@@ -14,7 +14,7 @@
 
 namespace {
 
-double VolumeOf(const ZorBody* iBody) { return VolumeOf(ZorGetShapeOfBody(iBody)); }
+double VolumeOfBody(const ZorBody* iBody) { return VolumeOf(ZorGetShapeOfBody(iBody)); }
 
 // The rounding of one upper edge of a block of 10 mm.
 constexpr double radius = 2, roundedVolume = 1000 - (1 - M_PI / 4) * radius * radius * 10;
@@ -51,7 +51,7 @@ TEST_F(TrimSew, ReplacesAnEdgeAndLeavesTheRest) {
   ZorDynTrimSew* const sewing = ZorCreateDynTrimSew(Factory, &Data, Block);
   sewing->Replace(Block->GetCells<ZorFace>(), Block, ShellOf(Block), Skin, ShellOf(Skin), 1);
   ZorBody* const result = Run(sewing);
-  EXPECT_NEAR(VolumeOf(result), roundedVolume, 1e-6);
+  EXPECT_NEAR(VolumeOfBody(result), roundedVolume, 1e-6);
   EXPECT_TRUE(IsValid(ZorGetShapeOfBody(result)));
   ExpectCompleteJournal(Journal, {Block}, result, Skin);
   int kept = 0;
@@ -68,7 +68,7 @@ TEST_F(TrimSew, TurnsASkinOfTheSameBody) {
   sewing->Replace({}, Block, ShellOf(Block), Block, shell, -1);
   ZorBody* const result = Run(sewing);
   EXPECT_EQ(result->GetNumberOfDomains(), 1);
-  EXPECT_NEAR(VolumeOf(result), roundedVolume, 1e-6);
+  EXPECT_NEAR(VolumeOfBody(result), roundedVolume, 1e-6);
 }
 
 // Two blocks touch where one is rounded: the other one isn't meant.
@@ -80,7 +80,7 @@ TEST_F(TrimSew, CutsTheGivenShellAlone) {
   sewing->Replace({}, pair, ShellOf(Block), Skin, ShellOf(Skin), 1);
   ZorBody* const result = Run(sewing);
   EXPECT_EQ(result->GetNumberOfDomains(), 2);
-  EXPECT_NEAR(VolumeOf(result), 1000 + roundedVolume, 1e-6);
+  EXPECT_NEAR(VolumeOfBody(result), 1000 + roundedVolume, 1e-6);
   for (const ZorFace* face : others) EXPECT_TRUE(result->Contains(face));
 }
 
@@ -96,7 +96,7 @@ TEST_F(TrimSew, SewsASkinIntoASolid) {
   for (const int orientation : {1, 0}) {
     ZorSewSkin* const sewing = ZorCreateSewSkin(Factory, &Data, Block, Skin);
     sewing->SetOrientation(orientation);
-    EXPECT_NEAR(VolumeOf(Run(sewing)), roundedVolume, 1e-6);
+    EXPECT_NEAR(VolumeOfBody(Run(sewing)), roundedVolume, 1e-6);
     ShellOf(Skin)->Invert();
   }
 }
@@ -112,7 +112,7 @@ TEST_F(TrimSew, ToleratesABorderThatMissesTheSolid) {
     ZorBody* const block = ZorCreateBodyFromShape(Factory, MakeBox({0, gap, 0}, {10, 10, 10}));
     ZorBody* const result = Run(ZorCreateSewSkin(Factory, &Data, block, Skin));
     EXPECT_TRUE(IsValid(ZorGetShapeOfBody(result)));
-    EXPECT_NEAR(VolumeOf(result), roundedVolume, 200 * std::abs(gap));  // a slab of that thickness on two sides
+    EXPECT_NEAR(VolumeOfBody(result), roundedVolume, 200 * std::abs(gap));  // a slab of that thickness on two sides
   }
 }
 
@@ -157,7 +157,7 @@ TEST_F(TrimSew, ReplacesWholeFacesWhateverTheSign) {
       ZorBody* const skin = ZorTopBuilder(Factory).CreateBody(ZorListPtrZorCell(face), &orientation);
       ZorDynTrimSew* const sewing = ZorCreateDynTrimSew(Factory, nullptr, Block);
       sewing->Replace(bottom, Block, ShellOf(Block), skin, ShellOf(skin), sign);
-      EXPECT_NEAR(VolumeOf(Run(sewing)), 1000, 1e-6);
+      EXPECT_NEAR(VolumeOfBody(Run(sewing)), 1000, 1e-6);
     }
 }
 

@@ -14,7 +14,7 @@
 
 namespace {
 
-std::vector<TopoDS_Shape> PartsOf(const TopoDS_Shape& iShape, TopAbs_ShapeEnum iKind) {
+std::vector<TopoDS_Shape> CellsIn(const TopoDS_Shape& iShape, TopAbs_ShapeEnum iKind) {
   TopTools_IndexedMapOfShape parts;
   TopExp::MapShapes(iShape, iKind, parts);
   std::vector<TopoDS_Shape> found;
@@ -31,9 +31,9 @@ TEST(JoiningGuard, EndsSearchesWithoutEnd) {
     for (const double start : {1., 2.}) sewing.Add(BRepBuilderAPI_MakeFace(cylinder, start, start + 1, 0, 20, 1e-7).Face());
     sewing.Perform();
     const TopoDS_Shape skin = sewing.SewedShape();
-    ASSERT_EQ(PartsOf(skin, TopAbs_EDGE).size(), 7U);
-    const TopoDS_Face second = TopoDS::Face(PartsOf(skin, TopAbs_FACE).at(1));
-    for (const TopoDS_Shape& each : PartsOf(second, TopAbs_EDGE)) {
+    ASSERT_EQ(CellsIn(skin, TopAbs_EDGE).size(), 7U);
+    const TopoDS_Face second = TopoDS::Face(CellsIn(skin, TopAbs_FACE).at(1));
+    for (const TopoDS_Shape& each : CellsIn(second, TopAbs_EDGE)) {
       const TopoDS_Edge& edge = TopoDS::Edge(each);
       double first = 0, last = 0;
       const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(edge, second, first, last);
@@ -43,7 +43,7 @@ TEST(JoiningGuard, EndsSearchesWithoutEnd) {
     const auto findCurves = [&] {
       std::vector<Handle(Geom2d_Curve)> curves;
       double first = 0, last = 0;
-      for (const TopoDS_Shape& edge : PartsOf(second, TopAbs_EDGE))
+      for (const TopoDS_Shape& edge : CellsIn(second, TopAbs_EDGE))
         curves.push_back(BRep_Tool::CurveOnSurface(TopoDS::Edge(edge), second, first, last));
       return curves;
     };
@@ -59,7 +59,7 @@ TEST(JoiningGuard, EndsSearchesWithoutEnd) {
     }
     EXPECT_EQ(findCurves(), before);
     if (!isGaping) {
-      EXPECT_EQ(PartsOf(joining.Shape(), TopAbs_FACE).size(), 1U);
+      EXPECT_EQ(CellsIn(joining.Shape(), TopAbs_FACE).size(), 1U);
     }
   }
 }

@@ -17,8 +17,8 @@
 
 namespace {
 
-const ZorMathVector Up(0, 0, 1);
-const double Angle = 5 * ZorPI / 180, Lean = std::tan(Angle);
+const ZorMathVector PullOfOperator(0, 0, 1);
+const double AngleOfOperator = 5 * ZorPI / 180, SlopeOfOperator = std::tan(AngleOfOperator);
 
 class Drafts : public Operators {
  protected:
@@ -43,7 +43,7 @@ class Drafts : public Operators {
     ZorDynDraft draft(Factory, &data, engine);
     ZorDynDraftAngle angle(iFaces, iDegrees);
     ZorDynDraftRibbon ribbon(&angle, 1);
-    ZorDynDraftDomain domain(Up, &ribbon, iType, iNeutral);
+    ZorDynDraftDomain domain(PullOfOperator, &ribbon, iType, iNeutral);
     draft.Add(&domain);
     draft.Run();
     return draft.GetResult();
@@ -59,7 +59,7 @@ class Drafts : public Operators {
 TEST_F(Drafts, ReflectLineHasTheFacingPartOnItsRight) {
   ZorBody* const ball = ZorCreateBodyFromShape(Factory, TopExp_Explorer(MakeSphere({0, 0, 0}, 10), TopAbs_SHELL).Current());
   ZorTopData data(nullptr, Journal);
-  ZorBody* const line = Run(ZorCreateTopReflectLine(Factory, ball, Up, ZorPI / 2 - Angle, &data));
+  ZorBody* const line = Run(ZorCreateTopReflectLine(Factory, ball, PullOfOperator, ZorPI / 2 - AngleOfOperator, &data));
   ASSERT_TRUE(line);
   double length = 0;
   for (ZorEdge* edge : line->GetCells<ZorEdge>()) {
@@ -69,11 +69,12 @@ TEST_F(Drafts, ReflectLineHasTheFacingPartOnItsRight) {
     EXPECT_TRUE(ball->Contains(static_cast<ZorCell*>(origins[1])));
   }
   EXPECT_EQ(line->GetNumberOfDomains(), 1);
-  EXPECT_NEAR(length, 20 * ZorPI * std::cos(Angle), 1e-6);
+  EXPECT_NEAR(length, 20 * ZorPI * std::cos(AngleOfOperator), 1e-6);
   ZorBody* const cap = Run(ZorCreateTopSplitShell(Factory, nullptr, ball, line, 4, 0));
   ASSERT_TRUE(cap);
-  EXPECT_NEAR(AreaOf(ZorGetShapeOfBody(cap)), 200 * ZorPI * (1 - std::sin(Angle)), 1e-3);
-  EXPECT_FALSE(Run(ZorCreateTopReflectLine(Factory, Box, Up, ZorPI / 2 - Angle, nullptr))) << "planes have none";
+  EXPECT_NEAR(AreaOf(ZorGetShapeOfBody(cap)), 200 * ZorPI * (1 - std::sin(AngleOfOperator)), 1e-3);
+  EXPECT_FALSE(Run(ZorCreateTopReflectLine(Factory, Box, PullOfOperator, ZorPI / 2 - AngleOfOperator, nullptr)))
+      << "planes have none";
 }
 
 // The strip is a skin of its own with the asked length; its upper side leads back to both faces there.
@@ -91,8 +92,9 @@ TEST_F(Drafts, ContextAnswersTheStripAlone) {
     EXPECT_EQ(strip->GetCells(1).Size(), 4);
     EXPECT_NEAR(AreaOf(ZorGetShapeOfBody(strip)), 40 * 25, 1e-6);
     const auto inside = FindPointInside(TopoDS::Face(TopExp_Explorer(ZorGetShapeOfBody(strip), TopAbs_FACE).Current()));
-    EXPECT_NEAR(inside->Outwards.Z(), std::sin(Angle), 1e-9);
-    EXPECT_NEAR(inside->Point.Y(), isAdding ? -20 - (20 - inside->Point.Z()) * Lean : -20 + inside->Point.Z() * Lean, 1e-9);
+    EXPECT_NEAR(inside->Outwards.Z(), std::sin(AngleOfOperator), 1e-9);
+    EXPECT_NEAR(inside->Point.Y(),
+                isAdding ? -20 - (20 - inside->Point.Z()) * SlopeOfOperator : -20 + inside->Point.Z() * SlopeOfOperator, 1e-9);
     ZorTopJournalSpy spy(nullptr);
     spy.SetLookedUpDimension(1);
     spy.SetChildEdgeShouldHaveAPLineOnParentFace(true);
@@ -118,13 +120,13 @@ TEST_F(Drafts, ContextAnswersTheStripAlone) {
 TEST_F(Drafts, StripsGoRoundRims) {
   ZorAutomaticDraftContext context(Factory, nullptr);
   context.SetDraftSkinHeight(25);
-  const auto cone = [](double iRadius) { return ZorPI * 25 * (2 * iRadius + 25 * std::sin(Angle)); };
+  const auto cone = [](double iRadius) { return ZorPI * 25 * (2 * iRadius + 25 * std::sin(AngleOfOperator)); };
   ZorBody* const neutral = Draft(Boss, FindFaces(Boss, IsWall), ZorDynDraftDomain::Neutral, nullptr, &context);
   EXPECT_NEAR(AreaOf(ZorGetShapeOfBody(neutral)), cone(10), 1e-3);
   ZorBody* const ball = ZorCreateBodyFromShape(Factory, MakeSphere({0, 0, 0}, 10));
   ZorBody* const reflect = Draft(ball, ball->GetCells<ZorFace>(), ZorDynDraftDomain::Reflect, nullptr, &context);
   EXPECT_EQ(reflect->GetNumberOfDomains(), 1);
-  EXPECT_NEAR(AreaOf(ZorGetShapeOfBody(reflect)), cone(10 * std::cos(Angle)), 1e-3);
+  EXPECT_NEAR(AreaOf(ZorGetShapeOfBody(reflect)), cone(10 * std::cos(AngleOfOperator)), 1e-3);
   // Its upper side cuts the ball as the reflect line does.
   ZorListPtr<ZorCell> upper;
   for (ZorEdge* edge : reflect->GetCells<ZorEdge>())
@@ -135,7 +137,7 @@ TEST_F(Drafts, StripsGoRoundRims) {
   ZorBody* const cap =
       Run(ZorCreateTopSplitShell(Factory, nullptr, skin, ZorPersistentUtilities::CreateBodyFromCellPack(upper, &sides), 4, 0));
   ASSERT_TRUE(cap);
-  EXPECT_NEAR(AreaOf(ZorGetShapeOfBody(cap)), 200 * ZorPI * (1 - std::sin(Angle)), 1e-3);
+  EXPECT_NEAR(AreaOf(ZorGetShapeOfBody(cap)), 200 * ZorPI * (1 - std::sin(AngleOfOperator)), 1e-3);
 }
 
 TEST_F(Drafts, BodyTurnsItsWallsRoundTheNeutralElement) {
@@ -147,8 +149,8 @@ TEST_F(Drafts, BodyTurnsItsWallsRoundTheNeutralElement) {
     ZorBody* Neutral;
     double Volume;
   } const cases[] = {
-      {ZorDynDraftDomain::Neutral, ground, frustum(40, 40 - 40 * Lean)},
-      {ZorDynDraftDomain::Reflect, nullptr, frustum(40 + 40 * Lean, 40)},
+      {ZorDynDraftDomain::Neutral, ground, frustum(40, 40 - 40 * SlopeOfOperator)},
+      {ZorDynDraftDomain::Reflect, nullptr, frustum(40 + 40 * SlopeOfOperator, 40)},
   };
   for (const auto& each : cases) {
     SCOPED_TRACE(each.Type);
@@ -194,12 +196,12 @@ TEST_F(Drafts, WallsTurnRoundTheNeutral) {
     double Neutral, Change;
     int Faces;
   } const cases[] = {
-      {"from above", block, IsWall, 20, frustum(20, 40 + 40 * Lean), 6},
-      {"from below", block, IsWall, 0, frustum(20, 40 - 40 * Lean), 6},
-      {"from the middle", block, IsWall, 8, frustum(12, 40 - 24 * Lean) + frustum(8, 40 + 16 * Lean), 10},
-      {"with a hole", Cut(block, hole), isFront, 20, 40 * 200 * Lean - ZorPI * 9 * 12 * Lean, 8},
+      {"from above", block, IsWall, 20, frustum(20, 40 + 40 * SlopeOfOperator), 6},
+      {"from below", block, IsWall, 0, frustum(20, 40 - 40 * SlopeOfOperator), 6},
+      {"from the middle", block, IsWall, 8, frustum(12, 40 - 24 * SlopeOfOperator) + frustum(8, 40 + 16 * SlopeOfOperator), 10},
+      {"with a hole", Cut(block, hole), isFront, 20, 40 * 200 * SlopeOfOperator - ZorPI * 9 * 12 * SlopeOfOperator, 8},
       {"round", MakeCylinder({0, 0, 0}, 10, 20), isAnyRound, 0,
-       ZorPI * (20. / 3 * (100 + 10 * (10 - 20 * Lean) + std::pow(10 - 20 * Lean, 2)) - 2000), 4},
+       ZorPI * (20. / 3 * (100 + 10 * (10 - 20 * SlopeOfOperator) + std::pow(10 - 20 * SlopeOfOperator, 2)) - 2000), 4},
   };
   for (const auto& each : cases) {
     SCOPED_TRACE(each.Name);
@@ -235,15 +237,15 @@ TEST_F(Drafts, WallsMeetAtAParting) {
     ZorDynDraft draft(Factory, &data, new ZorDynSolidDraftQel(Factory, &data, body, 0, nullptr, nullptr, nullptr));
     ZorDynDraftAngle angle(walls, 5);
     ZorDynDraftRibbon ribbon(&angle, 1);
-    ZorDynDraftDomain up(Up, &ribbon, ZorDynDraftDomain::Reflect, parting),
-        down(Up * -1, &ribbon, ZorDynDraftDomain::Reflect, parting);
+    ZorDynDraftDomain up(PullOfOperator, &ribbon, ZorDynDraftDomain::Reflect, parting),
+        down(PullOfOperator * -1, &ribbon, ZorDynDraftDomain::Reflect, parting);
     draft.Add(&up);
     draft.Add(&down);
     EXPECT_EQ(ErrorOf([&] { draft.Run(); }), "");
     ASSERT_TRUE(draft.GetResult());
     EXPECT_TRUE(IsValid(ZorGetShapeOfBody(draft.GetResult())));
     const auto frustum = [](double iHeight) {
-      const double foot = 40 + 2 * iHeight * Lean;
+      const double foot = 40 + 2 * iHeight * SlopeOfOperator;
       return iHeight / 3 * (1600 + 40 * foot + foot * foot);
     };
     EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(draft.GetResult())), frustum(20 - height) + frustum(height) - 16 * 16 * 15, 0.1);
@@ -257,7 +259,7 @@ TEST_F(Drafts, HollowsNarrowToAPointOnRequest) {
       ZorCreateBodyFromShape(Factory, Cut(MakeBox({-20, -20, 0}, {20, 20, 90}), MakeCylinder({0, 0, 5}, 5, 100)));
   const ZorListPtr<ZorFace> walls =
       FindFaces(body, [](const FacePoint& p) { return std::hypot(p.Point.X(), p.Point.Y()) < 6 && p.Point.Z() > 5; });
-  const auto cone = [](double iRadius) { return ZorPI * std::pow(iRadius, 3) / Lean / 3; };
+  const auto cone = [](double iRadius) { return ZorPI * std::pow(iRadius, 3) / SlopeOfOperator / 3; };
   for (const auto& [mode, offset] : {std::pair(0, 0.0), {1, 0.0}, {1, 12.0}}) {
     SCOPED_TRACE(offset);
     ZorTopData data(nullptr, Journal);
@@ -268,14 +270,14 @@ TEST_F(Drafts, HollowsNarrowToAPointOnRequest) {
     ZorDynDraft draft(Factory, &data, engine);
     ZorDynDraftAngle angle(walls, 5);
     ZorDynDraftRibbon ribbon(&angle, 1);
-    ZorDynDraftDomain domain(Up, &ribbon, ZorDynDraftDomain::Reflect);
+    ZorDynDraftDomain domain(PullOfOperator, &ribbon, ZorDynDraftDomain::Reflect);
     draft.Add(&domain);
     EXPECT_EQ(ErrorOf([&] { draft.Run(); }), mode ? "" : "TopOpIntAllGeo");
     if (mode == 0) continue;
     ASSERT_TRUE(draft.GetResult());
     EXPECT_EQ(engine->GetNumberOfTwistZones(), 1);
     EXPECT_TRUE(IsValid(ZorGetShapeOfBody(draft.GetResult())));
-    EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(draft.GetResult())), 144000 - cone(5) + cone(offset * Lean), 0.1);
+    EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(draft.GetResult())), 144000 - cone(5) + cone(offset * SlopeOfOperator), 0.1);
     ExpectCompleteJournal(Journal, {body}, draft.GetResult());
   }
 }
@@ -285,7 +287,7 @@ TEST_F(Drafts, AskForFaces) {
   ZorDynDraftRibbon empty({}, 1);
   for (const ZorListPtr<ZorDynDraftRibbon>& ribbons : {ZorListPtr<ZorDynDraftRibbon>(), ZorListPtr<ZorDynDraftRibbon>(&empty)}) {
     ZorDynDraft draft(Factory, nullptr, new ZorDynSolidDraftQel(Factory, nullptr, Box, 0, nullptr, nullptr, nullptr));
-    ZorDynDraftDomain domain(Up, ribbons, ZorDynDraftDomain::Reflect);
+    ZorDynDraftDomain domain(PullOfOperator, ribbons, ZorDynDraftDomain::Reflect);
     draft.Add(&domain);
     EXPECT_EQ(ErrorOf([&] { draft.Run(); }), "TopOpInNull");
   }

@@ -35,7 +35,7 @@ TEST(FaceNet, FindsTheNearestFootFromAnyOther) {
   }
 }
 
-static Ribbon MakeBetween(const FaceNet& iNet, const std::vector<gp_Pnt>& iFaces, RibbonRequest iRequest) {
+static Ribbon MakeRibbonBetween(const FaceNet& iNet, const std::vector<gp_Pnt>& iFaces, RibbonRequest iRequest) {
   for (std::size_t i = 0; i < iFaces.size(); i++) iRequest.Faces[i] = {FaceAt(iNet, iFaces[i])};
   return MakeRibbon(iNet, iRequest);
 }
@@ -64,7 +64,7 @@ class BossOnPlate : public testing::Test {
     request.Radius = 5;
     request.Limits = iLimits;
     request.Help = iHelp;
-    return MakeBetween(Net, {{45, 45, 0}, {20, 0, 15}}, request);
+    return MakeRibbonBetween(Net, {{45, 45, 0}, {20, 0, 15}}, request);
   }
   // Across the foot at an angle, its engine normal the way round.
   static TopoDS_Face Disk(double iAngle) {
@@ -143,7 +143,7 @@ TEST(BallRibbon, IsCutBySlantedSkins) {
   for (const double side : {1, -1})
     request.Limits.push_back(
         {BRepBuilderAPI_MakeFace(gp_Pln({side * 45, -5, -5}, gp_Dir(side, 0, 0.5)), -60, 60, -60, 60).Face(), 0});
-  const Ribbon ribbon = MakeBetween(net, {{0, -15, 0}, {0, 0, -15}}, request);
+  const Ribbon ribbon = MakeRibbonBetween(net, {{0, -15, 0}, {0, 0, -15}}, request);
   ASSERT_FALSE(ribbon.Cells.Faces.empty());
   EXPECT_EQ(ribbon.Sign, -1);
   // Both planes stand at 45 - h/2 in the height h above the axis, which is 5 sin(a) over the quarter: 2 (45 * pi/2 - 5/2) * 5
@@ -158,7 +158,7 @@ TEST(BallRibbon, NeedsNoCommonEdge) {
   RibbonRequest request;
   request.Radius = 5;
   request.Sign = -1;
-  const Ribbon ribbon = MakeBetween(net, {{0, 0, 0}, {0, 50, -15}}, request);
+  const Ribbon ribbon = MakeRibbonBetween(net, {{0, 0, 0}, {0, 50, -15}}, request);
   ExpectSound(net, ribbon);
   EXPECT_NEAR(AreaOf(ribbon.Cells.MakeShell()), M_PI / 2 * 5 * 100, 1e-3);
 }
@@ -166,13 +166,13 @@ TEST(BallRibbon, NeedsNoCommonEdge) {
 TEST(BallRibbon, ConsumesAFace) {
   const TopoDS_Shape block = MakeBox({-50, -50, -30}, {50, 50, 0});
   const FaceNet slot(Cut(block, MakeBox({-60, -5, -10}, {60, 5, 10})), 1e-3);
-  const Ribbon half = MakeBetween(slot, {{0, -5, -2}, {0, 5, -2}, {0, 0, -10}}, {});
+  const Ribbon half = MakeRibbonBetween(slot, {{0, -5, -2}, {0, 5, -2}, {0, 0, -10}}, {});
   ExpectSound(slot, half);
   EXPECT_EQ(half.Sign, 1);
   EXPECT_NEAR(AreaOf(half.Cells.MakeShell()), M_PI * 5 * 100, 1e-3);
 
   const FaceNet rib(MakeBox({-50, -3, 0}, {50, 3, 20}), 1e-3);
-  const Ribbon top = MakeBetween(rib, {{0, -3, 10}, {0, 3, 10}, {0, 0, 20}}, {});
+  const Ribbon top = MakeRibbonBetween(rib, {{0, -3, 10}, {0, 3, 10}, {0, 0, 20}}, {});
   ExpectSound(rib, top);
   EXPECT_EQ(top.Sign, -1);
   EXPECT_NEAR(AreaOf(top.Cells.MakeShell()), M_PI * 3 * 100, 1e-3);
@@ -184,7 +184,7 @@ TEST(BallRibbon, GrowsBetweenWallsThatOpen) {
   BRepBuilderAPI_MakePolygon floor({20, -20 * slope, 0}, {80, -80 * slope, 0}, {80, 80 * slope, 0}, {20, 20 * slope, 0}, true);
   const TopoDS_Shape tool = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(floor.Wire()), gp_Vec(0, 0, 60)).Shape();
   const FaceNet slot(Cut(MakeBox({0, -50, -10}, {100, 50, 50}), tool), 1e-3);
-  const Ribbon ribbon = MakeBetween(slot, {{50, -50 * slope, 40}, {50, 50 * slope, 40}, {50, 0, 0}}, {});
+  const Ribbon ribbon = MakeRibbonBetween(slot, {{50, -50 * slope, 40}, {50, 50 * slope, 40}, {50, 0, 0}}, {});
   ExpectSound(slot, ribbon);
   // Seen from the apex, for a centre at x = 1: its distance, that of the contacts, and the angle round the axis between a wall's
   // and the floor's.
