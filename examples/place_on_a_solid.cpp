@@ -14,7 +14,7 @@
 #include <cstdio>
 #include <memory>
 
-#include "StepFiles.h"
+#include "ZorSession.h"
 #include "ZorTopLineOperator.h"
 #include "ZorTopPointOperator.h"
 #include "topology/ZorTopBuilder.h"
@@ -39,15 +39,15 @@ static void Print(const char* iWhat, const ZorBody* iLine) {
               edge->GetLength());
 }
 
-static void PlaceOnSolid(ZorGeoFactory* ioFactory, const TopoDS_Shape& iPart, const char* iResultFile) {
-  ZorTopData data(ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration));  // the newest behaviour
-  ZorTopBuilder builder(ioFactory);
+static void PlaceOnSolid(ZorSession& ioSession, ZorBody* iSolid, const char* iResultFile) {
+  ZorGeoFactory* const factory = ioSession.Factory();
+  ZorTopData* const data = ioSession.Data();
+  ZorTopBuilder builder(factory);
 
-  ZorBody* const solid = ZorCreateBodyFromShape(ioFactory, iPart);
-  const ZorListPtrZorEdge edges = solid->GetCells<ZorEdge>();
-  const ZorListPtrZorFace faces = solid->GetCells<ZorFace>();
-  std::printf("The part has %d faces, %d edges and %d vertices.\n", faces.Size(), edges.Size(), solid->GetCells(0).Size());
-  if (ZorGetWarningOfBody(solid)) std::printf("It is not sound: what is made of it may be wrong.\n");
+  const ZorListPtrZorEdge edges = iSolid->GetCells<ZorEdge>();
+  const ZorListPtrZorFace faces = iSolid->GetCells<ZorFace>();
+  std::printf("The part has %d faces, %d edges and %d vertices.\n", faces.Size(), edges.Size(), iSolid->GetCells(0).Size());
+  if (ZorGetWarningOfBody(iSolid)) std::printf("It is not sound: what is made of it may be wrong.\n");
 
   // Half way along the edge that strays most from the straight way between its ends: a line tangent to it.
   const auto detour = [](const ZorEdge* edge) {
@@ -59,51 +59,38 @@ static void PlaceOnSolid(ZorGeoFactory* ioFactory, const TopoDS_Shape& iPart, co
   ZorCrvParam middle;
   middle.SetParam(0.5, curved->GetLimits());
   const ZorMathPoint onEdge = curved->GetEdgeCurve()->Eval(middle).Point;
-  ZorBody* const edgePoint = ZorCreateTopPointXYZ(ioFactory, &data, onEdge.X, onEdge.Y, onEdge.Z);
-  ZorBody* const tangent = ZorCreateTopLineTangentToWire(ioFactory, &data, edgePoint, builder.CreateBody(curved), length);
+  ZorBody* const edgePoint = ZorCreateTopPointXYZ(factory, data, onEdge.X, onEdge.Y, onEdge.Z);
+  ZorBody* const tangent = ZorCreateTopLineTangentToWire(factory, data, edgePoint, builder.CreateBody(curved), length);
   Print("Tangent to a curved edge", tangent);
 
   // Inside the largest face: a line normal to it. Normals of a solid's shell point into the matter, so negative lengths lead out.
   ZorFace* const largest = *std::max_element(
       faces.begin(), faces.end(), [](const ZorFace* one, const ZorFace* other) { return one->GetArea() < other->GetArea(); });
   short sign = 1;
-  ZorTopTools::GetShell(solid, largest, &sign);
+  ZorTopTools::GetShell(iSolid, largest, &sign);
   ZorBody* const face = builder.CreateBody(largest, &sign);
   const ZorSurParam inside = largest->GetInsideParam();
-  ZorBody* const facePoint = ZorCreateTopPointUV(ioFactory, &data, nullptr, face, inside.U, inside.V);
+  ZorBody* const facePoint = ZorCreateTopPointUV(factory, data, nullptr, face, inside.U, inside.V);
   const std::unique_ptr<ZorTopLineOperator> outwards(
-      ZorCreateTopLineOperatorNormalToShell(ioFactory, &data, facePoint, face, length));
+      ZorCreateTopLineOperatorNormalToShell(factory, data, facePoint, face, length));
   outwards->SetStartLimit(-length);
   outwards->SetEndLimit(0);
   outwards->Run();
   ZorBody* const normal = outwards->GetResult();
   Print("Normal to the largest face", normal);
 
-  ZorBody* const between = ZorCreateTopLineFromPoints(ioFactory, &data, edgePoint, facePoint);
+  ZorBody* const between = ZorCreateTopLineFromPoints(factory, data, edgePoint, facePoint);
   Print("Between the two points", between);
 
   ZorListPtrZorBody all;
-  for (ZorBody* body : {solid, edgePoint, facePoint, tangent, normal, between}) all.Append(body);
-  if (WriteStep(all, iResultFile))
-    std::printf("All of it is in %s\n", iResultFile);
-  else
-    std::printf("%s can't be written.\n", iResultFile);
+  for (ZorBody* body : {iSolid, edgePoint, facePoint, tangent, normal, between}) all.Append(body);
+  ioSession.Write(all, iResultFile);
 }
 
 int main(int iCount, char** iArguments) {
-  const TopoDS_Shape part = iCount > 1 ? ReadStep(iArguments[1]) : MakeDrilledBlock();
-  if (part.IsNull()) {
-    std::printf("%s can't be read.\n", iArguments[1]);
-    return EXIT_FAILURE;
-  }
-  ZorGeoFactory* const factory = ZorCreateQelContainer();
-  int status = EXIT_SUCCESS;
-  try {
-    PlaceOnSolid(factory, part, iCount > 2 ? iArguments[2] : "place_on_a_solid.stp");
-  } catch (const std::exception& error) {
-    std::printf("%s\n", error.what());
-    status = EXIT_FAILURE;
-  }
-  ZorCloseQelContainer(factory);
-  return status;
+  return ZorRunSession([&](ZorSession& session) {
+    ZorBody* const part =
+        iCount > 1 ? session.Read(iArguments[1]) : ZorCreateBodyFromShape(session.Factory(), MakeDrilledBlock());
+    PlaceOnSolid(session, part, iCount > 2 ? iArguments[2] : "place_on_a_solid.stp");
+  });
 }

@@ -10,13 +10,9 @@
 #include <cstdio>
 #include <cstdlib>
 #include <memory>
-#include <stdexcept>
-#include <string>
 
-#include "StepFiles.h"
+#include "ZorSession.h"
 #include "ZorTopAutoFillet.h"
-#include "stream/ZorQelOutput.h"
-#include "system/ZorNamedErrors.h"
 #include "topology/ZorDynMassProperties3D.h"
 
 static TopoDS_Shape MakePlate() {
@@ -29,47 +25,29 @@ static void Print(const char* iWhat, const ZorBody* iSolid) {
   std::printf("%-12s %4d faces, %10.2f mm3\n", iWhat, iSolid->GetCells(2).Size(), ZorDynMassProperties3D(iSolid).GetVolume());
 }
 
-static void RoundEdges(ZorGeoFactory* ioFactory, const TopoDS_Shape& iPart, double iRadius, const char* iResultFile) {
-  ZorTopData data(ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration));
-  ZorBody* const part = ZorCreateBodyFromShape(ioFactory, iPart);
-  const ZorMathBox& box = part->GetBoundingBox();
+static void RoundEdges(ZorSession& ioSession, ZorBody* iPart, double iRadius, const char* iResultFile) {
+  const ZorMathBox& box = iPart->GetBoundingBox();
   const double radius = iRadius > 0 ? iRadius : 0.01 * box.GetLow().DistanceTo(box.GetHigh());
-  Print("The part:", part);
+  Print("The part:", iPart);
 
   // One radius for the edges that stick out, one for those that lead in.
-  const std::unique_ptr<ZorTopAutoFillet> fillet(ZorCreateTopAutoFillet(ioFactory, &data, part, radius, radius));
-  fillet->SetWarningMode(701);
-  ZorQelOutput::GetOut().SetStream(nullptr);  // it would tell every step
-  fillet->Run();
-  std::printf("Rounded with %.2f mm", radius);
-  if (ZorTopOpInError* const warning = fillet->GetWarning()) {
-    std::printf(": %s", warning->GetMessage().GetText());
-    warning->Flush();
+  const std::unique_ptr<ZorTopAutoFillet> fillet(
+      ZorCreateTopAutoFillet(ioSession.Factory(), ioSession.Data(), iPart, radius, radius));
+  try {
+    ioSession.Run(*fillet);
+  } catch (const ZorXHContext& error) {
+    if (error.Get()->GetId() != ZorErrors::TopOpInAutoFilletNoFilletToBeDone_ERR_8053.Id) throw;
+    std::printf("%s\n", error.Get()->GetMessage().GetText());  // it is round already
+    return;
   }
-  std::printf("\n");
+  std::printf("Rounded with %.2f mm\n", radius);
   Print("The result:", fillet->GetResult());
-  if (!WriteStep(fillet->GetResult(), iResultFile)) throw std::runtime_error(std::string(iResultFile) + " can't be written.");
-  std::printf("It is in %s\n", iResultFile);
+  ioSession.Write(fillet->GetResult(), iResultFile);
 }
 
 int main(int iCount, char** iArguments) {
-  const TopoDS_Shape part = iCount > 1 ? ReadStep(iArguments[1]) : MakePlate();
-  if (part.IsNull()) {
-    std::printf("%s can't be read.\n", iArguments[1]);
-    return EXIT_FAILURE;
-  }
-  ZorGeoFactory* const factory = ZorCreateQelContainer();
-  int status = EXIT_SUCCESS;
-  try {
-    RoundEdges(factory, part, iCount > 2 ? std::atof(iArguments[2]) : 0, iCount > 3 ? iArguments[3] : "round_edges.stp");
-  } catch (const ZorXHContext& error) {
-    std::printf("%s\n", error.Get()->GetMessage().GetText());
-    // A part without sharp edges is round already.
-    if (error.Get()->GetId() != ZorErrors::TopOpInAutoFilletNoFilletToBeDone_ERR_8053.Id) status = EXIT_FAILURE;
-  } catch (const std::exception& error) {
-    std::printf("%s\n", error.what());
-    status = EXIT_FAILURE;
-  }
-  ZorCloseQelContainer(factory);
-  return status;
+  return ZorRunSession([&](ZorSession& session) {
+    ZorBody* const part = iCount > 1 ? session.Read(iArguments[1]) : ZorCreateBodyFromShape(session.Factory(), MakePlate());
+    RoundEdges(session, part, iCount > 2 ? std::atof(iArguments[2]) : 0, iCount > 3 ? iArguments[3] : "round_edges.stp");
+  });
 }

@@ -6,9 +6,6 @@
 // Without a part it takes a box with walls of 2 and 3 mm round a pocket.
 #include <BRepAlgoAPI_Cut.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
-#include <Message.hxx>
-#include <Message_Messenger.hxx>
-#include <STEPControl_Reader.hxx>
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -16,19 +13,12 @@
 #include <fstream>
 #include <memory>
 
+#include "ZorSession.h"
 #include "ZorTopWallThickness.h"
-#include "engine/ZorEngineBridge.h"
 
 static TopoDS_Shape MakeThinBox() {
   const TopoDS_Shape block = BRepPrimAPI_MakeBox(60., 40., 20.).Shape();
   return BRepAlgoAPI_Cut(block, BRepPrimAPI_MakeBox(gp_Pnt(2, 3, 3), gp_Pnt(57, 37, 21)).Shape()).Shape();
-}
-
-static TopoDS_Shape ReadStep(const char* iFile) {
-  STEPControl_Reader reader;
-  if (reader.ReadFile(iFile) != IFSelect_RetDone) return {};
-  reader.TransferRoots();
-  return reader.OneShape();
 }
 
 using Colour = std::array<int, 3>;
@@ -105,16 +95,11 @@ static ThinPlace FindThinnest(const ZorWallThicknessPolyhedralBody& iBody) {
   return thinnest;
 }
 
-static bool Measure(ZorGeoFactory* ioFactory, const TopoDS_Shape& iPart, const char* iResultFile) {
-  ZorTopData data(ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration));  // the newest behaviour
-  ZorBody* const solid = ZorCreateBodyFromShape(ioFactory, iPart);
-
-  const std::unique_ptr<ZorTopWallThickness3D> operation(ZorCreateTopWallThickness3D(ioFactory, &data, solid));
+static void Measure(ZorSession& ioSession, ZorBody* iSolid, const char* iResultFile) {
+  const std::unique_ptr<ZorTopWallThickness3D> operation(
+      ZorCreateTopWallThickness3D(ioSession.Factory(), ioSession.Data(), iSolid));
   operation->UseNormalRayMethod();  // straight through the wall; the other method fits spheres into it
-  if (operation->Run() != S_OK) {
-    std::printf("The part can't be measured: it has no volume, or a face without mesh.\n");
-    return false;
-  }
+  if (operation->Run() != S_OK) throw std::runtime_error("The part can't be measured: it has no volume, or a face without mesh.");
   const std::unique_ptr<ZorWallThicknessPolyhedralBody> measured(operation->DetachResultingPolyhedralBody());
 
   const ThinPlace thinnest = FindThinnest(*measured);
@@ -133,31 +118,14 @@ static bool Measure(ZorGeoFactory* ioFactory, const TopoDS_Shape& iPart, const c
   const auto colourOf = [&](double thickness) {
     return thickness < 0 ? Colour{160, 160, 160} : ColourOf(std::log(std::max(thickness / red, 1.0)) / scale);
   };
-  if (!WritePly(*measured, colourOf, iResultFile)) {
-    std::printf("%s can't be written.\n", iResultFile);
-    return false;
-  }
+  if (!WritePly(*measured, colourOf, iResultFile)) throw std::runtime_error(std::string(iResultFile) + " can't be written.");
   std::printf("The coloured mesh is in %s: red up to %.2f mm, yellow %.2f, green %.2f, blue %.2f.\n", iResultFile, red,
               red * std::exp(scale / 4), red * std::exp(scale / 2), red * std::exp(scale));
-  return true;
 }
 
 int main(int iCount, char** iArguments) {
-  Message::DefaultMessenger()->ChangePrinters().Clear();  // the STEP translator's
-  ZorQelOutput::GetOut().SetStream(nullptr);              // progress lines
-  const TopoDS_Shape part = iCount > 1 ? ReadStep(iArguments[1]) : MakeThinBox();
-  if (part.IsNull()) {
-    std::printf("%s can't be read.\n", iArguments[1]);
-    return EXIT_FAILURE;
-  }
-  ZorGeoFactory* const factory = ZorCreateQelContainer();
-  int status = EXIT_SUCCESS;
-  try {
-    if (!Measure(factory, part, iCount > 2 ? iArguments[2] : "wall_thickness.ply")) status = EXIT_FAILURE;
-  } catch (const std::exception& error) {
-    std::printf("%s\n", error.what());
-    status = EXIT_FAILURE;
-  }
-  ZorCloseQelContainer(factory);
-  return status;
+  return ZorRunSession([&](ZorSession& session) {
+    ZorBody* const part = iCount > 1 ? session.Read(iArguments[1]) : ZorCreateBodyFromShape(session.Factory(), MakeThinBox());
+    Measure(session, part, iCount > 2 ? iArguments[2] : "wall_thickness.ply");
+  });
 }

@@ -3,9 +3,9 @@
 #include <map>
 
 #include "build/ZorTopDomains.h"
-#include "cut/ZorSkinJoin.h"
+#include "cut/SkinJoin.h"
+#include "cut/WireJoin.h"
 #include "cut/ZorTopSimplify.h"
-#include "cut/ZorWireJoin.h"
 #include "geometry/ZorFootPoints.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorQelJournal.h"

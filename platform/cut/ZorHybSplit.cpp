@@ -1,9 +1,9 @@
 #include "cut/ZorHybSplit.h"
 
-#include "cut/ZorProlongedCutter.h"
-#include "cut/ZorSkinJoin.h"
+#include "cut/ProlongedCutter.h"
+#include "cut/SkinJoin.h"
+#include "cut/WireSplit.h"
 #include "cut/ZorSkinSplit.h"
-#include "cut/ZorWireSplit.h"
 #include "system/ZorNamedErrors.h"
 
 int ZorHybSplit::RunOperator() {

@@ -9,8 +9,8 @@
 #include <ShapeAnalysis_Surface.hxx>
 
 #include "cut/NearFaces.h"
+#include "cut/SkinJoin.h"
 #include "cut/SkinSides.h"
-#include "cut/ZorSkinJoin.h"
 #include "system/ZorNamedErrors.h"
 
 namespace {

@@ -13,12 +13,12 @@ struct ZorCutSelection {
 };
 
 // Null when the cutter misses or nothing stays. The resolution is how far apart the engine may join what it finds; 0: not at all.
-ZorBody* ZorSplitSkin(ZorBody* iSkin, ZorBody* iCutter, const ZorCutSelection& iSelection, double iResolution,
-                      const ZorTopData& iTopData);
+ZorPlatformAPI ZorBody* ZorSplitSkin(ZorBody* iSkin, ZorBody* iCutter, const ZorCutSelection& iSelection, double iResolution,
+                                     const ZorTopData& iTopData);
 // Each of two skins is cut by the other; what stays is one skin, in the first one's sense. A skin that holds none of the chosen
 // cells keeps the side that goes on with what stays of the other.
-ZorBody* ZorTrimSkins(ZorBody* iFirst, ZorBody* iSecond, const ZorCutSelection& iSelection, double iResolution,
-                      const ZorTopData& iTopData);
+ZorPlatformAPI ZorBody* ZorTrimSkins(ZorBody* iFirst, ZorBody* iSecond, const ZorCutSelection& iSelection, double iResolution,
+                                     const ZorTopData& iTopData);
 
 // A skin that is cut, whole. With its faces in the body's order: the side and number of the part that each belongs to.
 struct ZorCutSkin {
@@ -38,4 +38,4 @@ struct ZorCutSkins {
   ZorBody* Body = nullptr;
   std::vector<ZorCutSkin::Face> Faces[2];
 };
-ZorCutSkins ZorCutSkinsApart(ZorBody* iFirst, ZorBody* iSecond, double iResolution, const ZorTopData& iTopData);
+ZorPlatformAPI ZorCutSkins ZorCutSkinsApart(ZorBody* iFirst, ZorBody* iSecond, double iResolution, const ZorTopData& iTopData);

@@ -1,10 +1,10 @@
 #include <algorithm>
 #include <unordered_set>
 
+#include "cut/WireSplit.h"
 #include "cut/ZorHybDisconnect.h"
 #include "cut/ZorHybIntersect.h"
 #include "cut/ZorSkinSplit.h"
-#include "cut/ZorWireSplit.h"
 #include "topology/ZorDirectedEdge.h"
 #include "topology/ZorQelJournal.h"
 #include "topology/ZorTopBuilder.h"

@@ -11,7 +11,7 @@
 #include "build/ZorTopWire.h"
 #include "curves/ZorSpaceImage.h"
 #include "engine/ZorEngineAccess.h"
-#include "project/ZorPlacement.h"
+#include "project/Placement.h"
 #include "search/ZorBodySearch.h"
 #include "search/ZorFacePosition.h"
 #include "system/ZorNamedErrors.h"

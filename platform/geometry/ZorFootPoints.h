@@ -16,7 +16,7 @@ struct ZorCurveMinimum {
   bool IsFoot = false;
 };
 
-class ZorCurveFeet {
+class ZorPlatformAPI ZorCurveFeet {
  public:
   // Of edge curves, p-curves and curves in space, in the curve's own parameters. Distances are measured across the direction when
   // there is one: 0 where the line through the point meets the curve.
@@ -41,7 +41,7 @@ struct ZorSurfaceMinimum {
   bool IsFoot = false;
 };
 
-class ZorSurfaceFeet {
+class ZorPlatformAPI ZorSurfaceFeet {
  public:
   ZorSurfaceFeet(const ZorSurface* iSurface, const ZorSurLimits& iLimits, double iResolution);
   ~ZorSurfaceFeet();

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "project/ZorPlacement.h"
-#include "project/ZorWireProjector.h"
+#include "project/Placement.h"
+#include "project/WireProjector.h"
 #include "topology/ZorTopBuilder.h"
 
 namespace {

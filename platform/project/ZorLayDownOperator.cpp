@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "curves/ZorSpaceImage.h"
-#include "project/ZorPlacement.h"
+#include "project/Placement.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorDirectedEdge.h"
 #include "topology/ZorQelJournal.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "project/ZorWireProjector.h"
+#include "project/WireProjector.h"
 #include "system/ZorError.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorDirectedEdge.h"

@@ -15,7 +15,7 @@ struct ZorBodyPlace : ZorPlaceOnCell {
 // equally near places, the one of the first cell.
 ZorPlatformAPI ZorBodyPlace ZorFindNearestOnBody(const ZorBody* iBody, const ZorMathPoint& iPoint,
                                                  double iBound = ZorMathInfinite);
-ZorBodyPlace ZorFindNearestOnCell(ZorCell* iCell, const ZorMathPoint& iPoint, double iBound = ZorMathInfinite);
+ZorPlatformAPI ZorBodyPlace ZorFindNearestOnCell(ZorCell* iCell, const ZorMathPoint& iPoint, double iBound = ZorMathInfinite);
 
 // Every foot of the point on the faces and on the edges that bound none, in their order, each place once. Where cells continue
 // each other smoothly the line between them has feet too; a sharp edge or corner has none. With a direction: all that the line
@@ -23,6 +23,7 @@ ZorBodyPlace ZorFindNearestOnCell(ZorCell* iCell, const ZorMathPoint& iPoint, do
 ZorPlatformAPI std::vector<ZorBodyPlace> ZorFindFeetOnBody(const ZorBody* iBody, const ZorMathPoint& iPoint,
                                                            const ZorMathVector* iDirection,
                                                            double iMaxDistance = ZorMathInfinite);
-std::vector<ZorBodyPlace> ZorFindFeetOnCell(ZorCell* iCell, const ZorMathPoint& iPoint, const ZorMathVector* iDirection);
+ZorPlatformAPI std::vector<ZorBodyPlace> ZorFindFeetOnCell(ZorCell* iCell, const ZorMathPoint& iPoint,
+                                                           const ZorMathVector* iDirection);
 // The end of the edge that lies there within the resolution, else the edge.
-ZorCell* ZorFindCellOnEdge(ZorEdge* iEdge, const ZorMathPoint& iPoint);
+ZorPlatformAPI ZorCell* ZorFindCellOnEdge(ZorEdge* iEdge, const ZorMathPoint& iPoint);

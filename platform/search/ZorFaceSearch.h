@@ -17,7 +17,7 @@ struct ZorFaceFoot {
 
 // The searches on one face, made ready once: its surface within the face's limits, and its border in the parameter plane and in
 // space. Each thread keeps those it has used lately.
-class ZorFaceSearch {
+class ZorPlatformAPI ZorFaceSearch {
  public:
   static std::shared_ptr<ZorFaceSearch> Of(const ZorFace* iFace);
   explicit ZorFaceSearch(const ZorFace* iFace);
@@ -44,7 +44,7 @@ class ZorFaceSearch {
 };
 
 // The search on the edge's curve between its ends, shared by all that ask in this thread.
-std::shared_ptr<ZorCurveFeet> ZorFeetOfEdge(const ZorEdge* iEdge);
+ZorPlatformAPI std::shared_ptr<ZorCurveFeet> ZorFeetOfEdge(const ZorEdge* iEdge);
 
 // The surface parameter of the edge's point there, on a face that it bounds.
-ZorSurParam ZorEvalOnFace(const ZorEdge* iEdge, const ZorCrvParam& iParam, const ZorFace* iFace);
+ZorPlatformAPI ZorSurParam ZorEvalOnFace(const ZorEdge* iEdge, const ZorCrvParam& iParam, const ZorFace* iFace);

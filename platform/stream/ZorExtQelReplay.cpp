@@ -4,7 +4,7 @@
 
 #include <memory>
 
-#include "stream/ZorLibraryLoader.h"
+#include "stream/LibraryLoader.h"
 #include "stream/ZorQelStream.h"
 #include "system/ZorError.h"
 #include "system/ZorMetaClass.h"

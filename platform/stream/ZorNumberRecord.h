@@ -11,10 +11,10 @@
 // Raises the input error that a record is refused with.
 [[noreturn]] ZorPlatformAPI void ZorRefuseRecord(const char* iReason);
 // That reason, or what another error says.
-ZorString ZorGetRefusal(const ZorError& iError);
+ZorPlatformAPI ZorString ZorGetRefusal(const ZorError& iError);
 
 // Integers and reals in the order in which they are put: the compact form of geometry and cells in a record.
-struct ZorNumberWriter {
+struct ZorPlatformAPI ZorNumberWriter {
   void Put(int iValue) { Integers.push_back(iValue); }
   void Put(double iValue) { Reals.push_back(iValue); }
   void PutTag(std::uint32_t iTag) { Integers.push_back(static_cast<std::int32_t>(iTag)); }
@@ -25,7 +25,7 @@ struct ZorNumberWriter {
 };
 
 // Takes them back. Whatever is missing or out of its range refuses the record.
-class ZorNumberReader {
+class ZorPlatformAPI ZorNumberReader {
  public:
   // Coordinates are taken up to the farthest one, whichever way.
   ZorNumberReader(ZorQelStream& ioStream, double iFarthest);

@@ -16,6 +16,6 @@ struct ZorBorderCurve {
 };
 
 // In the order of the loops. Edges without a curve on the surface are left out.
-std::vector<ZorBorderCurve> ZorGetBorderCurves(const ZorFace& iFace);
+ZorPlatformAPI std::vector<ZorBorderCurve> ZorGetBorderCurves(const ZorFace& iFace);
 // The box of each of them.
 ZorPlatformAPI std::vector<ZorSurLimits> ZorGetBorderLimits(const ZorFace& iFace);

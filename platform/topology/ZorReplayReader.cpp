@@ -2,7 +2,7 @@
 
 #include <map>
 
-#include "stream/ZorLibraryLoader.h"
+#include "stream/LibraryLoader.h"
 #include "topology/ZorModelStream.h"
 #include "topology/ZorReplayFile.h"
 

@@ -1,4 +1,4 @@
-#include "cut/ZorWireJoin.h"
+#include "cut/WireJoin.h"
 
 #include <algorithm>
 #include <deque>

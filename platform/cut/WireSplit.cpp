@@ -1,4 +1,4 @@
-#include "cut/ZorWireSplit.h"
+#include "cut/WireSplit.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
-#include "cut/ZorProlongedCutter.h"
+#include "cut/ProlongedCutter.h"
 
 #include "build/ZorTopBoundary.h"
-#include "cut/ZorWireJoin.h"
+#include "cut/WireJoin.h"
 #include "geodesic/ZorExtrapDirOnShell.h"
 #include "offset/ZorSkinExtrapol.h"
 #include "topology/ZorTopBuilder.h"

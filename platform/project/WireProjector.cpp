@@ -1,4 +1,4 @@
-#include "project/ZorWireProjector.h"
+#include "project/WireProjector.h"
 
 #include <algorithm>
 #include <cmath>
@@ -6,7 +6,7 @@
 
 #include "curves/ZorCurveToCanonic.h"
 #include "curves/ZorSpaceImage.h"
-#include "project/ZorPlacement.h"
+#include "project/Placement.h"
 #include "topology/ZorBodyTable.h"
 #include "topology/ZorDirectedEdge.h"
 #include "topology/ZorTopBuilder.h"

@@ -1,4 +1,4 @@
-#include "stream/ZorLibraryLoader.h"
+#include "stream/LibraryLoader.h"
 
 #include <dlfcn.h>
 

@@ -1,4 +1,4 @@
-#include "project/ZorPlacement.h"
+#include "project/Placement.h"
 
 #include <algorithm>
 #include <array>

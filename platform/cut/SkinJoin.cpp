@@ -1,4 +1,4 @@
-#include "cut/ZorSkinJoin.h"
+#include "cut/SkinJoin.h"
 
 #include <BRepBuilderAPI_Sewing.hxx>
 #include <BRepTools_History.hxx>

@@ -1,0 +1,55 @@
+// Lays one side of a bent sheet flat, and writes its pattern into a STEP file.
+//
+//   example-lay_flat [PART.stp [RESULT.stp]]
+//
+// The side is that of the largest face, with all that go on smoothly from it. Without a part it takes a sheet with a bend.
+#include <BRepAlgoAPI_Cut.hxx>
+#include <BRepFilletAPI_MakeFillet.hxx>
+#include <BRepPrimAPI_MakeBox.hxx>
+#include <BRep_Tool.hxx>
+#include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
+#include <algorithm>
+#include <cmath>
+#include <memory>
+
+#include "ZorSession.h"
+#include "ZorTopFrFShellUnfold.h"
+#include "search/ZorTopPropagationFace.h"
+
+// An angle of 2 mm with legs of 60 and 40 mm, bent round 5 mm.
+static TopoDS_Shape MakeSheet() {
+  const TopoDS_Shape angle = BRepAlgoAPI_Cut(BRepPrimAPI_MakeBox(60., 100., 40.).Shape(),
+                                             BRepPrimAPI_MakeBox(gp_Pnt(2, -1, 2), gp_Pnt(61, 101, 41)).Shape());
+  BRepFilletAPI_MakeFillet bend(angle);
+  for (TopExp_Explorer edge(angle, TopAbs_EDGE); edge.More(); edge.Next()) {
+    const gp_Pnt first = BRep_Tool::Pnt(TopExp::FirstVertex(TopoDS::Edge(edge.Current()))),
+                 last = BRep_Tool::Pnt(TopExp::LastVertex(TopoDS::Edge(edge.Current())));
+    if (first.Distance(last) < 99) continue;
+    const bool isInside = std::abs(first.X() - 2) + std::abs(first.Z() - 2) < 1e-6;
+    if (isInside || first.X() + first.Z() < 1e-6) bend.Add(isInside ? 5 : 7, TopoDS::Edge(edge.Current()));
+  }
+  return bend.Shape();
+}
+
+int main(int iCount, char** iArguments) {
+  return ZorRunSession([&](ZorSession& session) {
+    ZorBody* const part = iCount > 1 ? session.Read(iArguments[1]) : ZorCreateBodyFromShape(session.Factory(), MakeSheet());
+    const ZorListPtrZorFace faces = part->GetCells<ZorFace>();
+    ZorFace* const largest = *std::max_element(
+        faces.begin(), faces.end(), [](const ZorFace* one, const ZorFace* other) { return one->GetArea() < other->GetArea(); });
+    const std::unique_ptr<ZorTopPropagationFace> side(
+        ZorCreatePropagationFace(session.Factory(), session.Data(), part, ZorListPtrZorFace(largest)));
+    session.Run(*side);
+
+    const std::unique_ptr<ZorTopFrFShellUnfold> unfold(
+        ZorCreateTopFrFShellUnfold(session.Factory(), session.Data(), side->GetResult(nullptr)));
+    session.Run(*unfold);
+    ZorBody* const flat = unfold->GetResult();
+    double area = 0;
+    for (const ZorFace* face : flat->GetCells<ZorFace>()) area += face->GetArea();
+    std::printf("%d faces lie flat and cover %.1f mm2.\n", flat->GetCells<ZorFace>().Size(), area);
+    session.Write(flat, iCount > 2 ? iArguments[2] : "lay_flat.stp");
+  });
+}
