@@ -83,6 +83,7 @@ void MeshedSkin::Measure() {
 // normal points, since a thin one may be turned over.
 std::vector<MeshedSkin::Place> MeshedSkin::Spread(double iSpacing, int iLeast) const {
   constexpr double evenly[2] = {0.7548776662, 0.5698402910}, margin = 0.03;  // places on the sides belong to two faces
+  constexpr double mostOfFace = 10000;  // a result may be far larger than what the spacing was made for
   std::vector<Place> places;
   for (int from = 1, to = 1; from <= _Mesh->GetLargestTriangle(); from = to) {
     ZorFace* const face = _Layer.GetFace(from);
@@ -91,7 +92,7 @@ std::vector<MeshedSkin::Place> MeshedSkin::Spread(double iSpacing, int iLeast) c
       area += Across(to).Norm() / 2;
       side += Across(to) * SurfaceNormal(_Mesh->GetTriangle(to).Vertex[0], face);
     }
-    const int number = std::max(iLeast, static_cast<int>(area / (iSpacing * iSpacing)));
+    const int number = std::max(iLeast, static_cast<int>(std::min(area / (iSpacing * iSpacing), mostOfFace)));
     double passed = 0;
     for (int triangle = from, made = 0; triangle < to; triangle++) {
       passed += Across(triangle).Norm() / 2;
