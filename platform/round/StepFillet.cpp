@@ -476,11 +476,14 @@ TopoDS_Vertex MakeVertex(const gp_Pnt& iPoint) {
   BRep_Builder().MakeVertex(vertex, iPoint, 1e-7);
   return vertex;
 }
+// The curve ends with the edge: files don't keep an edge's range, and those of rings run past their start.
 TopoDS_Edge MakeBorder(const Handle(Geom_Curve) & iCurve, double iFrom, double iTo, const TopoDS_Vertex& iStart,
                        const TopoDS_Vertex& iEnd) {
   BRep_Builder make;
   TopoDS_Edge edge;
-  make.MakeEdge(edge, iCurve, 1e-7);
+  const Handle(Geom_BSplineCurve) curve = Handle(Geom_BSplineCurve)::DownCast(iCurve->Copy());
+  curve->Segment(iFrom, iTo);
+  make.MakeEdge(edge, curve, 1e-7);
   make.Range(edge, iFrom, iTo);
   make.Add(edge, iStart.Oriented(TopAbs_FORWARD));
   make.Add(edge, iEnd.Oriented(TopAbs_REVERSED));
@@ -611,9 +614,22 @@ class StepMaker {
     return line;
   }
 
+  // Like its borders it doesn't run past itself.
+  Handle(Geom_BSplineSurface) CutBetween(const CrossLine& iFrom, const CrossLine& iTo, int iBall) const {
+    double low = std::min(iFrom.OnFloors[iBall], iFrom.Middle), high = std::max(iTo.OnFloors[iBall], iTo.Middle);
+    for (const CrossLine* const line : {&iFrom, &iTo})
+      if (const auto places = Handle(Geom2d_BSplineCurve)::DownCast(line->Places[iBall]); !places.IsNull())
+        for (const gp_Pnt2d& pole : places->Poles()) {  // the curve lies between them
+          low = std::min(low, pole.Y());
+          high = std::max(high, pole.Y());
+        }
+    const Handle(Geom_BSplineSurface) surface = Handle(Geom_BSplineSurface)::DownCast(_Surfaces[iBall]->Copy());
+    surface->Segment(0, 1, std::max(0.0, low), std::min(1.0, high));
+    return surface;
+  }
   void MakeFace(int iBall, const CrossLine& iFrom, const CrossLine& iTo, const TopoDS_Edge& iCommon) {
     BRep_Builder make;
-    const Handle(Geom_BSplineSurface) surface = Handle(Geom_BSplineSurface)::DownCast(_Surfaces[iBall]->Copy());
+    const Handle(Geom_BSplineSurface) surface = CutBetween(iFrom, iTo, iBall);
     TopoDS_Face face;
     make.MakeFace(face, surface, 1e-7);
     const TopoDS_Edge track =
