@@ -8,9 +8,10 @@
 #include <BRepTools.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <Bnd_Box2d.hxx>
+#include <Geom2dAdaptor_Curve.hxx>
 #include <Geom2d_Curve.hxx>
 #include <Geom_Curve.hxx>
-#include <IntTools_FClass2d.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
@@ -80,8 +81,7 @@ void CoverGaps(const std::vector<TopoDS_Shape>& iNewFaces, const TopoDS_Shape& i
 }
 
 // The face without the holes that have old edges alone.
-TopoDS_Shape WithoutOldHoles(const TopoDS_Shape& iFace, const TopTools_IndexedMapOfShape& iOldEdges,
-                             std::vector<TopoDS_Shape>& ioHoles) {
+TopoDS_Shape WithoutOldHoles(const TopoDS_Shape& iFace, const TopTools_IndexedMapOfShape& iOldEdges) {
   constexpr int fewWires = 4;
   if (iFace.NbChildren() <= fewWires) return iFace;
   const TopoDS_Wire outer = BRepTools::OuterWire(TopoDS::Face(iFace));
@@ -90,25 +90,111 @@ TopoDS_Shape WithoutOldHoles(const TopoDS_Shape& iFace, const TopTools_IndexedMa
   for (TopoDS_Iterator wire(forward); wire.More(); wire.Next()) {
     bool isNew = wire.Value().IsSame(outer);
     for (TopoDS_Iterator edge(wire.Value()); edge.More() && !isNew; edge.Next()) isNew = !iOldEdges.Contains(edge.Value());
-    if (isNew)
-      BRep_Builder().Add(reduced, wire.Value());
-    else
-      ioHoles.push_back(wire.Value());
+    if (isNew) BRep_Builder().Add(reduced, wire.Value());
   }
   return reduced.Oriented(iFace.Orientation());
 }
 
-// Holes whose first edge doesn't lead through the face, but beside it.
-std::vector<TopoDS_Shape> FindHolesOutside(const std::vector<TopoDS_Shape>& iHoles, const TopoDS_Face& iFace) {
-  std::vector<TopoDS_Shape> outside;
-  if (iHoles.empty()) return outside;
-  const IntTools_FClass2d places(iFace, Precision::Confusion());
-  for (const TopoDS_Shape& hole : iHoles) {
-    double from, to;
-    const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(TopoDS::Edge(TopoDS_Iterator(hole).Value()), iFace, from, to);
-    if (!curve.IsNull() && places.Perform(curve->Value((from + to) / 2)) == TopAbs_OUT) outside.push_back(hole);
+// An outline of a face as short lines in no order, on the surface and in space.
+class DrawnOutline {
+ public:
+  DrawnOutline(const TopoDS_Shape& iWire, const TopoDS_Face& iFace, const BRepAdaptor_Surface& iSurface,
+               const TopTools_IndexedMapOfShape& iOldEdges)
+      : _Wire(iWire) {
+    for (TopoDS_Iterator part(iWire); part.More(); part.Next()) {
+      const TopoDS_Edge& edge = TopoDS::Edge(part.Value());
+      double from, to;
+      const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(edge, iFace, from, to);
+      if (curve.IsNull()) continue;
+      _IsNew = _IsNew || !iOldEdges.Contains(edge);
+      const bool isStraight = iSurface.GetType() == GeomAbs_Plane && Geom2dAdaptor_Curve(curve).GetType() == GeomAbs_Line;
+      const int pieces = isStraight ? 2 : 32;
+      const auto at = [&](double iShare) {
+        const gp_Pnt2d place = curve->Value(from + (to - from) * iShare);
+        return Spot{Turn(place), iSurface.Value(place.X(), place.Y())};
+      };
+      _Slack = std::max(_Slack, BRep_Tool::Tolerance(edge));
+      Spot last = at(0);
+      for (int i = 1; i <= pieces; ++i) {
+        const Spot next = at(double(i) / pieces);
+        if (!isStraight) {
+          const gp_Pnt middle = at((i - 0.5) / pieces).Point;
+          _Slack = std::max(_Slack, 1.5 * middle.Distance(gp_Pnt((last.Point.XYZ() + next.Point.XYZ()) / 2)));
+        }
+        _Lines.emplace_back(last, next);
+        _Box.Add(next.Place);
+        if (i % (pieces / 2) == 0 || i % 8 == 4) _Samples.push_back(next);
+        last = next;
+      }
+    }
   }
-  return outside;
+  const TopoDS_Shape& GetWire() const { return _Wire; }
+  bool IsNew() const { return _IsNew; }
+  bool IsApartFrom(const DrawnOutline& iOther) const { return _Box.IsOut(iOther._Box); }
+  // Whether a part of this one lies inside the other, or outside of it, by more than both are known.
+  bool IsAnyBeyond(const DrawnOutline& iOther, bool iIsInside) const {
+    const double slack = 2 * (_Slack + iOther._Slack);
+    return std::ranges::any_of(_Samples, [&](const Spot& iSpot) {
+      return iOther.IsAround(iSpot.Place) == iIsInside && iOther.IsFartherFrom(iSpot.Point, slack);
+    });
+  }
+
+ private:
+  struct Spot {
+    gp_Pnt2d Place;
+    gp_Pnt Point;
+  };
+  // Parts are often drawn along the axes: turned, hardly any corner lies level with another one.
+  static gp_Pnt2d Turn(const gp_Pnt2d& iPlace) { return iPlace.Rotated({0, 0}, 0.7123); }
+  bool IsAround(const gp_Pnt2d& iPlace) const {
+    bool isAround = false;
+    for (const auto& [from, to] : _Lines) {
+      const gp_XY way = to.Place.XY() - from.Place.XY(), place = iPlace.XY() - from.Place.XY();
+      if ((from.Place.Y() > iPlace.Y()) != (to.Place.Y() > iPlace.Y()) && place.X() < way.X() * place.Y() / way.Y())
+        isAround = !isAround;
+    }
+    return isAround;
+  }
+  bool IsFartherFrom(const gp_Pnt& iPoint, double iDistance) const {
+    return std::ranges::none_of(_Lines, [&](const auto& iLine) {
+      const gp_Vec way(iLine.first.Point, iLine.second.Point), place(iLine.first.Point, iPoint);
+      const double share = std::clamp(place * way / std::max(way.SquareMagnitude(), 1e-300), 0.0, 1.0);
+      return (place - way * share).SquareMagnitude() <= iDistance * iDistance;
+    });
+  }
+
+  TopoDS_Shape _Wire;
+  bool _IsNew = false;
+  double _Slack = 0;
+  Bnd_Box2d _Box;
+  std::vector<std::pair<Spot, Spot>> _Lines;
+  std::vector<Spot> _Samples;
+};
+
+// Holes that reach out of the face or into each other. Where outlines cross at a common vertex the engine sees nothing wrong,
+// and no mesh covers the face. Between old ones all is as it was.
+std::vector<TopoDS_Shape> FindHolesThatCross(const TopoDS_Face& iFace, const TopTools_IndexedMapOfShape& iOldEdges) {
+  std::vector<TopoDS_Shape> crossing;
+  const TopoDS_Face forward = TopoDS::Face(iFace.Oriented(TopAbs_FORWARD));
+  if (forward.NbChildren() < 2) return crossing;
+  const BRepAdaptor_Surface surface(forward, false);
+  if (surface.IsUPeriodic() || surface.IsVPeriodic()) return crossing;  // they may be drawn a turn apart
+  const TopoDS_Wire outer = BRepTools::OuterWire(forward);
+  const DrawnOutline around(outer, forward, surface, iOldEdges);
+  std::vector<DrawnOutline> holes;
+  for (TopoDS_Iterator wire(forward); wire.More(); wire.Next())
+    if (wire.Value().ShapeType() == TopAbs_WIRE && !wire.Value().IsSame(outer))
+      holes.emplace_back(wire.Value(), forward, surface, iOldEdges);
+  for (std::size_t i = 0; i < holes.size(); ++i) {
+    const auto crosses = [&](const DrawnOutline& iOther) {
+      return (holes[i].IsNew() || iOther.IsNew()) && !holes[i].IsApartFrom(iOther) &&
+             (holes[i].IsAnyBeyond(iOther, true) || iOther.IsAnyBeyond(holes[i], true));
+    };
+    if (((holes[i].IsNew() || around.IsNew()) && (holes[i].IsAnyBeyond(around, false) || around.IsAnyBeyond(holes[i], true))) ||
+        std::any_of(holes.begin(), holes.begin() + std::ptrdiff_t(i), crosses))
+      crossing.push_back(holes[i].GetWire());
+  }
+  return crossing;
 }
 
 // The face as several with few outlines each, the outer one in all of them. Outlines that may touch each other stay together.
@@ -169,10 +255,9 @@ std::vector<TopoDS_Shape> FindInvalidCells(const std::vector<TopoDS_Shape>& iFac
   TopExp::MapShapes(iOld, TopAbs_EDGE, oldEdges);
   std::vector<TopoDS_Shape> reduced, invalid;
   for (const TopoDS_Shape& face : iFaces) {
-    std::vector<TopoDS_Shape> holes;
-    reduced.push_back(WithoutOldHoles(face, oldEdges, holes));
-    const std::vector<TopoDS_Shape> outside = FindHolesOutside(holes, TopoDS::Face(reduced.back()));
-    invalid.insert(invalid.end(), outside.begin(), outside.end());
+    reduced.push_back(WithoutOldHoles(face, oldEdges));
+    const std::vector<TopoDS_Shape> crossing = FindHolesThatCross(TopoDS::Face(face), oldEdges);
+    invalid.insert(invalid.end(), crossing.begin(), crossing.end());
   }
   const TopoDS_Compound all = GatherForCheck(reduced);
   const BRepCheck_Analyzer check(all);
@@ -212,7 +297,11 @@ std::vector<TopoDS_Shape> FindFacesOnlyIn(const TopoDS_Shape& iSolid, const Topo
   return faces;
 }
 
-bool AreFacesValid(const std::vector<TopoDS_Shape>& iFaces) { return BRepCheck_Analyzer(GatherForCheck(iFaces)).IsValid(); }
+bool AreFacesValid(const std::vector<TopoDS_Shape>& iFaces) {
+  return BRepCheck_Analyzer(GatherForCheck(iFaces)).IsValid() && std::ranges::all_of(iFaces, [](const TopoDS_Shape& iFace) {
+           return FindHolesThatCross(TopoDS::Face(iFace), {}).empty();
+         });
+}
 
 double FindLargestGap(const std::vector<TopoDS_Shape>& iFaces) {
   double largest = 0;

@@ -5,6 +5,7 @@
 #include <BRepGProp_Domain.hxx>
 #include <BRepGProp_Face.hxx>
 #include <BRepGProp_Vinert.hxx>
+#include <BRepTools_ReShape.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <GCPnts_AbscissaPoint.hxx>
@@ -82,6 +83,39 @@ double GapBetween(const TopoDS_Edge& iEdge, const Handle(Geom_Surface) & iSurfac
     gap = std::max(gap, surface.Gap());
   }
   return gap;
+}
+
+// Faces that are nearly in one plane leave edges a little off it when they become one. Copies of these, with a tolerance that
+// covers the gap, take their place; all cells that change with them get images.
+void CoverGapsOfJoined(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Shape>& iJoined, TrimSewResult& ioResult) {
+  BRep_Builder make;
+  BRepTools_ReShape exchange;
+  TopTools_DataMapOfShapeReal gaps;
+  for (const TopoDS_Shape& face : iJoined)
+    for (TopExp_Explorer edges(face, TopAbs_EDGE); edges.More(); edges.Next()) {
+      const TopoDS_Shape edge = edges.Current().Oriented(TopAbs_FORWARD);
+      const double gap = 1.1 * GapBetween(TopoDS::Edge(edge), BRep_Tool::Surface(TopoDS::Face(face)));
+      if (gap <= BRep_Tool::Tolerance(TopoDS::Edge(edge)) || !gaps.Bind(edge, gap)) continue;
+      for (TopoDS_Iterator end(edge); end.More(); end.Next()) {
+        const TopoDS_Vertex vertex = TopoDS::Vertex(end.Value().Oriented(TopAbs_FORWARD));
+        if (!exchange.IsRecorded(vertex)) exchange.Replace(vertex, vertex.EmptyCopied());
+        make.UpdateVertex(TopoDS::Vertex(exchange.Value(vertex)), 1.1 * gap);
+      }
+    }
+  if (gaps.IsEmpty()) return;
+  ioResult.Shape = exchange.Apply(ioResult.Shape);
+  for (TopTools_DataMapOfShapeReal::Iterator edge(gaps); edge.More(); edge.Next())
+    make.UpdateEdge(TopoDS::Edge(exchange.Value(edge.Key())), edge.Value());
+  for (TopTools_DataMapOfShapeListOfShape::Iterator cell(ioResult.Images); cell.More(); cell.Next())
+    for (TopoDS_Shape& image : cell.ChangeValue()) image = exchange.Value(image);
+  TopTools_IndexedMapOfShape old;
+  for (const TopAbs_ShapeEnum kind : {TopAbs_FACE, TopAbs_EDGE}) TopExp::MapShapes(iSolid, kind, old);
+  for (int i = 1; i <= old.Extent(); ++i) {
+    const TopoDS_Shape &cell = old(i), image = exchange.Value(cell);
+    if (ioResult.Images.IsBound(cell) || image.IsSame(cell)) continue;
+    ioResult.Images.Bind(cell, {});
+    ioResult.Images.ChangeFind(cell).Append(image);
+  }
 }
 
 // The same face on a surface that holds its own one.
@@ -200,6 +234,10 @@ bool SolidRounderRun::JoinCaps(const std::vector<Cluster>& iClusters) {
       }
   if (joined.IsEmpty()) return false;
   result.Shape = Exchange(_Solid, joined);
+  std::vector<TopoDS_Shape> faces;
+  for (TopTools_DataMapOfShapeShape::Iterator face(joined); face.More(); face.Next())
+    if (!face.Value().IsNull()) faces.push_back(face.Value());
+  CoverGapsOfJoined(_Solid, faces, result);
   Accept(result, {});
   return true;
 }

@@ -818,3 +818,23 @@ TEST(SolidRounder, RoundsWhatItCanInTightPlaces) {
     EXPECT_TRUE(IsValid(rounded.Shape));
   }
 }
+
+// Files keep no parameter ranges of edges: a curve or surface that goes on past its edges comes back as a longer one.
+TEST(SolidRounder, ComesBackTheSameFromAFile) {
+  const TopoDS_Shape plate = MakeBox({0, 0, 0}, {40, 40, 10});
+  const struct {
+    const char* Name;
+    TopoDS_Shape Solid;
+  } cases[] = {{"low disc", Fuse(plate, MakeCylinder({20, 20, 10}, 10, 0.5))},
+               {"low ledge", Fuse(plate, MakeBox({0, 0, 10}, {40, 20, 10.5}))}};
+  const std::string file = testing::TempDir() + "rounded.stp";
+  for (const auto& [name, solid] : cases) {
+    const TopoDS_Shape rounded = RoundSharpEdges(solid, 1).Shape;
+    ASSERT_TRUE(WriteStepFile(rounded, file));
+    const TopoDS_Shape read = ReadStepFile(file);
+    ASSERT_FALSE(read.IsNull()) << name;
+    EXPECT_EQ(read.ShapeType(), TopAbs_SOLID) << name;
+    EXPECT_TRUE(IsValid(read)) << name;
+    EXPECT_NEAR(VolumeOf(read), VolumeOf(rounded), 1e-5 * VolumeOf(rounded)) << name;
+  }
+}

@@ -132,7 +132,8 @@ bool FillZone::PrepareBoundaries(ZorAutoBaseThreadContext* iContext, const ZorLi
 }
 
 // On a grid: a fill that has run wild has a hundred times the area that it should have, and takes seconds to measure exactly.
-static double EstimateArea(const ZorFace* iFace) {
+// Tells its places, too.
+static double EstimateArea(const ZorFace* iFace, ZorMathBox& ioBox) {
   constexpr int steps = 20;
   const ZorSurLimits& limits = *iFace->GetLimits();
   double area = 0;
@@ -143,6 +144,7 @@ static double EstimateArea(const ZorFace* iFace) {
       ZorSurEvalLocal place;
       iFace->GetSurface()->Eval(param, ZorSurEvalCommand::First, place);
       area += (place.U ^ place.V).Norm();
+      ioBox.AddInside(place.Point);
     }
   const ZorSurParam low = limits.GetLow(), high = limits.GetHigh();
   return area * (high.U - low.U) * (high.V - low.V) / (steps * steps);
@@ -151,8 +153,10 @@ static double EstimateArea(const ZorFace* iFace) {
 ZorBody* FillZone::Fill(ZorGeoFactory* iFactory, ZorQelJournalList* ioJournal, const Boundaries& iBoundaries) const {
   ZorListPtrZorBody edges, supports;
   double length = 0;
+  ZorMathBox border;
   for (const auto& edge : iBoundaries.Edges) {
     edges.Append(edge.get());
+    border.AddInside(edge->GetBoundingBox());
     length += ZorDynMassProperties3D(edge.get()).GetLength();
   }
   for (const auto& support : iBoundaries.Supports) supports.Append(support.get());
@@ -176,8 +180,12 @@ ZorBody* FillZone::Fill(ZorGeoFactory* iFactory, ZorQelJournalList* ioJournal, c
     if (IsTwistedFace(face, 1, Oracle()->SoftwareConfiguration())) return nullptr;
   if (!Oracle()->IsSwitchActive(ZorQelVersionLevel_Fillet_R18SP5)) return result.release();
   double area = 0;
-  for (const ZorFace* const face : result->GetCells<ZorFace>()) area += EstimateArea(face);
+  ZorMathBox places;
+  for (const ZorFace* const face : result->GetCells<ZorFace>()) area += EstimateArea(face, places);
   if (area > length * length / (2 * ZorPI)) return nullptr;  // twice the disk with that border
+  // Between fillets a skin hardly leaves the room between its borders. One that does is a dome over what was flat.
+  border.Inflate((border.GetHigh() - border.GetLow()).Norm() / 4);
+  if (!border.IsContaining(places, 0)) return nullptr;
   return result.release();
 }
 

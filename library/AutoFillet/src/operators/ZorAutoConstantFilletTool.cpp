@@ -40,6 +40,7 @@ void Tool::SetRadii(double iConvexRadius, double iConcaveRadius, double iRecogni
 void Tool::SetRadiusData(const ZorListPtrZorAutoFilletRadiusData& iRadii) {
   _RadiusData = iRadii;
   std::tie(_MinRadius, _MaxRadius) = std::minmax(_ConvexRadius, _ConcaveRadius);
+  if (_MinRadius == 0) _MinRadius = _MaxRadius;  // that is none
   if (!HasManyRadii()) return;
   for (const ZorAutoFilletRadiusData* const radius : _RadiusData) {
     _MinRadius = std::min(_MinRadius, radius->Radius);
@@ -50,7 +51,8 @@ void Tool::SetRadiusData(const ZorListPtrZorAutoFilletRadiusData& iRadii) {
 double Tool::GetHalfLargestRadius() const { return 0.5 * (HasManyRadii() ? _MaxRadius : GetLargerRadius()); }
 
 double Tool::GetRadiusOrPartOfBodyLength(const ZorBody* iBody, double iPart) const {
-  const double radius = HasManyRadii() ? _MinRadius : std::min(_ConvexRadius, _ConcaveRadius);
+  const double smaller = std::min(_ConvexRadius, _ConcaveRadius);
+  const double radius = HasManyRadii() ? _MinRadius : smaller > 0 ? smaller : GetLargerRadius();
   return std::max(iPart * ZorAutoFilletRadiusBounds(Oracle()).GetBodyLength(iBody), radius);
 }
 double Tool::GetRadiusOrBodyLength(const ZorBody* iBody) const { return GetRadiusOrPartOfBodyLength(iBody, 1); }

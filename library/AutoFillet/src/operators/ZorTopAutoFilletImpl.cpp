@@ -13,6 +13,7 @@
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorEnvironment.h"
 #include "system/ZorNamedErrors.h"
+#include "topology/ZorEdgeQueries.h"
 
 static bool IsFirstVersionForced() {
   static const bool isForced = ZorMathDebug::_integerGetEnv("ZorAutoFilletForceV1") != 0;
@@ -144,9 +145,38 @@ ZorTopAutoFilletImpl::PersistentFaces ZorTopAutoFilletImpl::FindPersistentFaces(
           ZorPersistentFace::GetPersistentFaces(ioCells, _Options._OnlyFaces)};
 }
 
+// A ball rests the farther from its edge the larger it is and the more the edge turns. Farther than the body is long there is
+// nothing to rest on: a mistyped radius becomes 0, so that no edge is treated with it, before anything grows with it.
+static double FindRadiusWithRoom(double iRadius, int iConvexity, const ZorAutoBaseUtilities& iUtilities, const ZorBody* iBody) {
+  const double length = (iBody->GetBoundingBox().GetHigh() - iBody->GetBoundingBox().GetLow()).Norm();
+  if (!(iRadius > length / 2)) return iRadius;  // spares looking at the edges
+  ZorListPtrZorEdge edges;
+  ZorListPtrZorFace firsts, seconds;
+  ZorRawCollint convexities;
+  const int count = iUtilities.CountSharpEdges(iBody, &edges, &firsts, &seconds, &convexities);
+  const auto hasRoom = [&](int edge) {
+    constexpr int samples = 16;
+    double turn = ZorPI;
+    for (int i = 0; i <= samples; i++) {
+      ZorCrvParam param;
+      param.SetParam(static_cast<double>(i) / samples, edges[edge]->GetLimits());
+      turn = std::min(turn, EvalLocalAngle(edges[edge], firsts[edge], seconds[edge], param));
+    }
+    return iRadius * std::tan(turn / 2) <= length;
+  };
+  for (int edge = 1; edge <= count; edge++)
+    if (convexities[edge] == iConvexity && hasRoom(edge)) return iRadius;
+  return 0;
+}
+
 void ZorTopAutoFilletImpl::SetUpTool(ZorAutoConstantFilletTool& ioTool, const ZorTopOracle& iOracle,
                                      const PersistentFaces& iFaces) {
-  ioTool.SetRadii(_Options._ConvexRadius, _Options._ConcaveRadius, GetRecognitionTolerance(iOracle));
+  const ZorBody* const body = GetInputBody();
+  const ZorAutoBaseUtilities utilities(const_cast<ZorTopOracle*>(&iOracle), iOracle.RetrieveThreadContext());
+  const auto withRoom = [&](double radius, int convexity) {
+    return body ? FindRadiusWithRoom(radius, convexity, utilities, body) : radius;
+  };
+  ioTool.SetRadii(withRoom(_Options._ConvexRadius, 1), withRoom(_Options._ConcaveRadius, -1), GetRecognitionTolerance(iOracle));
   ioTool.SetRadiusData(_Options._RadiusData);
   ioTool.SetOnlyFaces(iFaces.Only);
   ioTool.SetFacesToTreat(iFaces.Keep);

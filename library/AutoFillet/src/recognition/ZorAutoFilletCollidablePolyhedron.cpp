@@ -171,7 +171,7 @@ All::ZorAutoFilletCollidablePolyhedron(ZorTopOracle* iOracle, const Obstacles& i
     for (const int side : {-1, 1}) {
       if (link->GetKind() != 0 && link->GetKind() != side) continue;
       const BallKind kind{side, RadiusOf(*link, side)};
-      if (std::ranges::find(_BallKinds, kind) == _BallKinds.end()) _BallKinds.push_back(kind);
+      if (kind.Radius > 0 && std::ranges::find(_BallKinds, kind) == _BallKinds.end()) _BallKinds.push_back(kind);
     }
   }
 }
