@@ -8,6 +8,7 @@
 #include <BRepTools.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <BndLib_Add2dCurve.hxx>
 #include <Bnd_Box2d.hxx>
 #include <Geom2dAdaptor_Curve.hxx>
 #include <Geom2d_Curve.hxx>
@@ -80,17 +81,32 @@ void CoverGaps(const std::vector<TopoDS_Shape>& iNewFaces, const TopoDS_Shape& i
   }
 }
 
-// The face without the holes that have old edges alone.
+Bnd_Box2d BoxOnFace(const TopoDS_Shape& iEdge, const TopoDS_Face& iFace) {
+  Bnd_Box2d box;
+  double from, to;
+  const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(TopoDS::Edge(iEdge), iFace, from, to);
+  if (!curve.IsNull()) BndLib_Add2dCurve::Add(curve, from, to, BRep_Tool::Tolerance(TopoDS::Edge(iEdge)), box);
+  return box;
+}
+
+// The face without the holes that have old edges alone and lie away from all new ones.
 TopoDS_Shape WithoutOldHoles(const TopoDS_Shape& iFace, const TopTools_IndexedMapOfShape& iOldEdges) {
   constexpr int fewWires = 4;
   if (iFace.NbChildren() <= fewWires) return iFace;
-  const TopoDS_Wire outer = BRepTools::OuterWire(TopoDS::Face(iFace));
-  const TopoDS_Shape forward = iFace.Oriented(TopAbs_FORWARD);
+  const TopoDS_Face forward = TopoDS::Face(iFace.Oriented(TopAbs_FORWARD));
+  const TopoDS_Wire outer = BRepTools::OuterWire(forward);
+  std::vector<Bnd_Box2d> boxes;  // of new edges
+  for (TopExp_Explorer edge(forward, TopAbs_EDGE); edge.More(); edge.Next())
+    if (!iOldEdges.Contains(edge.Current())) boxes.push_back(BoxOnFace(edge.Current(), forward));
   TopoDS_Shape reduced = forward.EmptyCopied();
   for (TopoDS_Iterator wire(forward); wire.More(); wire.Next()) {
-    bool isNew = wire.Value().IsSame(outer);
-    for (TopoDS_Iterator edge(wire.Value()); edge.More() && !isNew; edge.Next()) isNew = !iOldEdges.Contains(edge.Value());
-    if (isNew) BRep_Builder().Add(reduced, wire.Value());
+    const auto isNearNew = [&](const TopoDS_Shape& iEdge) {
+      const Bnd_Box2d own = BoxOnFace(iEdge, forward);
+      return std::ranges::any_of(boxes, [&](const Bnd_Box2d& iBox) { return !iBox.IsOut(own); });
+    };
+    bool isNeeded = wire.Value().IsSame(outer);
+    for (TopoDS_Iterator edge(wire.Value()); edge.More() && !isNeeded; edge.Next()) isNeeded = isNearNew(edge.Value());
+    if (isNeeded) BRep_Builder().Add(reduced, wire.Value());
   }
   return reduced.Oriented(iFace.Orientation());
 }
@@ -178,7 +194,7 @@ std::vector<TopoDS_Shape> FindHolesThatCross(const TopoDS_Face& iFace, const Top
   const TopoDS_Face forward = TopoDS::Face(iFace.Oriented(TopAbs_FORWARD));
   if (forward.NbChildren() < 2) return crossing;
   const BRepAdaptor_Surface surface(forward, false);
-  if (surface.IsUPeriodic() || surface.IsVPeriodic()) return crossing;  // they may be drawn a turn apart
+  const bool isPeriodic = surface.IsUPeriodic() || surface.IsVPeriodic();
   const TopoDS_Wire outer = BRepTools::OuterWire(forward);
   const DrawnOutline around(outer, forward, surface, iOldEdges);
   std::vector<DrawnOutline> holes;
@@ -186,6 +202,7 @@ std::vector<TopoDS_Shape> FindHolesThatCross(const TopoDS_Face& iFace, const Top
     if (wire.Value().ShapeType() == TopAbs_WIRE && !wire.Value().IsSame(outer))
       holes.emplace_back(wire.Value(), forward, surface, iOldEdges);
   for (std::size_t i = 0; i < holes.size(); ++i) {
+    if (isPeriodic && holes[i].IsApartFrom(around)) continue;  // drawn a turn apart
     const auto crosses = [&](const DrawnOutline& iOther) {
       return (holes[i].IsNew() || iOther.IsNew()) && !holes[i].IsApartFrom(iOther) &&
              (holes[i].IsAnyBeyond(iOther, true) || iOther.IsAnyBeyond(holes[i], true));

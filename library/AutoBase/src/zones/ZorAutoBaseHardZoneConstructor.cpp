@@ -184,7 +184,7 @@ ZorBody* FillZone::Fill(ZorGeoFactory* iFactory, ZorQelJournalList* ioJournal, c
   for (const ZorFace* const face : result->GetCells<ZorFace>()) area += EstimateArea(face, places);
   if (area > length * length / (2 * ZorPI)) return nullptr;  // twice the disk with that border
   // Between fillets a skin hardly leaves the room between its borders. One that does is a dome over what was flat.
-  border.Inflate((border.GetHigh() - border.GetLow()).Norm() / 4);
+  border.Inflate((border.GetHigh() - border.GetLow()).Norm() / 8);
   if (!border.IsContaining(places, 0)) return nullptr;
   return result.release();
 }

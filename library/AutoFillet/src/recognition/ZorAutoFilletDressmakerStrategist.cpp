@@ -31,7 +31,8 @@ bool Strategist::MakeDefaultTrials(ZorAutoBaseSewingTrials& ioTrials) { return M
 bool Strategist::IsWhole(const ZorBody* iBefore, const ZorBody* iAfter) {
   const ZorMathBox before = iBefore->GetBoundingBox(), after = iAfter->GetBoundingBox();
   const ZorMathVector old = before.GetHigh() - before.GetLow(), now = after.GetHigh() - after.GetLow();
-  return now.X >= old.X / 2 && now.Y >= old.Y / 2 && now.Z >= old.Z / 2;
+  constexpr double least = 0.25;  // the ball leaves a lot of keen edges
+  return now.X >= least * old.X && now.Y >= least * old.Y && now.Z >= least * old.Z;
 }
 
 bool Strategist::IsSewnWell(const ZorBody* iBefore, const ZorBody* iAfter) const {
