@@ -121,7 +121,8 @@ class DrawnOutline {
       const TopoDS_Edge& edge = TopoDS::Edge(part.Value());
       double from, to;
       const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(edge, iFace, from, to);
-      if (curve.IsNull()) continue;
+      const bool isInside = edge.Orientation() == TopAbs_INTERNAL || edge.Orientation() == TopAbs_EXTERNAL;
+      if (curve.IsNull() || isInside) continue;  // a line within the face bounds nothing
       _IsNew = _IsNew || !iOldEdges.Contains(edge);
       const bool isStraight = iSurface.GetType() == GeomAbs_Plane && Geom2dAdaptor_Curve(curve).GetType() == GeomAbs_Line;
       const int pieces = isStraight ? 2 : 32;
