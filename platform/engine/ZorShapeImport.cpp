@@ -54,9 +54,27 @@ TopoDS_Edge WithEnds(const TopoDS_Edge& iEdge, const TopoDS_Shape& iFirst, const
   return copy;
 }
 
+// Faces came and went beside an edge that stays: their surfaces are held by its own curves alone.
+void ForgetCurvesOnGoneSurfaces(BRep_ListOfCurveRepresentation& ioCurves) {
+  const auto isGone = [&](const Handle(Geom_Surface) & surface) {
+    int holders = 0;
+    for (const Handle(BRep_CurveRepresentation) & curve : ioCurves) {
+      if (curve->IsCurveOnSurface() || curve->IsRegularity()) holders += curve->Surface() == surface;
+      if (curve->IsRegularity()) holders += curve->Surface2() == surface;
+    }
+    return surface->GetRefCount() == holders;
+  };
+  for (BRep_ListIteratorOfListOfCurveRepresentation curve(ioCurves); curve.More();)
+    if (curve.Value()->IsCurveOnSurface() && isGone(curve.Value()->Surface()))
+      ioCurves.Remove(curve);
+    else
+      curve.Next();
+}
+
 // What a renewed edge has learnt about its new neighbours, the standing one must know too.
 void LearnCurves(const TopoDS_Edge& ioStanding, const TopoDS_Edge& iRenewed) {
   BRep_ListOfCurveRepresentation& known = static_cast<BRep_TEdge*>(ioStanding.TShape().get())->ChangeCurves();
+  ForgetCurvesOnGoneSurfaces(known);
   for (const Handle(BRep_CurveRepresentation) & curve : static_cast<BRep_TEdge*>(iRenewed.TShape().get())->Curves()) {
     const auto isSame = [&](const Handle(BRep_CurveRepresentation) & iOther) {
       if (curve->IsRegularity())
