@@ -6,7 +6,8 @@
 class ZorLaw;
 
 // Lays a skin of any shape flat. The flat shell has the faces, edges and vertices of the skin, and each face the parameters of
-// its old one. `Run` flattens a mesh of the skin, whose distortion may be asked then; the first `GetResult` makes the shell.
+// its old one. `Run` flattens a mesh of the skin, whose distortion may be asked then; the first `GetResult` makes the shell, or
+// the run itself when it has a progress bar.
 //
 // A skin can't be flat that is closed, or has a sharp corner inside: it must be torn there.
 //

@@ -150,6 +150,10 @@ int ZorTopFrFShellUnfoldImpl::RunOperator() {
   CheckInput();
   FlattenMesh(1);
   _Stage = Stage::Flattened;
+  // Who watches the run sees all the work, and can stop it.
+  double from = 0, to = 0;
+  if (const ZorExtTopOperator* const extension = GetTopExtensible(0); extension && extension->GetParentProgressBar(from, to))
+    GetResult(nullptr);
   return 0;
 }
 
