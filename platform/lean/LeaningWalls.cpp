@@ -335,7 +335,7 @@ class WallLeaner {
     Overhangs overhangs(_Result.Shape, _Way.Pull);
     for (int wall = 0; wall < std::ssize(_Walls); ++wall)
       if (const TopoDS_Shape& face = _Walls[wall].Face;
-          !face.IsNull() && !_Result.Leaning.Contains(face) && overhangs.Cover(TopoDS::Face(face)))
+          !face.IsNull() && !_Result.Leaning.Contains(face) && !_Shaded.Contains(face) && overhangs.Cover(TopoDS::Face(face)))
         covered.insert(wall);
     return covered;
   }
@@ -391,9 +391,16 @@ class WallLeaner {
     std::erase_if(_Walls, [](const Wall& iWall) { return iWall.Profile.IsTilted() && !iWall.Profile.IsCorner(); });
   }
 
+  // Walls under something. Those that are open for the most part lean with what stands on them.
   void LeaveCovered() {
     Overhangs overhangs(_Result.Shape, _Way.Pull);
-    std::erase_if(_Walls, [&](const Wall& iWall) { return overhangs.Cover(TopoDS::Face(iWall.Face)); });
+    std::erase_if(_Walls, [&](const Wall& iWall) {
+      const TopoDS_Face& face = TopoDS::Face(iWall.Face);
+      if (!CarriesFeature(face, _Maps.OfEdge, _Way.Pull) && !overhangs.Cover(face)) return false;
+      if (!iWall.Profile.IsPlane() || !overhangs.LeaveOpen(face)) return true;
+      _Shaded.Add(face);
+      return false;
+    });
   }
 
   // Of walls that go on smoothly into each other, the largest first.
@@ -577,7 +584,7 @@ class WallLeaner {
   void LeanOneByOne(const std::vector<int>& iGroup) {
     const LeaningWalls result = _Result;
     const std::vector<Wall> walls = _Walls;
-    const TopTools_MapOfShape kept = _Kept;
+    const TopTools_MapOfShape kept = _Kept, shaded = _Shaded;
     const auto hasFollowed = [this](int iWall) { return _Result.Rounds.Contains(_Walls[iWall].Face); };
     for (const bool mayFollow : {true, false}) {
       _MayWallsFollow = mayFollow;
@@ -598,6 +605,7 @@ class WallLeaner {
       _Result = result;
       _Walls = walls;
       _Kept = kept;
+      _Shaded = shaded;
       _Maps = FaceMaps(_Result.Shape);
     }
     _MayWallsFollow = false;
@@ -710,7 +718,9 @@ class WallLeaner {
 
   // Whether nothing stands over walls, neither those that lean by now nor the others.
   bool IsOpen(const std::vector<NewSurface>& iSurfaces, const Resurfaced& iMoved) const {
-    const TopTools_MapOfShape turned = FacesOf(iSurfaces), leaning = ImagesOf(turned, iMoved.Images);
+    const TopTools_MapOfShape turned = FacesOf(iSurfaces), shaded = ImagesOf(_Shaded, iMoved.Images);
+    TopTools_MapOfShape leaning = ImagesOf(turned, iMoved.Images);
+    leaning.Subtract(shaded);
     Overhangs overhangs(iMoved.Shape, _Way.Pull);
     for (TopTools_MapOfShape::Iterator face(leaning); face.More(); face.Next())
       if (overhangs.Cover(TopoDS::Face(face.Value()))) return false;
@@ -720,6 +730,7 @@ class WallLeaner {
       if (const TopoDS_Shape& wall = _Walls[guarded].Face; !wall.IsNull() && !turned.Contains(wall)) open.Add(wall);
     open = ImagesOf(open, iMoved.Images);
     open.Unite(ImagesOf(_Result.Leaning, iMoved.Images));
+    open.Subtract(shaded);
     for (TopTools_MapOfShape::Iterator face(open); face.More(); face.Next())  // it may have grown under what stood before
       if ((_Maps.Faces.Contains(face.Value()) ? above : overhangs).Cover(TopoDS::Face(face.Value()))) return false;
     return true;
@@ -734,6 +745,7 @@ class WallLeaner {
     _Result.Rounds.Unite(ImagesOf(FacesOf(iRounds.Rounds), iMoved.Images));
     _Result.Rounds.Subtract(_Result.Leaning);
     _Kept = ImagesOf(_Kept, iMoved.Images);
+    _Shaded = ImagesOf(_Shaded, iMoved.Images);
     _Result.Shape = iMoved.Shape;
     _Maps = FaceMaps(_Result.Shape);
     for (Wall& wall : _Walls) {
@@ -753,7 +765,7 @@ class WallLeaner {
   bool _CouldLean = false;       // any of those otherwise
   bool _HasWideRims = false;     // beside the walls that were to lean last
   bool _MayWallsFollow = false;  // rounds among them, until they lean themselves
-  TopTools_MapOfShape _Kept;
+  TopTools_MapOfShape _Kept, _Shaded;
   LeaningWalls _Result;
   std::vector<Wall> _Walls;
   std::set<int> _Guarded;

@@ -30,6 +30,7 @@
 #include "lean/MouldIslands.h"
 #include "lean/MouldSkin.h"
 #include "lean/TurnedWall.h"
+#include "lean/WallRim.h"
 
 double FindReach(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
   constexpr double margin = 1.5;
@@ -570,14 +571,10 @@ void MouldDrafter::DraftIslands(std::size_t iLeast) {
 
 std::vector<MouldDrafter::Wall> MouldDrafter::FindPlanesToTurn() const {
   std::vector<Wall> walls;
-  FacesAlong solid(_Shape, _Request.Pull);
+  Overhangs overhangs(_Shape, _Request.Pull);
   for (TopExp_Explorer each(_Shape, TopAbs_FACE); each.More(); each.Next()) {
     const TopoDS_Face face = TopoDS::Face(each.Current());
-    if (!_AllWalls.Contains(face) || !IsSteepPlane(face)) continue;
-    if (!AnyPlace(face, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
-          return solid.Meet(iPoint.Translated(iNormal * Apart), 0, Far);
-        }))
-      walls.push_back({AreaOf(face), face});
+    if (_AllWalls.Contains(face) && IsSteepPlane(face) && overhangs.LeaveOpen(face)) walls.push_back({AreaOf(face), face});
   }
   std::ranges::stable_sort(walls, std::greater(), &Wall::Area);
   return walls;
@@ -654,12 +651,24 @@ bool MouldDrafter::Turn(const TopoDS_Face& iWall, const TopoDS_Face& iOrigin) {
   if (_Care != Care::None && FindWrongBeside(turned, _Care == Care::Any ? EveryFace : MouldSkin::Choice()) > 0) return false;
   TopTools_MapOfShape leaning;
   for (const TopoDS_Shape& face : turned.Leaning) leaning.Add(face);
-  // Nor may the wall cover what leans already.
-  Overhangs overhangs(turned.Shape, _Request.Pull);
-  TopTools_MapOfShape all = ImagesOf(_Leaning, turned.Images);
-  all.Unite(leaning);
-  for (TopTools_MapOfShape::Iterator face(all); face.More(); face.Next())
-    if (overhangs.Cover(TopoDS::Face(face.Value()))) return false;
+  // Nor may the wall come to lie under something, or cover what leans already.
+  Overhangs before(_Shape, _Request.Pull), overhangs(turned.Shape, _Request.Pull);
+  TopTools_IndexedDataMapOfShapeListOfShape owners;
+  TopExp::MapShapesAndAncestors(_Shape, TopAbs_EDGE, TopAbs_FACE, owners);
+  const auto wasCovered = [&](const TopoDS_Shape& iFace) {
+    return CarriesFeature(TopoDS::Face(iFace), owners, _Way.Pull) || before.Cover(TopoDS::Face(iFace));
+  };
+  const auto isCovered = [&](const TopTools_MapOfShape& iFaces) {
+    for (TopTools_MapOfShape::Iterator face(iFaces); face.More(); face.Next())
+      if (overhangs.Cover(TopoDS::Face(face.Value()))) return true;
+    return false;
+  };
+  if (isCovered(leaning) && !wasCovered(iWall)) return false;
+  for (TopTools_MapOfShape::Iterator old(_Leaning); old.More(); old.Next()) {
+    TopTools_MapOfShape one;
+    one.Add(old.Value());
+    if (isCovered(ImagesOf(one, turned.Images)) && !wasCovered(old.Value())) return false;
+  }
   FollowImages(_SinceTurns, turned.Images);
   Follow(turned.Shape, turned.Images, leaning);
   TopTools_MapOfShape& beside = _BesideTurned.emplace_back(iOrigin, TopTools_MapOfShape()).second;

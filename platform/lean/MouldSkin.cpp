@@ -73,13 +73,26 @@ Overhangs::Overhangs(const TopoDS_Shape& iSolid, const gp_Dir& iPull) : _Solid(i
     });
 }
 
+bool Overhangs::IsCovered(const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+  constexpr double apart = 1e-3, far = 1e6;
+  return _Solid.Meet(iPoint.Translated((iNormal + gp_Vec(_Pull)) * apart), 0, far);
+}
+
+bool Overhangs::LeaveOpen(const TopoDS_Face& iFace) {
+  constexpr double most = 0.5;
+  int all = 0, covered = 0;
+  AnyPlaceIfNarrow(iFace, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+    ++all;
+    covered += IsCovered(iPoint, iNormal);
+    return false;
+  });
+  return covered < most * all;
+}
+
 bool Overhangs::Cover(const TopoDS_Face& iFace) {
   constexpr double apart = 1e-3, far = 1e6;
   FacesAlong alone(iFace, _Pull);
-  return AnyPlace(iFace,
-                  [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
-                    return _Solid.Meet(iPoint.Translated((iNormal + gp_Vec(_Pull)) * apart), 0, far);
-                  }) ||
+  return AnyPlace(iFace, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) { return IsCovered(iPoint, iNormal); }) ||
          std::ranges::any_of(_Places, [&](const gp_Pnt& iPoint) { return alone.Meet(iPoint, -far, -apart); });
 }
 

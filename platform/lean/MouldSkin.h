@@ -73,8 +73,11 @@ class Overhangs {
  public:
   Overhangs(const TopoDS_Shape& iSolid, const gp_Dir& iPull);
   bool Cover(const TopoDS_Face& iFace);
+  // Whether most of a face lies open. What stands on a wall covers it in part.
+  bool LeaveOpen(const TopoDS_Face& iFace);
 
  private:
+  bool IsCovered(const gp_Pnt& iPoint, const gp_Vec& iNormal);
   FacesAlong _Solid;
   gp_Dir _Pull;
   std::vector<gp_Pnt> _Places;  // at the borders of what looks down, which is easily missed from a wide wall below

@@ -143,3 +143,18 @@ bool IsArch(const TopoDS_Face& iWall, const DraftWay& iWay) {
   const double least = nearlyAll * view.GetWidth();
   return view.MeasureFoot() >= least && view.MeasureCurved() >= least;
 }
+
+bool CarriesFeature(const TopoDS_Face& iWall, const TopTools_IndexedDataMapOfShapeListOfShape& iOwners, const gp_Vec& iPull) {
+  constexpr double down = -0.05;
+  for (TopExp_Explorer each(iWall, TopAbs_EDGE); each.More(); each.Next())
+    for (const double ratio : {0.25, 0.5, 0.75}) {
+      const TopoDS_Edge& edge = TopoDS::Edge(each.Current());
+      const auto border = BorderAt(edge, iWall, ratio);
+      if (!border || border->Inward * iPull > down) continue;
+      for (const TopoDS_Shape& next : iOwners.FindFromKey(edge))
+        if (const auto beyond = next.IsSame(iWall) ? std::nullopt : BorderAt(edge, TopoDS::Face(next), ratio);
+            beyond && beyond->Normal * iPull < down)
+          return true;
+    }
+  return false;
+}

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
 #include <TopoDS_Face.hxx>
 #include <vector>
 
@@ -11,6 +12,9 @@
 // The outward normal of that plane. Where no line is long enough it leans about a level one.
 gp_Vec FindLeaningNormal(const std::vector<TopoDS_Face>& iWall, const gp_Vec& iNormal, const DraftWay& iWay);
 
-// Whether nearly all of the upper border is curved, over a foot as wide as the wall, as of a disc on edge. Strips hang from there,
-// and from where the faces over it turn.
+// Whether nearly all of the upper border is curved, over a foot as wide as the wall, as of a disc on edge. Strips hang from
+// there, and from where the faces over it turn.
 bool IsArch(const TopoDS_Face& iWall, const DraftWay& iWay);
+
+// Whether something stands on a wall, by the faces at each edge: below that the wall is covered, before it leans and afterwards.
+bool CarriesFeature(const TopoDS_Face& iWall, const TopTools_IndexedDataMapOfShapeListOfShape& iOwners, const gp_Vec& iPull);

@@ -562,6 +562,27 @@ TEST(MouldDraft, WallsLeanUnderBosses) {
   }
 }
 
+// Without a parting, too: a pin that stands on a side covers little of it.
+TEST(MouldDraft, WallsLeanWithWhatTheyCarry) {
+  const TopoDS_Shape block = Fuse(MakeBox({-100, -100, -10}, {100, 100, 0}), MakeBox({-20, -10, 0}, {20, 10, 30}));
+  for (const double height : {5., 15., 24.}) {
+    const TopoDS_Shape pin = BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(10, 5, height), gp::DY()), 3, 12).Shape();
+    for (const bool isAdding : {true, false}) {
+      const MouldDraft drafted = DraftForMould(Divide(Fuse(block, pin)), {Up, Angle, isAdding});
+      ASSERT_FALSE(drafted.Shape.IsNull());
+      EXPECT_TRUE(IsValid(drafted.Shape));
+      const std::vector<TopoDS_Face> sides =
+          FindWalls(drafted.Shape, [](const gp_Pnt& iPoint) { return iPoint.Z() > 0 && iPoint.Y() > 5 && iPoint.Y() < 14; });
+      EXPECT_TRUE(std::ranges::any_of(sides,
+                                      [](const TopoDS_Face& iSide) {
+                                        return AreaOf(iSide) > 1000 &&
+                                               std::abs(FindPointInside(iSide)->Outwards.Z() - std::sin(Angle)) < 1e-6;
+                                      }))
+          << height << isAdding;
+    }
+  }
+}
+
 // A pocket has left parts of a boss flush with its sides. As these lean the cone beside them goes on to their new places.
 TEST(MouldDraft, RoundWallsGoOnBesideFlatOnes) {
 #ifdef __SANITIZE_ADDRESS__
