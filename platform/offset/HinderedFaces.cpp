@@ -51,11 +51,9 @@ class BallsOnSkin {
       touched = foot;
     }
     if (touched.Triangle == 0 || radius < 2 * _Sag || radius >= ClearlySmaller * std::abs(way)) return false;
-    const std::vector<ZorFace*> faces = _Skin.FindFacesAt(touched);
-    return std::ranges::any_of(faces, [&](const ZorFace* iFace) {
-      if (iFace == iPlace.Face) return true;
-      return _Way(iFace) * way > 0 && touched.Out * iPlace.Out < Opposite && !HaveCommonCorner(iFace, iPlace.Face);
-    });
+    const ZorFace* const other = _Skin.FindFacesAt(touched).front();
+    if (other == iPlace.Face) return true;
+    return _Way(other) * way > 0 && touched.Out * iPlace.Out < Opposite && !HaveCommonCorner(other, iPlace.Face);
   }
 
   // A sharp edge between two faces is no thin wall.

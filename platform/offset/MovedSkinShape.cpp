@@ -73,10 +73,8 @@ bool MovedSkin::MakeVertices() {
 bool MovedSkin::IsNearlySmooth(const MovedEdge& iEdge) const {
   constexpr double nearlySmooth = 0.1;
   if (iEdge.IsPole || iEdge.IsFree()) return false;
-  const auto normalOn = [&](const MovedSide& iSide, double iRatio) { return Faces[iSide.Face].Sheet.Normal(iSide.At(iRatio)); };
-  return std::ranges::all_of(std::array{0., 0.5, 1.}, [&](double iRatio) {
-    return (normalOn(iEdge.Sides[0], iRatio) - normalOn(iEdge.Sides[1], iRatio)).Modulus() < nearlySmooth;
-  });
+  const auto normalOn = [&](const MovedSide& iSide) { return Faces[iSide.Face].Sheet.Normal(iSide.At(0.5)); };
+  return (normalOn(iEdge.Sides[0]) - normalOn(iEdge.Sides[1])).Modulus() < nearlySmooth;
 }
 
 // An edge that bends nearly as much as it moves ends up small, beside the centre of the old one: planes across that one cut it

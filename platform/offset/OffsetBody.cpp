@@ -41,7 +41,7 @@ MovedFacesResult OffsetByEngine(const TopoDS_Shape& iShape, const FaceMoves& iMo
     for (const TopoDS_Face& face : faces)
       if (const double own = iMoves.Offset(face); own != move) maker.SetOffsetOnFace(face, own);
     maker.MakeOffsetShape(EngineProgress());
-    if (!maker.IsDone()) return result;
+    if (!maker.IsDone() || maker.Shape().IsNull()) return result;  // it claims success without a shape, too
     result.Shape = maker.Shape();
     if (iShape.ShapeType() == TopAbs_SHELL && result.Shape.ShapeType() == TopAbs_SOLID)
       if (const std::vector<TopoDS_Shape> shells = PartsOfKind(result.Shape, TopAbs_SHELL); shells.size() == 1)

@@ -3,6 +3,9 @@
 #include <BRepAlgoAPI_Cut.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRep_Builder.hxx>
+#include <TopExp.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
+#include <TopoDS.hxx>
 #include <TopoDS_Solid.hxx>
 #include <algorithm>
 
@@ -10,6 +13,7 @@
 #include "engine/ZorShapeParts.h"
 #include "fill/CreatedBody.h"
 #include "judge/ZorSkinJudge.h"
+#include "offset/JoinedFaces.h"
 #include "offset/SteppedFaces.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorBody.h"
@@ -33,6 +37,37 @@ static TopoDS_Shape TakeCavity(MovedFacesResult& ioWhole, MovedFacesResult& ioCa
   FollowImages(cut, ioWhole);
   FollowImages(cut, ioCavity);
   return cut.Shape();
+}
+
+// Faces of the wall that go on from each other on one surface become one. The first side then tells of the faces of both.
+static TopoDS_Shape JoinWall(const TopoDS_Shape& iWall, MovedFacesResult& ioWhole, MovedFacesResult& ioCavity) {
+  std::vector<std::pair<TopoDS_Shape, TopoDS_Face>> origins;
+  for (const MovedFacesResult* const side : {&ioWhole, &ioCavity})
+    for (TopTools_DataMapIteratorOfDataMapOfShapeListOfShape old(side->Images); old.More(); old.Next())
+      if (old.Key().ShapeType() == TopAbs_FACE)
+        for (const TopoDS_Shape& image : old.Value())
+          if (image.ShapeType() == TopAbs_FACE) origins.emplace_back(image, TopoDS::Face(old.Key()));
+  MovedFacesResult joined;
+  TakeJoined(iWall, {}, origins, joined);
+  TopTools_IndexedMapOfShape left;
+  TopExp::MapShapes(joined.Shape, left);
+  for (MovedFacesResult* const side : {&ioWhole, &ioCavity}) {
+    TopTools_DataMapOfShapeListOfShape images;
+    for (TopTools_DataMapIteratorOfDataMapOfShapeListOfShape old(side->Images); old.More(); old.Next())
+      if (old.Key().ShapeType() != TopAbs_FACE)
+        for (const TopoDS_Shape& image : old.Value())
+          if (left.Contains(image))
+            (images.IsBound(old.Key()) ? images.ChangeSeek(old.Key()) : images.Bound(old.Key(), {}))->Append(image);
+    side->Images = images;
+  }
+  for (TopTools_DataMapIteratorOfDataMapOfShapeListOfShape old(joined.Images); old.More(); old.Next())
+    ioWhole.Images.Bind(old.Key(), old.Value());
+  return joined.Shape;
+}
+
+static void CheckOpenings(const ZorBody* iSolid, const ZorListPtr<ZorFace>& iOpenings) {
+  for (const ZorFace* opening : iOpenings)
+    if (opening && iSolid && !iSolid->Contains(opening)) ZorRaise(ZorErrors::TopOpInNotLyingOn);
 }
 
 void ZorShellOperator::GetOpenFaceListAfterPropag(ZorListPtr<ZorFace>& oFaces) const {
@@ -86,6 +121,8 @@ ZorShellOperator::Side ZorShellOperator::MoveSide(int iSide, const FaceValue& iV
 // differ from face to face; the side that is to blame for a failure is the one that it is on the whole.
 int ZorShellOperator::RunOperator() {
   CheckInput(3, 3);
+  CheckOpenings(_Body, _Openings);
+  CheckOpenings(_UnregularizedBody, _UnregularizedOpenings);
   ZorListPtr<ZorFace> openings;
   GetOpenFaceListAfterPropag(openings);
   const FaceValue values[] = {GetValues(0), GetValues(1)};
@@ -118,7 +155,8 @@ int ZorShellOperator::RunOperator() {
   ZorBody* result = nullptr;
   CallEngine("hollow solid", [&] {
     const bool mayMeet = openings.Size() > 0 || thinnest <= GetFactory()->GetResolution();
-    const TopoDS_Shape wall = TakeCavity(whole.Moved, cavity.Moved, mayMeet);
+    TopoDS_Shape wall = TakeCavity(whole.Moved, cavity.Moved, mayMeet);
+    if (!wall.IsNull() && _SimplificationLevel > 0 && whole.Body == cavity.Body) wall = JoinWall(wall, whole.Moved, cavity.Moved);
     if (wall.IsNull() || PartsOfKind(wall, TopAbs_SOLID).empty() || HasFreeEdges(wall) || !BRepCheck_Analyzer(wall).IsValid())
       return;
     std::vector<Creation> creations = CollectCreations(whole.Moved, 0, whole.Body);

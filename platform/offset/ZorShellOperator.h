@@ -34,7 +34,7 @@ class ZorPlatformAPI ZorShellOperator : public ZorOffsetOperator {
   void SetUnregularizedBody(ZorBody* iBody) { _UnregularizedBody = iBody; }
   void AppendUnregularizedOpening(const ZorListPtr<ZorFace>& iFaces) { _UnregularizedOpenings.Append(iFaces); }
 
-  // Kept for who asks.
+  // Above 0, faces of the result that go on from each other on one surface become one.
   void SetSimplificationLevel(short iLevel) { _SimplificationLevel = iLevel; }
 
  private:

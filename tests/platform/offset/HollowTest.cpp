@@ -88,6 +88,31 @@ TEST_F(Hollow, TheWallLiesBetweenBothOffsets) {
   }
 }
 
+// Two cubes side by side make a block with ten faces, of which six go on from each other.
+TEST_F(Hollow, FacesInOnePlaneAreJoinedOnDemand) {
+  ZorBody* const body =
+      ZorCreateBodyFromShape(Factory, Fuse(MakeBox({0, 0, 0}, {20, 20, 20}), MakeBox({20, 0, 0}, {40, 20, 20})));
+  for (const short level : {0, 1}) {
+    const auto journal = MakeJournal();
+    ZorTopData data(nullptr, journal);
+    ZorShellOperator hollow(body, &data, -2, 0);
+    hollow.SetSimplificationLevel(level);
+    ASSERT_EQ(hollow.Run(), 1);
+    EXPECT_EQ(hollow.GetResult()->GetCells<ZorFace>().Size(), level > 0 ? 12 : 20);
+    EXPECT_NEAR(ZorBodyFigures(*hollow.GetResult()).Volume, 16000 - 36 * 16 * 16, 0.01);
+    ExpectOrigins(journal, body, hollow.GetResult());
+  }
+}
+
+TEST_F(Hollow, AnOpeningOfAnotherBodyIsRefused) {
+  ZorBody *const body = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {10, 10, 10})), *const other = ZorCreateBodyFromShape(
+                                                                                               Factory,
+                                                                                               MakeBox({0, 0, 0}, {10, 10, 10}));
+  ZorShellOperator hollow(body, nullptr, -1, 0);
+  hollow.AppendOpening(TopOf(other));
+  EXPECT_EQ(ErrorOf([&] { hollow.Run(); }), "TopOpInNotLyingOn");
+}
+
 // Round edges go on from the open face smoothly, where its wall steps; holes grow into each other within the wall.
 TEST_F(Hollow, OpeningsMayHaveRoundEdgesAndHolesMayMeet) {
   const TopoDS_Shape box = MakeBox({0, 0, 0}, {40, 40, 20});
