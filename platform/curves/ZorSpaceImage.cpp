@@ -151,10 +151,9 @@ ZorPCurve* FindExactPCurve(const Handle(Geom_Curve) & iCurve, const ZorMathInter
   const ZorSurface* surface = iFace->GetSurface();
   const ZorSurParam middle = iFace->GetLimits()->GetParam(0.5, 0.5);
   const gp_Pnt2d place = pcurve->Value((iLimits.Low + iLimits.High) / 2);
-  const auto turn = [](double iGap, double iPeriod) { return iPeriod * std::round(iGap / iPeriod); };
   gp_Vec2d shift(0, 0);
-  if (engineSurface->IsUPeriodic()) shift.SetX(turn(middle.U / surface->GetScaleU() - place.X(), engineSurface->UPeriod()));
-  if (engineSurface->IsVPeriodic()) shift.SetY(turn(middle.V / surface->GetScaleV() - place.Y(), engineSurface->VPeriod()));
+  if (engineSurface->IsUPeriodic()) shift.SetX(ZorFindTurn(place.X(), middle.U / surface->GetScaleU(), engineSurface->UPeriod()));
+  if (engineSurface->IsVPeriodic()) shift.SetY(ZorFindTurn(place.Y(), middle.V / surface->GetScaleV(), engineSurface->VPeriod()));
   if (shift.SquareMagnitude() > 0) pcurve = Handle(Geom2d_Curve)::DownCast(pcurve->Translated(shift));
   return surface->GetFactory()->CreateEnginePCurve(MakeEngineRef(pcurve), iFace->GetSurface(), iLimits);
 }

@@ -3,12 +3,9 @@
 #include <BRepLib_ValidateEdge.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
-#include <BSplCLib.hxx>
 #include <Geom2dAdaptor_Curve.hxx>
-#include <Geom2dConvert.hxx>
 #include <Geom2d_BSplineCurve.hxx>
 #include <Geom2d_Line.hxx>
-#include <Geom2d_TrimmedCurve.hxx>
 #include <GeomAPI.hxx>
 #include <GeomAdaptor_Curve.hxx>
 #include <GeomAdaptor_Surface.hxx>
@@ -45,18 +42,6 @@ struct SurfaceCurves {
   ZorSurface* Surface;
   std::vector<Handle(Geom2d_Curve)> Curves;
 };
-
-// Runs through the same places as the curve between these parameters, but from low to high.
-Handle(Geom2d_Curve) Reparametrise(const Handle(Geom2d_Curve) & iCurve, double iFrom, double iTo, double iLow, double iHigh) {
-  const Handle(Geom2d_Curve) part = new Geom2d_TrimmedCurve(iCurve, std::min(iFrom, iTo), std::max(iFrom, iTo));
-  const Handle(Geom2d_BSplineCurve) spline = Geom2dConvert::CurveToBSplineCurve(part);
-  if (iFrom > iTo) spline->Reverse();
-  TColStd_Array1OfReal knots(1, spline->NbKnots());
-  spline->Knots(knots);
-  BSplCLib::Reparametrize(iLow, iHigh, knots);
-  spline->SetKnots(knots);
-  return Handle(Geom2d_Curve)(spline);
-}
 
 // Where a straight edge runs on a plane, with the parameters of the edge. Null for others.
 Handle(Geom2d_Curve) FindLineOnPlane(const Handle(Geom_Curve) & iCurve, const ZorSurface* iSurface) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <Bnd_Box.hxx>
+#include <Geom2d_BSplineCurve.hxx>
 #include <Geom2d_Curve.hxx>
 #include <Geom_Curve.hxx>
 #include <Geom_Surface.hxx>
@@ -35,6 +36,10 @@ inline ZorMathBox FromEngine(const Bnd_Box& iBox) {
 Handle(Geom_Curve) EngineCurveOf(const ZorCurve* iCurve);       // in space; of an edge curve its reference, of a p-curve null
 Handle(Geom2d_Curve) EnginePCurveOf(const ZorPCurve* iPCurve);  // in the engine's parameters of the surface
 Handle(Geom_Surface) EngineSurfaceOf(const ZorSurface* iSurface);
+// Runs through the same places as the curve between these parameters, but from low to high. Of periodic curves, too, which the
+// engine trims anywhere but where it is told.
+Handle(Geom2d_BSplineCurve)
+    Reparametrise(const Handle(Geom2d_Curve) & iCurve, double iFrom, double iTo, double iLow, double iHigh);
 inline ZorEngineRef MakeEngineRef(const Handle(Standard_Transient) & iObject) { return ZorEngineRef(iObject.get()); }
 
 // The shape that stands for a cell (orientation FORWARD), made on demand, kept until the cell changes.

@@ -1,3 +1,9 @@
+#include <BSplCLib.hxx>
+#include <Geom2dConvert.hxx>
+#include <Geom2d_TrimmedCurve.hxx>
+#include <TColStd_Array1OfReal.hxx>
+#include <algorithm>
+
 #include "engine/ZorEngineAccess.h"
 
 ZorEngineRef::ZorEngineRef(void* iTransient) : _Transient(iTransient) {
@@ -23,3 +29,15 @@ Handle(Geom_Curve) EngineCurveOf(const ZorCurve* iCurve) {
 }
 Handle(Geom2d_Curve) EnginePCurveOf(const ZorPCurve* iPCurve) { return As<Geom2d_Curve>(iPCurve->GetEnginePCurve()); }
 Handle(Geom_Surface) EngineSurfaceOf(const ZorSurface* iSurface) { return As<Geom_Surface>(iSurface->GetEngineSurface()); }
+
+Handle(Geom2d_BSplineCurve)
+    Reparametrise(const Handle(Geom2d_Curve) & iCurve, double iFrom, double iTo, double iLow, double iHigh) {
+  const Handle(Geom2d_Curve) part = new Geom2d_TrimmedCurve(iCurve, std::min(iFrom, iTo), std::max(iFrom, iTo));
+  const Handle(Geom2d_BSplineCurve) spline = Geom2dConvert::CurveToBSplineCurve(part);
+  if (iFrom > iTo) spline->Reverse();
+  TColStd_Array1OfReal knots(1, spline->NbKnots());
+  spline->Knots(knots);
+  BSplCLib::Reparametrize(iLow, iHigh, knots);
+  spline->SetKnots(knots);
+  return spline;
+}

@@ -1,8 +1,6 @@
 #include "flatten/ZorTopShellUnfoldCommon.h"
 
-#include <Geom2dConvert.hxx>
 #include <Geom2d_BSplineCurve.hxx>
-#include <Geom2d_TrimmedCurve.hxx>
 #include <GeomAdaptor_Surface.hxx>
 #include <algorithm>
 #include <cmath>
@@ -456,15 +454,13 @@ int ZorTopShellUnfoldUtilities::TransferPCurves(ZorSoftwareConfiguration*, const
       ZorMathVector2D turn;
       const GeomAdaptor_Surface round(EngineSurfaceOf(surface)), target(EngineSurfaceOf(iSurface));
       const ZorSurParam place = old->EvalSurParam(old->CreateParam((interval.Low + interval.High) / 2));
-      const auto findTurn = [](double period, double offset) { return period * std::round(offset / period); };
       if (round.IsUPeriodic() && !target.IsUPeriodic())
-        turn.X = findTurn(round.UPeriod() * surface->GetScaleU(), middle.U - place.U);
+        turn.X = ZorFindTurn(place.U, middle.U, round.UPeriod() * surface->GetScaleU());
       if (round.IsVPeriodic() && !target.IsVPeriodic())
-        turn.Y = findTurn(round.VPeriod() * surface->GetScaleV(), middle.V - place.V);
+        turn.Y = ZorFindTurn(place.V, middle.V, round.VPeriod() * surface->GetScaleV());
 
-      const Handle(Geom2d_Curve) curve = EnginePCurveOf(old);
       const Handle(Geom2d_BSplineCurve) spline =
-          Geom2dConvert::CurveToBSplineCurve(new Geom2d_TrimmedCurve(curve, interval.Low, interval.High));
+          Reparametrise(EnginePCurveOf(old), interval.Low, interval.High, interval.Low, interval.High);
       for (int pole = 1; pole <= spline->NbPoles(); pole++) {
         const gp_Pnt2d at = spline->Pole(pole);
         const ZorMathPoint2D own(at.X() * surface->GetScaleU(), at.Y() * surface->GetScaleV());

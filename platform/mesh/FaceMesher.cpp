@@ -85,7 +85,7 @@ void FaceMesher::AddLattice() {
 }
 
 bool FaceMesher::IsNarrow(double iArea, double iBorderLength) {
-  constexpr double leastWidth = 4.0 / PlaneTriangulation::Size;  // of the length: neighbours on the grid are moved by two steps
+  constexpr double leastWidth = 4.0 / PlaneTriangulation::Size;  // of the length: neighbours on the grid may move apart by a step each
   return 2 * iArea < leastWidth * iBorderLength * iBorderLength;
 }
 
@@ -276,15 +276,24 @@ void FaceMesher::InsertBorder() {
   // Every 64th point first, then those between: neighbours on a line in a row would make needles that have to be turned again.
   std::size_t stride = 64;
   const auto insert = [&](std::size_t number) {
-    PlaneTriangulation::Point place = ToGrid(_Nodes[number].Units);
-    // Different vertices at one place of the grid are moved apart by its smallest step.
-    for (int attempt = 0; attempt < 9; attempt++) {
-      const int vertex = _Plane->Insert({place.X + attempt % 3, place.Y + attempt / 3});
-      if (At(vertex) < _NodeOf.size()) continue;
-      _NodeOf.push_back(static_cast<int>(number));
-      _PointOf[number] = vertex;
-      return;
+    const PlaneTriangulation::Point place = ToGrid(_Nodes[number].Units);
+    int vertex = _Plane->Insert(place);
+    // Different vertices at one place of the grid are moved apart by its smallest step, each to its own side: lines that run
+    // beside each other, as those of a slit do, must not cross.
+    if (At(vertex) < _NodeOf.size()) {
+      constexpr PlaneTriangulation::Point steps[8] = {{1, 0}, {1, 1}, {0, 1}, {-1, 1}, {-1, 0}, {-1, -1}, {0, -1}, {1, -1}};
+      const int known = _NodeOf[At(vertex)];
+      const double(&own)[2] = _Nodes[number].Units;
+      const double(&other)[2] = known < 0 ? own : _Nodes[At(known)].Units;
+      const auto way = static_cast<int>(std::lround(4 / ZorPI * std::atan2(own[1] - other[1], own[0] - other[0])));
+      for (int attempt = 0; attempt < 8 && At(vertex) < _NodeOf.size(); attempt++) {
+        const PlaneTriangulation::Point& step = steps[At((way + 8 + (attempt % 2 ? 1 : -1) * ((attempt + 1) / 2)) % 8)];
+        vertex = _Plane->Insert({place.X + step.X, place.Y + step.Y});
+      }
+      if (At(vertex) < _NodeOf.size()) return;
     }
+    _NodeOf.push_back(static_cast<int>(number));
+    _PointOf[number] = vertex;
   };
   for (std::size_t number = 0; number < _Nodes.size(); number += stride) insert(number);
   for (; stride > 1; stride /= 2)

@@ -128,18 +128,19 @@ class Placement {
     }
     return under;
   }
-  // The cell that carries all probes, an edge before a face; else the one that carries most of them.
+  // The cell that carries all probes, an edge before a face when it is as near; else the one that carries most of them.
   Under FindUnder(double iFrom, double iTo) const {
-    Under best;
-    const auto compare = [&](const Under& iOther) {
-      const bool isNearer = iOther.Reached == best.Reached && iOther.Distance < best.Distance - _Tolerance / 1000;
-      if (iOther.Reached > best.Reached || (iOther.Reached > 0 && isNearer)) best = iOther;
+    const auto findBest = [&](const auto& iCells) {
+      Under best;
+      for (ZorCell* const cell : iCells) {
+        const Under under = Test(cell, iFrom, iTo);
+        const bool isNearer = under.Reached == best.Reached && under.Distance < best.Distance - _Tolerance / 1000;
+        if (under.Reached > best.Reached || (under.Reached > 0 && isNearer)) best = under;
+      }
+      return best;
     };
-    for (ZorEdge* edge : _Edges) compare(Test(edge, iFrom, iTo));
-    if (best.IsWhole()) return best;
-    best = {};
-    for (ZorFace* face : _Faces) compare(Test(face, iFrom, iTo));
-    return best;
+    const Under edge = findBest(_Edges), face = findBest(_Faces);
+    return edge.IsWhole() && (!face.IsWhole() || edge.Distance <= face.Distance + _Resolution) ? edge : face;
   }
 
   // Where two cells touch each other smoothly, a short part lies on both: it belongs to the longer one beside it.

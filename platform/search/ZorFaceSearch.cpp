@@ -212,10 +212,8 @@ void ZorFaceSearch::Data::AddEdge(ZorEdge* iEdge, short iOrientation, gp_Pnt2d& 
 }
 
 gp_Pnt2d ZorFaceSearch::Data::ToEngineNearFace(const ZorSurParam& iParam) const {
-  gp_Pnt2d point(iParam.U / Surface->GetScaleU(), iParam.V / Surface->GetScaleV());
-  if (PeriodU > 0) point.SetX(point.X() - PeriodU * std::round((point.X() - MiddleU) / PeriodU));
-  if (PeriodV > 0) point.SetY(point.Y() - PeriodV * std::round((point.Y() - MiddleV) / PeriodV));
-  return point;
+  const gp_Pnt2d point(iParam.U / Surface->GetScaleU(), iParam.V / Surface->GetScaleV());
+  return point.Translated(gp_Vec2d(ZorFindTurn(point.X(), MiddleU, PeriodU), ZorFindTurn(point.Y(), MiddleV, PeriodV)));
 }
 
 void ZorFaceSearch::Data::SortBorder() {

@@ -129,5 +129,5 @@ ZorListPtrZorEdge ZorTopFrFShellUnfoldImpl::ComputeEdgesToTear(int iReset) {
     _CommonEdgeCount += edges.Size();
     if (edges.Size() > 1 && accepted.Size() == edges.Size()) ClusterTheEdgesIfPossible(edges);
   }
-  return iReset ? _EdgesMustToTear : result;
+  return result;
 }

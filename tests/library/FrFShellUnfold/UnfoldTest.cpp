@@ -1,14 +1,23 @@
 #include <BRepAlgoAPI_Cut.hxx>
+#include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakeVertex.hxx>
+#include <BRepBuilderAPI_MakeWire.hxx>
+#include <BRepLib.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
 #include <BRep_Builder.hxx>
+#include <GCE2d_MakeSegment.hxx>
+#include <Geom2d_TrimmedCurve.hxx>
 #include <GeomAPI_PointsToBSplineSurface.hxx>
 #include <Geom_BSplineSurface.hxx>
+#include <Geom_Circle.hxx>
+#include <Geom_CylindricalSurface.hxx>
 #include <Geom_SphericalSurface.hxx>
 #include <TColgp_Array2OfPnt.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS_Shell.hxx>
 #include <algorithm>
+#include <gp_Pln.hxx>
 #include <map>
 
 #include "Fixture.h"
@@ -52,6 +61,39 @@ TEST_F(Unfolding, DevelopableSkinsKeepTheirMeasures) {
     const ZorMathBox& box = flat->GetBoundingBox();
     EXPECT_LT(box.GetHigh().Z - box.GetLow().Z, 1e-5);
     EXPECT_TRUE(IsValid(ZorGetShapeOfBody(flat)));
+  }
+}
+
+// A thread's band turns once without meeting itself, and an arc may begin after a whole period: both are places of their own.
+TEST_F(Unfolding, FacesOfAWholeTurnKeepTheirMeasures) {
+  const Handle(Geom_Surface) cylinder = new Geom_CylindricalSurface(gp_Ax3(), 3);
+  for (const double start : {-M_PI, 0.0, 0.3, 1.0}) {
+    const gp_Pnt2d corners[] = {{start, 0}, {start + 2 * M_PI, 3}, {start + 2 * M_PI, 4}, {start, 1}};
+    BRepBuilderAPI_MakeWire outline;
+    for (int i = 0; i < 4; i++)
+      outline.Add(BRepBuilderAPI_MakeEdge(GCE2d_MakeSegment(corners[i], corners[(i + 1) % 4]).Value(), cylinder));
+    const TopoDS_Face band = BRepBuilderAPI_MakeFace(cylinder, outline.Wire());
+    BRepLib::BuildCurves3d(band);
+    EXPECT_NEAR(AreaOfBody(Flatten(Make(BodyOf(band)))), 6 * M_PI, 2e-3) << start;
+  }
+  for (const double start : {0.0, M_PI, 5.0}) {
+    const Handle(Geom_Circle) circle = new Geom_Circle(gp_Ax2(), 10);
+    const TopoDS_Vertex one = BRepBuilderAPI_MakeVertex(circle->Value(start)),
+                        other = BRepBuilderAPI_MakeVertex(circle->Value(start + M_PI));
+    const auto half = [&](double from, const TopoDS_Vertex& first, const TopoDS_Vertex& last) {
+      TopoDS_Edge edge;
+      BRep_Builder builder;
+      builder.MakeEdge(edge, circle, 1e-7);
+      builder.Add(edge, first.Oriented(TopAbs_FORWARD));
+      builder.Add(edge, last.Oriented(TopAbs_REVERSED));
+      builder.Range(edge, from, from + M_PI);
+      return edge;
+    };
+    TopoDS_Wire rim;
+    BRep_Builder().MakeWire(rim);
+    BRep_Builder().Add(rim, half(start, one, other));
+    BRep_Builder().Add(rim, half(start + M_PI, other, one));
+    EXPECT_NEAR(AreaOfBody(Flatten(Make(BodyOf(BRepBuilderAPI_MakeFace(gp_Pln(), rim))))), 100 * M_PI, 0.03) << start;
   }
 }
 
@@ -319,6 +361,25 @@ TEST_F(Unfolding, WiresAreTransferredBothWays) {
   EXPECT_NEAR(back->GetCells<ZorEdge>()[1]->GetLength(), length, 1e-3);
 }
 
+// A short wire beside the line where a plane passes into a bend keeps its length: it lies on the bend, not on that line.
+TEST_F(Unfolding, ShortWiresBesideASmoothEdgeKeepTheirLength) {
+  const Handle(Geom_Surface) bend = new Geom_CylindricalSurface(gp_Ax3({0, 0, 3}, -gp::DY(), -gp::DZ()), 3);
+  BRepBuilderAPI_MakeWire profile(BRepBuilderAPI_MakeEdge(gp_Pnt(-10, 0, 0), gp_Pnt(0, 0, 0)),
+                                  BRepBuilderAPI_MakeEdge(bend->VIso(0), 0, 1.4));
+  const Unfold unfold = Make(BodyOf(BRepPrimAPI_MakePrism(profile.Wire(), gp_Vec(0, 20, 0))));
+  ASSERT_TRUE(Flatten(unfold));
+  for (const double length : {0.05, 0.1, 0.5})
+    for (const double slope : {0.8, 1.0}) {  // of 1: straight across
+      const gp_Pnt2d from(0, -5), to(length * slope / 3, -5 - length * std::sqrt(1 - slope * slope));
+      const TopoDS_Edge edge = BRepBuilderAPI_MakeEdge(GCE2d_MakeSegment(from, to).Value(), bend);
+      BRepLib::BuildCurve3d(edge);
+      ZorBody* flat = nullptr;
+      unfold->RunTransfer(BodyOf(BRepBuilderAPI_MakeWire(edge).Wire()), flat, nullptr, 0);
+      ASSERT_TRUE(flat) << length << ", " << slope;
+      EXPECT_NEAR(flat->GetCells<ZorEdge>()[1]->GetLength(), length, 1e-3);
+    }
+}
+
 // Wires pass from face to face, also of one surface; what a tear cuts isn't carried. The skin stays as it is.
 TEST_F(Unfolding, WiresGoOverATornTube) {
   ZorBody* const skin = MakeTube(1);
@@ -425,6 +486,7 @@ TEST_F(Unfolding, RefusesWhatCantLieFlat) {
   unfold->GetEdgesAtClosedSharpCorners(inner, atCorner, others);
   EXPECT_EQ(atCorner.Size(), 3);
   EXPECT_EQ(unfold->ComputeEdgesToTear(0).Size(), 3) << "any one of them leaves the skin in one piece";
+  EXPECT_EQ(unfold->ComputeEdgesToTear(1).Size(), 3) << "also when those that must be torn are found anew";
   Tear(*unfold, inner[1]);
   const ZorBody* const flat = Flatten(unfold);
   EXPECT_NEAR(AreaOfBody(flat), 300, 1e-3);

@@ -2,11 +2,13 @@
 
 #include <BRepAlgoAPI_Cut.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepBuilderAPI_Transform.hxx>
 #include <BRepGProp.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
+#include <BRepPrimAPI_MakePrism.hxx>
 #include <BRepPrimAPI_MakeRevol.hxx>
 #include <BRepPrimAPI_MakeSphere.hxx>
 #include <BRepPrimAPI_MakeTorus.hxx>
@@ -276,6 +278,24 @@ TEST_F(Tessellation, MeshesOneFaceAlone) {
   }
   const double circles = 2 * (4 + 16 + 36) * ZorPI, rims = 2 * (2 + 4 + 6) * 2 * ZorPI;
   EXPECT_NEAR(area, 2 * (2400 - circles) + 2 * (60 + 40) * 5 + rims * 5, 0.5);
+}
+
+// Both sides of a slit that is narrower than the grid stay on their own side.
+TEST_F(Tessellation, MeshesFacesWithASlit) {
+  for (const double width : {1e-8, 1e-7, 1e-6}) {
+    // Made a thousand times as large, since the engine makes no edge so short.
+    const double far = 2e4 + 1e3 * width;
+    BRepBuilderAPI_MakePolygon outline;
+    for (const auto& [x, y] :
+         {std::pair(0.0, 0.0), {4e4, 0.0}, {4e4, 2e4}, {far, 2e4}, {far, 1e4}, {2e4, 1e4}, {2e4, 2e4}, {0.0, 2e4}})
+      outline.Add(gp_Pnt(x, y, 0));
+    outline.Close();
+    gp_Trsf smaller;
+    smaller.SetScaleFactor(1e-3);
+    const TopoDS_Shape prism = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire()), gp_Vec(0, 0, 5e3));
+    ASSERT_EQ(Mesh(BodyOf(BRepBuilderAPI_Transform(prism, smaller)), {0.05, ZorMathInfinite, 0.3}), 0) << width;
+    EXPECT_NEAR(VolumeOf(*_Mesh), 40 * 20 * 5, 1e-3);
+  }
 }
 
 // Rings and notches narrower than any grid over their faces hide nothing: the mesh stays closed.
