@@ -9,8 +9,8 @@
 
 namespace {
 
-constexpr double Opposite = -0.99;  // product of two normals
-constexpr double WidestGap = 2.5;   // between edges that come together, in ways
+constexpr double OppositeWalls = -0.99;  // product of two normals
+constexpr double WidestGap = 2.5;        // between edges that come together, in ways
 
 }  // namespace
 
@@ -20,7 +20,7 @@ bool MovedSkin::CloseWallAt(int iVertex) {
     const int first = edge.Sides[0].Face, second = edge.Sides[1].Face;
     if (edge.IsPole || second < 0 || first == second || Faces[first].IsVanishing || Faces[second].IsVanishing) continue;
     const auto normalOn = [&](const MovedSide& iSide) { return Faces[iSide.Face].Sheet.Normal(iSide.At(0.5)); };
-    if (normalOn(edge.Sides[0]) * normalOn(edge.Sides[1]) > Opposite) continue;
+    if (normalOn(edge.Sides[0]) * normalOn(edge.Sides[1]) > OppositeWalls) continue;
     MovedSkin trial(*this);
     if (!trial.CloseWall(first, second)) {
       trial = *this;
@@ -122,7 +122,7 @@ bool MovedSkin::HavePassed(int iFirst, int iSecond) const {
   const MovedFace &first = Faces[iFirst], &second = Faces[iSecond];
   if (first.IsDead || second.IsDead || first.Sheet.Type() != GeomAbs_Plane || second.Sheet.Type() != GeomAbs_Plane) return false;
   const gp_XYZ normal = first.Sheet.Normal(first.Sheet.Middle);
-  if (normal * second.Sheet.Normal(second.Sheet.Middle) > Opposite) return false;
+  if (normal * second.Sheet.Normal(second.Sheet.Middle) > OppositeWalls) return false;
   const double before = (second.Sheet.Value(second.Sheet.Middle) - first.Sheet.Value(first.Sheet.Middle)) * normal;
   const double after = before - first.Sheet.Move - second.Sheet.Move;
   return before * after < 0;
