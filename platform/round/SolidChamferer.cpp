@@ -221,7 +221,11 @@ RoundedSolid ChamferEdges(const TopoDS_Shape& iSolid, const std::vector<EdgeToCh
       left.push_back(edge.Edge);
   }
   RoundedSolid result{iSolid, {}, {}};
-  if (!edges.empty()) result = SolidChamferRun(iSolid, edges).Run();
+  if (!edges.empty()) {
+    SolidChamferRun run(iSolid, edges);
+    run.Run();
+    result = run.GetResult();
+  }
   result.Left.insert(result.Left.end(), left.begin(), left.end());
   return result;
 }

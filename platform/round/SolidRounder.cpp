@@ -19,25 +19,30 @@
 // Which order does better where edges of both kinds meet isn't known beforehand: what the usual one leaves sharp is worth a look
 // at the others.
 RoundedSolid RoundEdges(const TopoDS_Shape& iSolid, const std::vector<EdgeToRound>& iEdges, bool iIsGainWanted) {
-  SolidRounderRun run(iSolid, iEdges, iIsGainWanted);
-  RoundedSolid result = run.Run();
+  auto run = std::make_unique<SolidRounderRun>(iSolid, iEdges, iIsGainWanted);
+  run->Run();
+  if (!iIsGainWanted) return run->GetResult();
   constexpr std::size_t manyEdges = 200;  // take too long for that
-  const std::vector<SolidRounderRun::Order> others = run.FindOtherOrders();
-  if (!iIsGainWanted || others.empty() || iEdges.size() > manyEdges) return result;
-  SolidRounderRun::Rest left = run.FindRest();
+  const std::vector<SolidRounderRun::Order> others =
+      iEdges.size() > manyEdges ? std::vector<SolidRounderRun::Order>() : run->FindOtherOrders();
+  SolidRounderRun::Rest left = others.empty() ? SolidRounderRun::Rest() : run->FindRest();
   for (const SolidRounderRun::Order order : others) {
     if (left.Length == 0) break;
-    SolidRounderRun other(iSolid, iEdges, iIsGainWanted);
-    other.SetOrder(order);
-    RoundedSolid otherResult = other.Run();
-    const SolidRounderRun::Rest otherLeft = other.FindRest();
+    auto other = std::make_unique<SolidRounderRun>(iSolid, iEdges, iIsGainWanted);
+    other->SetOrder(order);
+    other->Run();
+    const SolidRounderRun::Rest otherLeft = other->FindRest();
     // Fewer edges may leave a little more between them, of stops for one.
     const double alike = order == SolidRounderRun::Order::Coarse ? 0.9 : 0.999;  // its kinks must be worth it
     const double most = otherLeft.Edges < left.Edges ? 1.1 : otherLeft.Edges == left.Edges ? alike : 0;
     if (otherLeft.Length >= most * left.Length) continue;
-    result = std::move(otherResult);
+    run = std::move(other);
     left = otherLeft;
   }
+  RoundedSolid former = run->GetResult();
+  run->RoundStretches();
+  RoundedSolid result = run->GetResult();
+  if (!result.Shape.IsSame(former.Shape)) result.Former = std::make_shared<const RoundedSolid>(std::move(former));
   return result;
 }
 
@@ -69,23 +74,29 @@ SolidRounderRun::SolidRounderRun(const TopoDS_Shape& iSolid, const std::vector<E
         if (!_Radii.IsBound(next)) _Refused.Add(next);
 }
 
-RoundedSolid SolidRounderRun::Run() {
-  const int mostRounds = 40 + int(_Asked.size()) / 2;
-  const auto runRounds = [&] {
-    try {
-      for (int round = 0; round < mostRounds && !_Asked.empty() && (RunRound() || ReviveSteps()); ++round) {
-      }
-    } catch (const Standard_Failure&) {  // what has been sewn stays
-    }
-  };
-  runRounds();
+void SolidRounderRun::Run() {
+  RunRounds();
   if (!_Halfway.empty() && _BeforeParts) {  // the rest of a strip couldn't be made
     GoBackTo(*_BeforeParts);
     _MayPart = false;
-    runRounds();
+    RunRounds();
+  }
+  if (!_IsGainWanted || !MayTurn()) return;
+  ReadSolid();
+  RoundRidges();
+}
+
+void SolidRounderRun::RunRounds() {
+  const int mostRounds = 40 + int(_Asked.size()) / 2;
+  try {
+    for (int round = 0; round < mostRounds && !_Asked.empty() && (RunRound() || ReviveSteps()); ++round) {
+    }
+  } catch (const Standard_Failure&) {  // what has been sewn stays
   }
   ReadSolid();
-  if (_IsGainWanted && MayTurn()) RoundRidges();
+}
+
+RoundedSolid SolidRounderRun::GetResult() const {
   RoundedSolid result{_Solid, {}, _Links};
   // No more than its corners may be left of a rounded edge.
   for (const EdgeToRound& asked : _Asked) {

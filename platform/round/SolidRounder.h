@@ -36,6 +36,7 @@ struct RoundedSolid {
     int Wall;  // of a new edge, 1 or 2 where it runs on the first or second support of a ribbon, else 0
   };
   std::vector<Link> Links;
+  std::shared_ptr<const RoundedSolid> Former = nullptr;  // without the last strips, for a body that can't be made with them
 };
 
 // Rounds edges of a solid, along their smooth continuations, with the ball's own sphere where three ribbons meet. Where convex

@@ -37,7 +37,9 @@ class SolidRounderRun {
   enum class Order { Usual, OddLast, ConvexLast, ConcaveLast, SmallLast, Unheld, Coarse, Steep };
   void SetOrder(Order iOrder) { _Order = iOrder; }
   std::vector<Order> FindOtherOrders() const;  // that may do better, after a run
-  RoundedSolid Run();
+  void Run();
+  void RoundStretches();  // after that, beyond what is in the ball's way
+  RoundedSolid GetResult() const;
   struct Rest {
     int Edges = 0;      // of those asked for: stayed sharp in the middle, or a quarter from an end
     double Length = 0;  // of all sharp edges
@@ -153,6 +155,7 @@ class SolidRounderRun {
       const TopoDS_Shape& iCell) const;  // in the solid given; the cell itself where it is as it was
 
   // Chains and what closes them (SolidRounder.cpp)
+  void RunRounds();
   bool RunRound();
   void ReadSolid();
   void FindChains();
@@ -306,6 +309,14 @@ class SolidRounderRun {
   void RoundRidges();
   void RoundRidges(double iRadius);
 
+  // Between what is in the way (SolidRounderStretches.cpp)
+  struct Stretch {  // of an edge, as shares
+    double From, To;
+  };
+  bool ReviveStretches(bool iIsToCorners, std::vector<gp_Pnt>& ioEnds);
+  bool ExchangeDivided(const TrimSewResult& iResult);
+  std::vector<Stretch> FindStretches(int iEdge, double iRadius, bool iIsToCorners) const;
+
   // Corners of four edges (SolidRounderPairs.cpp)
   bool FitPair(int iVertex);
   bool FitPair(int iVertex, const std::vector<Ending>& iEndings, const std::vector<int>& iFaces, BallPair& oPair);
@@ -340,6 +351,7 @@ class SolidRounderRun {
   bool RunsOver(const Chain& iChain, const Chain& iOther) const;
   bool StopAtCorner(const Cluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces);
   bool HasRoom(const Chain& iChain, int iEdge, double iRatio = 0.5) const;
+  bool IsBallFree(const gp_Vec& iCentre, double iRadius) const;  // of all faces
   int CountFits(const Chain& iChain, int iEdge) const;
   std::optional<StripSpot> SpotBeside(const Chain& iChain, int iEdge, double iRatio) const;
   void Accept(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters);

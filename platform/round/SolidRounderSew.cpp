@@ -6,6 +6,7 @@
 #include <BRepGProp_Face.hxx>
 #include <BRepGProp_Vinert.hxx>
 #include <BRepTools_ReShape.hxx>
+#include <BRepTools_WireExplorer.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <GCPnts_AbscissaPoint.hxx>
@@ -183,6 +184,18 @@ std::vector<Bnd_Box> FindCrossings(const std::vector<TopoDS_Shape>& iCells, doub
         if (iOther > border) cross(face, border, iOther);
       });
   return places;
+}
+
+// A loop that touches itself may have no one way round.
+bool HasBrokenLoop(const TopoDS_Shape& iFace) {
+  const TopoDS_Face face = TopoDS::Face(iFace.Oriented(TopAbs_FORWARD));
+  for (TopExp_Explorer wire(face, TopAbs_WIRE); wire.More(); wire.Next()) {
+    int count = 0;
+    for (TopoDS_Iterator edge(wire.Current()); edge.More(); edge.Next()) ++count;
+    for (BRepTools_WireExplorer edge(TopoDS::Wire(wire.Current()), face); edge.More(); edge.Next()) --count;
+    if (count != 0) return true;
+  }
+  return false;
 }
 
 // The smaller a bad cell is, the better it tells the place.
@@ -475,24 +488,26 @@ const std::vector<Bnd_Box>& SolidRounderRun::BoxesOfFaces() const {
 // Whether no face lies within the ball there.
 bool SolidRounderRun::HasRoom(const Chain& iChain, int iEdge, double iRatio) const {
   const std::optional<StripSpot> spot = SpotBeside(iChain, iEdge, iRatio);
-  if (!spot) return true;
-  const gp_Pnt centre(spot->Point.XYZ());
+  return !spot || IsBallFree(spot->Point, 0.98 * iChain.Radius);
+}
+
+bool SolidRounderRun::IsBallFree(const gp_Vec& iCentre, double iRadius) const {
+  const gp_Pnt centre(iCentre.XYZ());
   const std::vector<Bnd_Box>& boxes = BoxesOfFaces();
-  const double room = 0.98 * iChain.Radius;
   Bnd_Box ball;
   ball.Set(centre);
-  ball.Enlarge(room);
+  ball.Enlarge(iRadius);
   const TopoDS_Vertex vertex = BRepBuilderAPI_MakeVertex(centre);
   const auto isWithin = [&](int iFace) {
     const NetFace& face = _Net->GetFace(iFace);
     const bool isElementary = face.Surface->GetType() <= GeomAbs_Torus;  // its surface's distance is found at once
-    if (isElementary && (_Net->Evaluate(iFace, _Net->FindFoot(iFace, spot->Point)).Point - spot->Point).Magnitude() >= room)
+    if (isElementary && (_Net->Evaluate(iFace, _Net->FindFoot(iFace, iCentre)).Point - iCentre).Magnitude() >= iRadius)
       return false;
     if (!_Balls.IsBound(face.Face)) _Balls.Bind(face.Face, {});
-    const auto [known, isNew] = _Balls.ChangeFind(face.Face).try_emplace({centre.X(), centre.Y(), centre.Z(), room}, false);
+    const auto [known, isNew] = _Balls.ChangeFind(face.Face).try_emplace({centre.X(), centre.Y(), centre.Z(), iRadius}, false);
     if (isNew) {
       const BRepExtrema_DistShapeShape distance(vertex, face.Face);
-      known->second = distance.IsDone() && distance.Value() < room;
+      known->second = distance.IsDone() && distance.Value() < iRadius;
     }
     return known->second;
   };
@@ -594,6 +609,7 @@ bool SolidRounderRun::IsSound(const TrimSewResult& iResult, const std::vector<Cl
     oBadPlaces.insert(oBadPlaces.end(), crossings.begin(), crossings.end());
     return !crossings.empty() ? false : blame(invalid);
   }
+  if (const auto broken = std::ranges::find_if(added, HasBrokenLoop); broken != added.end()) return blame({*broken});
   if (const std::vector<TopoDS_Shape> kinks = FindKinks(iResult, iClusters, added); !kinks.empty()) return blame(kinks);
   const auto isRight = [&](double iPrecision) {
     return std::abs(VolumeChange(gone, added, missing, iPrecision) - change) <= slack;

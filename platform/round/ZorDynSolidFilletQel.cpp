@@ -79,5 +79,13 @@ ZorBody* ZorDynSolidFilletQel::RoundBody() {
   }
   RoundedSolid rounded = RoundEdges(ShapeOf(body), asked, _IsPartial);
   if (_IsPartial) rounded.Left.clear();
+  if (const std::shared_ptr<const RoundedSolid> former = rounded.Former) {
+    try {
+      return ImportRounded(body, rounded, edges, _HasSupportInfo, GetTopData());
+    } catch (const ZorXHContext&) {
+      rounded = *former;
+      rounded.Left.clear();
+    }
+  }
   return ImportRounded(body, rounded, edges, _HasSupportInfo, GetTopData());
 }

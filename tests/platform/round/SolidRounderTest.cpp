@@ -596,6 +596,19 @@ TEST(SolidRounder, LeavesOutStripsThatBringMoreSharpEdgeThanTheyTake) {
   }
 }
 
+// A block stands on the floor, so near the wall that the ball can't pass: up to there, and beyond it, the edge is rounded.
+TEST(SolidRounder, GoesOnBeyondWhatIsInTheWay) {
+  const double length = 60, radius = 2;
+  const TopoDS_Shape corner = Fuse(MakeBox({0, 0, 0}, {length, 20, 5}), MakeBox({0, -5, 0}, {length, 0, 20}));
+  const TopoDS_Shape solid = Divide(Fuse(corner, MakeBox({25, 0.5, 5}, {35, 10, 12})));
+  const gp_Pnt middle(length / 2, 0, 5);
+  const RoundedSolid rounded = Round(
+      solid, radius, [&](const gp_Pnt& iMiddle) { return iMiddle.IsEqual(middle, 1e-6); }, true);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  const double free = length - 10 - 2 * radius, added = VolumeOf(rounded.Shape) - VolumeOf(solid);
+  EXPECT_NEAR(added / ((1 - M_PI / 4) * radius * radius), free, 0.5 * radius);
+}
+
 // Between two tori some ribbons have no room for a stop.
 TEST(SolidRounder, GoesOnWhereOneStopFails) {
   const RoundedSolid rounded = Round(Divide(MakeRandomSolid(30001)), 0.317351, [](const gp_Pnt&) { return true; });

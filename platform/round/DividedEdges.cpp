@@ -1,0 +1,104 @@
+#include "round/DividedEdges.h"
+
+#include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
+#include <TopExp.hxx>
+#include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Iterator.hxx>
+#include <algorithm>
+
+namespace {
+
+// A piece of an edge, on the same curves.
+TopoDS_Edge MakePieceOfEdge(const TopoDS_Edge& iEdge, const TopoDS_Vertex& iStart, const TopoDS_Vertex& iEnd, double iFrom,
+                            double iTo) {
+  BRep_Builder make;
+  TopoDS_Edge piece = TopoDS::Edge(iEdge.Oriented(TopAbs_FORWARD).EmptyCopied());
+  make.Add(piece, iStart.Oriented(TopAbs_FORWARD));
+  make.Add(piece, iEnd.Oriented(TopAbs_REVERSED));
+  make.Range(piece, iFrom, iTo);
+  return piece;
+}
+
+// The shape with other edges in the loops of its faces. Those that others hold too stay one.
+TopoDS_Shape ExchangeEdges(const TopoDS_Shape& iShape, TopTools_DataMapOfShapeListOfShape& ioImages) {
+  if (iShape.ShapeType() == TopAbs_EDGE) return iShape;
+  if (const TopTools_ListOfShape* const known = ioImages.Seek(iShape); known && iShape.ShapeType() == TopAbs_FACE)
+    return known->First().Oriented(iShape.Orientation());
+  BRep_Builder make;
+  TopoDS_Shape copy = iShape.Oriented(TopAbs_FORWARD).EmptyCopied();
+  bool isChanged = false;
+  for (TopoDS_Iterator part(iShape, false, false); part.More(); part.Next()) {
+    const TopTools_ListOfShape* const edges = part.Value().ShapeType() == TopAbs_EDGE ? ioImages.Seek(part.Value()) : nullptr;
+    if (edges) {
+      isChanged = true;
+      std::vector<TopoDS_Shape> pieces(edges->begin(), edges->end());
+      if (part.Value().Orientation() == TopAbs_REVERSED) std::ranges::reverse(pieces);  // loops keep their order
+      for (const TopoDS_Shape& piece : pieces) make.Add(copy, piece.Oriented(part.Value().Orientation()));
+      continue;
+    }
+    const TopoDS_Shape exchanged = ExchangeEdges(part.Value(), ioImages);
+    isChanged = isChanged || !exchanged.IsSame(part.Value());
+    make.Add(copy, exchanged);
+  }
+  if (!isChanged) return iShape;
+  copy.Closed(iShape.Closed());
+  if (iShape.ShapeType() == TopAbs_FACE) {
+    ioImages.Bind(iShape, {});
+    ioImages.ChangeFind(iShape).Append(copy);
+  }
+  return copy.Oriented(iShape.Orientation());
+}
+
+}  // namespace
+
+TrimSewResult DivideEdges(const TopoDS_Shape& iSolid, const EdgeParams& iParams) {
+  TrimSewResult result;
+  for (EdgeParams::Iterator edge(iParams); edge.More(); edge.Next()) {
+    const TopoDS_Edge whole = TopoDS::Edge(edge.Key().Oriented(TopAbs_FORWARD));
+    double from, to;
+    const Handle(Geom_Curve) curve = BRep_Tool::Curve(whole, from, to);
+    TopoDS_Vertex start, end;
+    TopExp::Vertices(whole, start, end);
+    TopTools_ListOfShape pieces;
+    for (const double param : edge.Value()) {
+      TopoDS_Vertex between;
+      BRep_Builder().MakeVertex(between, curve->Value(param), BRep_Tool::Tolerance(whole));
+      pieces.Append(MakePieceOfEdge(whole, start, between, from, param));
+      start = between;
+      from = param;
+    }
+    pieces.Append(MakePieceOfEdge(whole, start, end, from, to));
+    result.Images.Bind(edge.Key(), pieces);
+  }
+  result.Shape = ExchangeEdges(iSolid, result.Images);
+  return result;
+}
+
+TrimSewResult RejoinEdges(const TopoDS_Shape& iSolid, const std::vector<gp_Pnt>& iPoints) {
+  TrimSewResult result;
+  TopTools_IndexedDataMapOfShapeListOfShape edgesAt;
+  TopExp::MapShapesAndUniqueAncestors(iSolid, TopAbs_VERTEX, TopAbs_EDGE, edgesAt);
+  result.Shape = iSolid;
+  for (int k = 1; k <= edgesAt.Extent(); ++k) {
+    const TopoDS_Vertex& vertex = TopoDS::Vertex(edgesAt.FindKey(k));
+    const gp_Pnt place = BRep_Tool::Pnt(vertex);
+    if (edgesAt(k).Extent() != 2 ||
+        std::ranges::none_of(iPoints, [&](const gp_Pnt& iPoint) { return iPoint.IsEqual(place, 1e-9); }))
+      continue;
+    TopoDS_Edge first = TopoDS::Edge(edgesAt(k).First().Oriented(TopAbs_FORWARD)),
+                second = TopoDS::Edge(edgesAt(k).Last().Oriented(TopAbs_FORWARD));
+    if (!TopExp::LastVertex(first).IsSame(vertex)) std::swap(first, second);
+    double from, to, middle, middleAfter;
+    if (BRep_Tool::Curve(first, from, middle) != BRep_Tool::Curve(second, middleAfter, to) || middle != middleAfter ||
+        result.Images.IsBound(first) || result.Images.IsBound(second))
+      continue;
+    TopTools_ListOfShape whole;
+    whole.Append(MakePieceOfEdge(first, TopExp::FirstVertex(first), TopExp::LastVertex(second), from, to));
+    result.Images.Bind(first, whole);
+    result.Images.Bind(second, {});
+  }
+  if (!result.Images.IsEmpty()) result.Shape = ExchangeEdges(iSolid, result.Images);
+  return result;
+}

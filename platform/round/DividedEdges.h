@@ -1,0 +1,16 @@
+#pragma once
+
+#include <NCollection_DataMap.hxx>
+#include <TopTools_ShapeMapHasher.hxx>
+#include <vector>
+
+#include "cut/TrimSew.h"
+
+// Edges of a solid divided at some of their parameters, and put together again. The result tells what became of edges and faces.
+
+using EdgeParams = NCollection_DataMap<TopoDS_Shape, std::vector<double>, TopTools_ShapeMapHasher>;  // rising, between its ends
+
+TrimSewResult DivideEdges(const TopoDS_Shape& iSolid, const EdgeParams& iParams);
+
+// Neighbours on one curve that meet at one of these points alone.
+TrimSewResult RejoinEdges(const TopoDS_Shape& iSolid, const std::vector<gp_Pnt>& iPoints);
