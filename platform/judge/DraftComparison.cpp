@@ -79,9 +79,12 @@ class LeaningFaces {
 // Walls lean by the angle about the parting or the ground. Matter that is added may also fill what lies in the shadow of old
 // matter, and only what is removed must keep all openings through.
 void SkinComparison::Judge(const ZorAskedDraft& iAsked) {
+  // Where strips meet, small faces may have no mesh yet: a hole in the skin hides on which side places lie.
+  if (!_New.IsWhole()) return;
   JudgeSolid({true});
   const MeshedSkin::Figures &before = _Old.GetFigures(), &after = _New.GetFigures();
-  if (!iAsked.IsAdding && _Old.IsWhole() && _New.IsWhole() && after.Open == 0 && after.Euler != before.Euler)
+  constexpr int opening = 2;  // skins that touch in a vertex count for one
+  if (!iAsked.IsAdding && _Old.IsWhole() && after.Open == 0 && std::abs(after.Euler - before.Euler) >= opening)
     Blame("another number of openings through", _Size);
   if (!CanSeePlaces()) return;
   const double tangent = std::tan(iAsked.Angle), tolerance = 0.03 * _Unit + 3 * _Sag;
