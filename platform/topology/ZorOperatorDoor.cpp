@@ -4,6 +4,8 @@
 #include <cmath>
 
 #include "engine/ZorEngineAccess.h"
+#include "system/ZorNamedErrors.h"
+#include "topology/ZorBody.h"
 
 int ZorCallOperator(const std::function<int()>& iRun) {
   int code = 0;
@@ -24,4 +26,9 @@ bool ZorIsWithinModel(const ZorGeoFactory* iFactory, const ZorMathPoint& iPoint)
 
 void ZorRequireWithinModel(const ZorGeoFactory* iFactory, std::initializer_list<double> iValues, const ZorRaisedError& iError) {
   if (!ZorIsWithinModel(iFactory, iValues)) ZorRaise(iError);
+}
+
+void ZorRequireInModel(std::initializer_list<const ZorBody*> iBodies) {
+  if (std::ranges::any_of(iBodies, [](const ZorBody* iBody) { return iBody && iBody->IsRemoved(); }))
+    ZorRaise(ZorErrors::TopOpInNull);
 }

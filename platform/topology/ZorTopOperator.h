@@ -47,6 +47,7 @@ class ZorPlatformAPI ZorQelOperator : public ZorQelVirtual {
 };
 
 // Base of operators that make a body. They hold their inputs by ZorHandle: what is removed before the run is still there for it.
+// Distances and deviations measure what is in the model, and refuse a removed body with TopOpInNull.
 class ZorPlatformAPI ZorTopOperator : public ZorQelOperator {
  public:
   // The creator's reference to the extension is taken over.

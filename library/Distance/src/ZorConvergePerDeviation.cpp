@@ -7,6 +7,7 @@
 #include "ZorGeometricSupport.h"
 #include "ZorPairSystem.h"
 #include "search/ZorFacePosition.h"
+#include "topology/ZorOperatorDoor.h"
 
 struct ZorConvergePerDeviation::Pair {
   ZorGeometricSupport Sides[2];
@@ -113,6 +114,7 @@ void ZorConvergePerDeviation::Warn(const char* iKey) {
 }
 
 int ZorConvergePerDeviation::RunOperator() {
+  ZorRequireInModel({_Body1, _Body2});
   ZorQelOutput& out = ZorQelOutput::GetOut();
   out << Rule << "---> InitNewton \n";
   const bool isReady = InitNewton() >= 0;

@@ -155,6 +155,7 @@ int ZorDistanceBodyBody2Impl::Measure() {
   _IsCalculated = false;
   _Distance = ZordoubleMax;
   ZorReplayRecorder::Miss();  // a record holds one factory
+  ZorRequireInModel({_Sides[0].Body, _Sides[1].Body});
   if (!Prepare()) return 1;
   _IsRun = true;
   // Everything is measured in the frame of the first body.

@@ -9,6 +9,7 @@
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorEnvironment.h"
 #include "system/ZorNamedErrors.h"
+#include "topology/ZorOperatorDoor.h"
 
 namespace {
 
@@ -138,6 +139,7 @@ class ZorDistanceBodyBodyImpl final : public ZorDistanceBodyBody {
 
 int ZorDistanceBodyBodyImpl::RunOperator() {
   if (ZorMathDebug::_integerGetEnv("ZorDISTANCEBODYBODY_Warning_ForceOn")) SetWarningMode(701);
+  ZorRequireInModel({_Sides[0].Body, _Sides[1].Body});
   for (Side& side : _Sides) BuildTargetBody(side);
   if (!_Sides[0].GetBody() || !_Sides[1].GetBody()) {
     ZorQelnull();

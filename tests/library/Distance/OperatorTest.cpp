@@ -1,5 +1,6 @@
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
+#include <BRepPrimAPI_MakeBox.hxx>
 #include <BRepPrimAPI_MakeTorus.hxx>
 #include <cmath>
 #include <cstring>
@@ -95,6 +96,17 @@ TEST_F(DistanceOperator, RaisesItsErrorsForWhatItCantMeasure) {
       EXPECT_NEAR(measure->GetDistance(), each.Distance, 1e-6);
     }
   }
+}
+
+// What stands where a removed body was is never measured in its place.
+TEST_F(DistanceOperator, RefusesRemovedBodies) {
+  ZorBody *const block = BodyOf(BRepPrimAPI_MakeBox(10, 10, 10).Solid()),
+                 *const gone = BodyOf(BRepPrimAPI_MakeBox(gp_Pnt(40, 0, 0), gp_Pnt(50, 9, 9)).Solid());
+  const std::unique_ptr<ZorDistanceBodyBody> measure(ZorCreateDistanceBodyBody(
+      Factory.get(), &Data, block, gone, ZorDistanceBodyBody::Minimum, ZorDistanceBodyBody::General, 1));
+  Factory->Remove(gone, 1);
+  BodyOf(BRepPrimAPI_MakeBox(gp_Pnt(11, 0, 0), gp_Pnt(12, 9, 9)).Solid());
+  EXPECT_EQ(ErrorOf([&] { measure->Run(); }), "TopOpInNull");
 }
 
 TEST_F(DistanceOperator, KnowsTwoMeasuresAlone) {
