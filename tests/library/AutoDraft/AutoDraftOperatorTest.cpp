@@ -498,6 +498,17 @@ TEST_F(AutoDraft, WallsLeanAlikeWhateverStandsBeside) {
   }
 }
 
+// Drafts that hang from lines are made on the outer skin alone.
+TEST_F(AutoDraft, VoidsStayWhereDraftsHangFromCurvedRims) {
+  const TopoDS_Shape disc = BRepPrimAPI_MakeCylinder(gp_Ax2(gp::Origin(), gp::DX()), 30, 10);
+  for (const double height : {-8., 3.}) {  // on both sides of the parting
+    const TopoDS_Shape hollow = Cut(disc, MakeBox({3, -5, height}, {7, 5, height + 5}));
+    const auto draft = Create(hollow, 5, Draft::Add);
+    draft->SetPartingBody(MakePlane(0));
+    EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, hollow), 3157.64, 0.5); }), "") << height;
+  }
+}
+
 // Of two lying cylinders that cross, within a pyramid.
 TopoDS_Shape MakeRoundedCorner() {
   const TopoDS_Shape crossing = BRepAlgoAPI_Common(BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(-60, 0, 0), gp::DX()), 20, 120),

@@ -26,10 +26,12 @@
 #include "persistent/ZorPersistentCellsJournal.h"
 #include "persistent/ZorPersistentUtilities.h"
 #include "search/ZorBodySearch.h"
+#include "search/ZorVolumePosition.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorBodyFigures.h"
 #include "topology/ZorDynMassProperties3D.h"
+#include "topology/ZorTopBuilder.h"
 
 using Body = ZorAutoDraftBody;
 using Faces = ZorListPtrZorPersistentFace;
@@ -302,6 +304,35 @@ ZorPersistentBody* Body::JoinWithSkinBelow(ZorPersistentBody* iDrafted, ZorPersi
   return Follow(ZorTemporary<ZorBody>(joining->GetResult()), from, journal);
 }
 
+// The solid with the voids of another one that it lacks, as work on a skin leaves them out. Null when it has them all.
+static ZorTemporary<ZorBody> PutBackVoids(const ZorBody& iSolid, const ZorBody& iFrom) {
+  ZorListPtr<ZorDomain> voids;
+  for (const ZorCell* const volume : iFrom.GetCells(3))
+    for (ZorDomain* const shell : volume->GetOwnDomains())
+      if (shell->GetLocation() == -1 && !iSolid.Contains(shell->GetCells<ZorFace>()[1])) voids.Append(shell);
+  if (voids.Size() == 0) return nullptr;
+  ZorTopBuilder builder(iSolid.GetFactory());
+  const auto copy = [&](const ZorDomain* iShell) {
+    std::vector<ZorCellUse> faces;
+    for (const ZorDomain::Entry& entry : iShell->GetEntries()) faces.push_back({entry.Cell, entry.Orientation, nullptr});
+    return builder.CreateShell(faces);
+  };
+  ZorTemporary<ZorBody> whole(iSolid.GetFactory()->CreateBody());
+  for (const ZorVolume* const volume : iSolid.GetCells<ZorVolume>()) {
+    ZorListPtr<ZorDomain> shells;
+    for (const ZorDomain* const shell : volume->GetOwnDomains()) shells.Append(copy(shell));
+    ZorVolumePosition position(volume);
+    for (const ZorDomain* const shell : voids) {
+      const ZorFace* const face = shell->GetCells<ZorFace>()[1];
+      if (position.Find(face->GetSurface()->EvalPoint(face->GetInsideParam())) == -1) shells.Append(copy(shell));
+    }
+    ZorDomain* const lump = builder.CreateDomain(3);
+    lump->AddCell(builder.CreateVolume(shells), 1);
+    whole->AddDomain(lump);
+  }
+  return whole;
+}
+
 ZorPersistentBody* Body::CloseBody(ZorPersistentBody* iBody) const {
   ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
   const ZorAutoOpCall call("ZorCloseOperator");
@@ -310,7 +341,13 @@ ZorPersistentBody* Body::CloseBody(ZorPersistentBody* iBody) const {
   const std::unique_ptr<ZorCloseOperator> closing(
       ZorCreateCloseOperator(context->GetFactory(), &topData, iBody->GetBody(context)));
   closing->Run();
-  return Follow(ZorTemporary<ZorBody>(closing->GetResult()), iBody, journal);
+  ZorTemporary<ZorBody> closed(closing->GetResult());
+  ZorPersistentBody* const input = GetInputBody(false);
+  ZorTemporary<ZorBody> whole = closed && HasTrimmingSkin() ? PutBackVoids(*closed, *input->GetBody(context)) : nullptr;
+  if (!whole) return Follow(std::move(closed), iBody, journal);
+  ZorListPtrZorPersistentBody from(iBody);
+  from.Append(input);
+  return Follow(std::move(whole), from, journal);
 }
 
 ZorPersistentBody* Body::Close(ZorPersistentBody* iDrafted) const {
