@@ -16,6 +16,7 @@ extern "C" ZorBrindleAPI ZorShellOperatorPlus* ZorLoadZorShellOperatorPlus(ZorQe
 class ZorBrindleAPI ZorShellOperatorPlus : public ZorRobustOffsetOperator {
  public:
   ZorShellOperatorPlus(ZorBody* iSolid, ZorTopData* iTopData, double iFirst, double iSecond);
+  ZorShellOperatorPlus(const ZorShellOperatorPlus&);  // only raises: a run can't be shared
   ~ZorShellOperatorPlus() override;
 
   void AppendOpening(const ZorListPtrZorFace& iFaces) { _Openings.Append(iFaces); }          // faces without a wall

@@ -13,10 +13,12 @@ inline constexpr ZorNamedError TopOpInTooCloseLimits{0, "TopOpInTooCloseLimits"}
 inline constexpr ZorNamedError TopOpInUnFoldedAero_ERR_NotYetImpl{0, "TopOpInUnFoldedAero_ERR_NotYetImpl"};
 inline constexpr ZorNamedError TopOpInterrupted{0, "TopOpInterrupted"};
 inline constexpr ZorNamedError TopOpInInvalidBody{0, "TopOpInInvalidBody"};
+inline constexpr ZorNamedError TopOpInInvalidProfileBody{2, "TopOpInInvalidProfileBody"};
 inline constexpr ZorNamedError TopOpInInvalidOperator{5, "TopOpInInvalidOperator"};
 inline constexpr ZorNamedError TopOpInNonManifold{6, "TopOpInNonManifold"};
 inline constexpr ZorNamedError TopOpInInvalidDimension{7, "TopOpInInvalidDimension"};
 inline constexpr ZorNamedError TopOpInNonConnectedBody{12, "TopOpInNonConnectedBody"};
+inline constexpr ZorNamedError TopOpIntShell{13, "TopOpIntShell"};
 inline constexpr ZorNamedError TopOpIntNotImplemented{14, "TopOpIntNotImplemented"};
 inline constexpr ZorNamedError TopOpIntBadTopology{15, "TopOpIntBadTopology"};
 inline constexpr ZorNamedError TopOpInNbPoints{17, "TopOpInNbPoints"};
@@ -93,6 +95,7 @@ inline constexpr ZorNamedError TopOpInBasicBodyPlanar_ERR_6822{6822, "TopOpInBas
 inline constexpr ZorNamedError TopOpInBasicBodyPlanar_ERR_6823{6823, "TopOpInBasicBodyPlanar_ERR_6823"};
 inline constexpr ZorNamedError TopOpInBasicBodyPlanar_ERR_6824{6824, "TopOpInBasicBodyPlanar_ERR_6824"};
 inline constexpr ZorNamedError TopOpInBasicBodyPlanar_ERR_6825{6825, "TopOpInBasicBodyPlanar_ERR_6825"};
+inline constexpr ZorNamedError TopOpInBasicBodyPlanar_ERR_6826{6826, "TopOpInBasicBodyPlanar_ERR_6826"};
 inline constexpr ZorNamedError TopOpInBasicBodyPlanar_ERR_6827{6827, "TopOpInBasicBodyPlanar_ERR_6827"};
 inline constexpr ZorNamedError TopOpInBasicBodyPlanar_ERR_6828{6828, "TopOpInBasicBodyPlanar_ERR_6828"};
 inline constexpr ZorNamedError TopOpInUnFoldedAero_ERR_6900{6900, "TopOpInUnFoldedAero_ERR_6900"};
@@ -111,6 +114,7 @@ inline constexpr ZorNamedError TopOpInRegulOffsetFailure_ERR_6952{6952, "TopOpIn
 inline constexpr ZorNamedError TopOpInRegulOffsetOffsetability_ERR_6953{6953, "TopOpInRegulOffsetOffsetability_ERR_6953"};
 inline constexpr ZorNamedError TopOpInPtNotLyingOnShell_ERR_7042{7042, "TopOpInPtNotLyingOnShell_ERR_7042"};
 inline constexpr ZorNamedError TopOpInLineGeodesicPtPt_ERR_7100{7100, "TopOpInLineGeodesicPtPt_ERR_7100"};
+inline constexpr ZorNamedError TopOpInLineGeodesicPtPt_ERR_7101{7101, "TopOpInLineGeodesicPtPt_ERR_7101"};
 inline constexpr ZorNamedError TopOpInGeodesicPtPt_ERR_7115{7115, "TopOpInGeodesicPtPt_ERR_7115"};
 inline constexpr ZorNamedError TopOpInGeodesicPtPt_ERR_7116{7116, "TopOpInGeodesicPtPt_ERR_7116"};
 inline constexpr ZorNamedError TopOpInAmbiguousSituation_ERR_7663{7663, "TopOpInAmbiguousSituation_ERR_7663"};

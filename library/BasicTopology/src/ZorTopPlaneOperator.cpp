@@ -126,7 +126,9 @@ ZorMathPlane ZorTopPlaneOperatorVq3::ComputePlane(const Analysis& iInputs) {
   ZorMathPoint origin = iInputs.LineStart + (iInputs.LineEnd - iInputs.LineStart) / 2;
   if (iInputs.LineStart.DistanceTo(iInputs.LineEnd) > GetFactory()->GetResolution())
     ZorMathLine(iInputs.LineStart, iInputs.LineDirection).Project(iInputs.Origin, origin);
-  return ZorMathPlane(origin, ZorMathDirection(rotation * across));
+  const ZorMathDirection normal(rotation * across);
+  if (!(normal.SquareNorm() > 0.5)) ZorRaise(ZorErrors::TopOpInBasicBodyPlanar_ERR_6826);  // also when it is no number
+  return ZorMathPlane(origin, normal);
 }
 
 ZorBody* ZorTopPlaneOperatorVq3::CreatePlaneBody(const ZorMathPlane& iPlane) {

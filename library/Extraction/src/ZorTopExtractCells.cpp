@@ -41,7 +41,16 @@ static void CopyEdgeCurve(ZorCloneManager& ioCopies, const ZorEdge* iEdge, const
   ioCopies.Add(edgeCurve, edgeCurve->GetFactory()->CreateEdgeCurve(kept, edgeCurve->GetTolerance()));
 }
 
+// From its start to its end an edge runs the way that its orientation tells.
+static void CheckSense(const ZorEdge* iEdge) {
+  short orientation = 1;
+  iEdge->GetEdgeCurve(&orientation);
+  const double way = iEdge->GetEndParam().GetValue() - iEdge->GetStartParam().GetValue();
+  if (!(way * orientation > 0)) ZorRaise(ZorErrors::TopOpInInvalidProfileBody);
+}
+
 ZorBody* ZorTopExtractCells::CopyCell(ZorCell* iCell) {
+  if (iCell->GetDimension() == 1) CheckSense(static_cast<const ZorEdge*>(iCell));
   ZorCloneManager copies(GetFactory());
   const auto* const face = dynamic_cast<const ZorFace*>(iCell);
   for (ZorCell* edge : iCell->GetDimension() == 1 ? ZorListPtrZorCell(iCell) : iCell->GetBoundary(1))

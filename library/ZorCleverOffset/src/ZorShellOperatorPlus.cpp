@@ -7,12 +7,17 @@
 #include "ZorRobustOffsetTools.h"
 #include "offset/ZorShellOperator.h"
 #include "stream/ZorQelVersionLevel.h"
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorQelJournal.h"
 
 ZorShellOperatorPlus::ZorShellOperatorPlus(ZorBody* iSolid, ZorTopData* iTopData, double iFirst, double iSecond)
     : ZorRobustOffsetOperator(iSolid, iTopData), _Offsets{iFirst, iSecond} {
   _Regularisation.IsOn = ZorSwitch.ZorRegularisator;
   if (IsAtLevel(ZorQelVersionLevel_Offset_ForceApproxC2)) SetApproxOffsetMode(2, 0);
+}
+ZorShellOperatorPlus::ZorShellOperatorPlus(const ZorShellOperatorPlus&)
+    : ZorRobustOffsetOperator(nullptr, nullptr), _Offsets{0, 0} {
+  ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntShell);
 }
 ZorShellOperatorPlus::~ZorShellOperatorPlus() = default;
 

@@ -5,6 +5,7 @@
 #include "support/Replay.h"
 #include "support/Solids.h"
 #include "topology/ZorBodyFigures.h"
+#include "topology/ZorTopBuilder.h"
 
 class Extraction : public BasicTopology {
  protected:
@@ -147,6 +148,16 @@ TEST_F(Extraction, FacesStepByStep) {
   top->GetSurface(&original);
   EXPECT_EQ(copied, original);
   EXPECT_NEAR(copy->GetArea(), top->GetArea(), 1e-9);
+}
+
+TEST_F(Extraction, RefusesEdgesAgainstTheirCurve) {
+  const ZorEdge* const edge = Polyline({{0, 0, 0}, {10, 0, 0}})->GetCells<ZorEdge>()[1];
+  short sense = 1;
+  ZorEdgeCurve* const curve = edge->GetEdgeCurve(&sense);
+  ZorEdge* const turned = ZorTopBuilder(Factory).CreateEdge(curve, static_cast<short>(-sense), edge->GetStartVertex(),
+                                                            edge->GetStartParam(), edge->GetEndVertex(), edge->GetEndParam());
+  ZorTopExtractEdge extraction(Factory, &Data, turned, 1);
+  EXPECT_EQ(ErrorOf([&] { extraction.Run(); }), "TopOpInInvalidProfileBody");
 }
 
 TEST_F(Extraction, RefusesWhatIsNoneOfIts) {

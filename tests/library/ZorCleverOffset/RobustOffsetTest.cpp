@@ -104,6 +104,13 @@ TEST_F(RobustOffset, ABoxIsHollowed) {
   }
 }
 
+TEST_F(RobustOffset, HollowingsAreNotCopied) {
+  ZorBody* const box = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {10, 10, 10}));
+  ZorTopData data;
+  const ZorShellOperatorPlus shell(box, &data, -1, 0);
+  EXPECT_EQ(ErrorOf([&] { const ZorShellOperatorPlus copy(shell); }), "TopOpIntShell");
+}
+
 TEST_F(RobustOffset, ASkinBecomesAVolume) {
   const TopoDS_Shape cylinder = MakeCylinder({0, 0, 0}, 10, 20);
   TopoDS_Shape side;
