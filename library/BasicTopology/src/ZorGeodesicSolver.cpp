@@ -113,12 +113,15 @@ static std::optional<ZorGeodesicShot> Narrow(const Fan& iFan, Aim iFirst, Aim iS
 // Directions that cross the same edges see the point move smoothly from one side to the other.
 static void SearchFan(const Fan& iFan, const std::vector<double>& iAngles, double iReach, double iResolution,
                       std::optional<ZorGeodesicShot>& ioBest) {
-  std::map<std::uint64_t, std::vector<Aim>> windows;
-  double step = 0;
+  struct Sighting : Aim {
+    double Step;  // to the farther of the neighbouring directions
+  };
+  std::map<std::uint64_t, std::vector<Sighting>> windows;
   for (std::size_t direction = 0; direction < iAngles.size(); direction++) {
-    if (direction > 0) step = std::max(step, iAngles[direction] - iAngles[direction - 1]);
-    for (const auto& [crossed, approach] : iFan.ShootAndTell(iAngles[direction], iReach))
-      windows[crossed].push_back({iAngles[direction], approach});
+    const double here = iAngles[direction], before = direction > 0 ? here - iAngles[direction - 1] : 0,
+                 after = direction + 1 < iAngles.size() ? iAngles[direction + 1] - here : 0;
+    for (const auto& [crossed, approach] : iFan.ShootAndTell(here, iReach))
+      windows[crossed].push_back({{here, approach}, std::max(before, after)});
   }
   struct Pair {
     Aim First, Second;
@@ -128,9 +131,9 @@ static void SearchFan(const Fan& iFan, const std::vector<double>& iAngles, doubl
   std::vector<Pair> pairs;
   for (const auto& [crossed, aims] : windows) {
     bool isBracketed = false;
-    const Aim* nearest = nullptr;
+    const Sighting* nearest = nullptr;
     for (std::size_t aim = 0; aim < aims.size(); aim++) {
-      const Aim& here = aims[aim];
+      const Sighting& here = aims[aim];
       if (!nearest || here.Approach.Distance < nearest->Approach.Distance) nearest = &here;
       if (aim + 1 == aims.size()) break;
       const Aim& next = aims[aim + 1];
@@ -138,16 +141,17 @@ static void SearchFan(const Fan& iFan, const std::vector<double>& iAngles, doubl
       // Directions apart pass a point that lies between them no farther than they spread.
       const bool isBetween = here.Approach.Offset * next.Approach.Offset <= 0 &&
                              here.Approach.Distance + next.Approach.Distance <= 4 * gap * length + iResolution;
-      if (gap > 1.5 * step || !isBetween) continue;
+      if (gap > here.Step || !isBetween) continue;
       pairs.push_back({here, next, length, gap});
       isBracketed = true;
     }
     // A narrow window may hold a single direction.
-    if (!isBracketed && nearest->Approach.Distance < 1.5 * step * nearest->Approach.Length)
-      pairs.push_back({*nearest, {nearest->Angle, {}}, nearest->Approach.Length, step});
+    if (!isBracketed && nearest->Approach.Distance < 1.5 * nearest->Step * nearest->Approach.Length)
+      pairs.push_back({*nearest, {nearest->Angle, {}}, nearest->Approach.Length, nearest->Step});
   }
-  // Short ways first: what can't be shorter than the best one needs no shot.
-  std::ranges::sort(pairs, {}, &Pair::Length);
+  // Ways first that are short with what they miss: every way round a tube passes the point's end of it somewhere.
+  const auto lengthWithGap = [](const Pair& pair) { return pair.First.Approach.Length + pair.First.Approach.Distance; };
+  std::ranges::sort(pairs, {}, lengthWithGap);
   if (pairs.size() > MostWindows) pairs.resize(MostWindows);
   for (Pair& pair : pairs) {
     if (ioBest && pair.Length > (1 + pair.Spread) * ioBest->Length) continue;
@@ -274,11 +278,14 @@ std::vector<ZorGeodesicShot> ZorFindGeodesic(const ZorGeodesicWalker& iWalker, c
                                              double iResolution) {
   std::vector<ZorGeodesicShot> legs = FindGoodWay(iWalker, iBody, iStarts, iTarget, iResolution);
   if (legs.empty()) return legs;
-  const double length = LengthOf(legs);
   const ZorMathPoint from = iStarts[0].Face->GetSurface()->EvalPoint(iStarts[0].Param);
-  if (length <= from.DistanceTo(iTarget) + iResolution) return legs;  // no way is shorter
-  const auto shorter = FindShorterWinding(iWalker, iStarts, iTarget, legs.front().Direction, length, iResolution);
-  return shorter ? std::vector{*shorter} : legs;
+  // Each shorter way sees the next one better. None is shorter than the straight line in space.
+  for (double length = LengthOf(legs); length > from.DistanceTo(iTarget) + iResolution; length = LengthOf(legs)) {
+    const auto shorter = FindShorterWinding(iWalker, iStarts, iTarget, legs.front().Direction, length, iResolution);
+    if (!shorter) break;
+    legs = {*shorter};
+  }
+  return legs;
 }
 
 std::optional<ZorGeodesicShot> ZorRefineGeodesicShot(const ZorGeodesicWalker& iWalker, const ZorGeodesicShot& iNear,

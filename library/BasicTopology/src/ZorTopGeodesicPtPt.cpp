@@ -133,6 +133,15 @@ static double LengthOfWay(const std::vector<ZorGeodesicShot>& iLegs) {
   return length;
 }
 
+// The last leg leads to the point, also when errors added up on the way: it was found from the other end, or round corners.
+static void AimAt(const ZorGeodesicWalker& iWalker, const ZorMathPoint& iPoint, double iResolution,
+                  std::vector<ZorGeodesicShot>& ioLegs) {
+  const auto isMissed = [&] { return !(ZorExtendGeodesic(iWalker, ioLegs, 0, 0).End.DistanceTo(iPoint) <= iResolution); };
+  if (!isMissed()) return;
+  if (const auto shot = ZorRefineGeodesicShot(iWalker, ioLegs.back(), iPoint, iResolution)) ioLegs.back() = *shot;
+  if (isMissed()) ZorRaise(ZorErrors::TopOpInLineGeodesicPtPt_ERR_7100);
+}
+
 int ZorTopGeodesicPtPtVq11::RunOperator() {
   if (!_IsResultHandedOut) GetFactory()->Remove(_Result, 1);
   _Result = nullptr;
@@ -159,7 +168,8 @@ int ZorTopGeodesicPtPtVq11::RunOperator() {
   const bool isFromEnd = _Sense == 1;
   if (legs.empty()) {
     Trace("GeodesicPtPt->No Solution Found");
-    ZorRaise(ZorErrors::TopOpInLineGeodesicPtPt_ERR_7100);
+    const bool hangsTogether = ZorSkinWays::Of(_Support)->Find(start.Point, end.Point).Length < ZorMathInfinite;
+    ZorRaise(hangsTogether ? ZorErrors::TopOpInLineGeodesicPtPt_ERR_7100 : ZorErrors::TopOpInLineGeodesicPtPt_ERR_7101);
   }
   _Direction = legs.front().Direction;
   _Length = LengthOfWay(legs);
@@ -168,6 +178,7 @@ int ZorTopGeodesicPtPtVq11::RunOperator() {
 
   // The line runs from the start point to the end point, whichever way it was found.
   if (isFromEnd) legs = ZorReverseGeodesic(walker, legs);
+  AimAt(walker, end.Point, GetFactory()->GetResolution(), legs);
   const ZorGeodesicPath path = ZorExtendGeodesic(walker, legs, _Length1, _Length2);
   if (path.IsEndless) ZorRaise(ZorErrors::TopOpInLineGeodesicPtPt_ERR_7100);
   const double wanted = _Length + std::max(_Length1, 0.0) + std::max(_Length2, 0.0);

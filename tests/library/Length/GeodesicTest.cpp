@@ -139,6 +139,13 @@ TEST_F(Geodesic, ShortestOfAllWindings) {
   }
 }
 
+// Between opposite places on both ends of a rod, out to the rim and straight along the side.
+TEST_F(Geodesic, FromEndToEndOfARod) {
+  ZorBody* const rod = SkinOf(BRepPrimAPI_MakeCylinder(10, 400).Shape());
+  for (const auto& [radius, angle] : {std::pair{8.4, 2.59}, {2.5, 1.11681}, {2.4, 1.12363}, {8.1, 2.61044}})
+    EXPECT_NEAR(LengthOf(Join(rod, OnCylinder(radius, angle, 0), OnCylinder(radius, angle, 400))), 2 * (10 - radius) + 400, 1e-4);
+}
+
 // Round a boss on a plate, where corners hide the way from one of its ends.
 TEST_F(Geodesic, AsLongThereAsBack) {
   const TopoDS_Shape plate = BRepPrimAPI_MakeBox(gp_Pnt(-30, -20, 0), gp_Pnt(30, 20, 5)).Shape();
@@ -243,6 +250,9 @@ TEST_F(Geodesic, RefusesWithTheReason) {
   EXPECT_EQ(ErrorOf([&] { Join(skin, {5, 5, 10}, {5, 5, 5}); }), "TopOpInPtNotLyingOnShell_ERR_7042");
   EXPECT_EQ(ErrorOf([&] { Join(skin, {5, 5, 10}, {5, 5, 10}); }), "TopOpInNotLyingOn");
   EXPECT_EQ(ErrorOf([&] { Shoot(skin, {5, 5, 10}, {1, 0, 0}, 0); }), "TopOpInLinePtDirTooCloseLimits_ERR_6007");
+  ZorBody* const apart = SkinOf(BRepPrimAPI_MakeBox(10, 10, 10).Shape());
+  apart->AddDomain(SkinOf(BRepPrimAPI_MakeBox(gp_Pnt(20, 0, 0), 10, 10, 10).Shape())->GetDomain(1));
+  EXPECT_EQ(ErrorOf([&] { Join(apart, {5, 5, 10}, {25, 5, 10}); }), "TopOpInLineGeodesicPtPt_ERR_7101");
   // Round a closed skin a way never ends by itself.
   for (const double length : {1e5, 1e9, 1e300, HUGE_VAL}) {
     SCOPED_TRACE(length);
