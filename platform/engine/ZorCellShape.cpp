@@ -1,4 +1,5 @@
 #include <Adaptor3d_CurveOnSurface.hxx>
+#include <BRepAdaptor_Curve.hxx>
 #include <BRepLib.hxx>
 #include <BRepLib_ValidateEdge.hxx>
 #include <BRep_Builder.hxx>
@@ -114,6 +115,9 @@ double MeasureGap(const TopoDS_Edge& iEdge, const EdgeCurves& iCurves) {
   return gap;
 }
 
+// Vertices are a little larger than what they bridge.
+constexpr double gapSlack = 1.01;
+
 TopoDS_Shape BuildVertex(const ZorVertex& iVertex) {
   const gp_Pnt point = ToEngine(iVertex.GetMathPoint());
   double gap = 0;
@@ -122,7 +126,7 @@ TopoDS_Shape BuildVertex(const ZorVertex& iVertex) {
          {std::pair(edge->GetStartVertex(), edge->GetStartParam()), {edge->GetEndVertex(), edge->GetEndParam()}})
       if (end == &iVertex) gap = std::max(gap, point.Distance(ToEngine(edge->GetEdgeCurve()->Eval(param).Point)));
   TopoDS_Vertex vertex;
-  BRep_Builder().MakeVertex(vertex, point, std::max(Precision::Confusion(), 1.01 * gap));
+  BRep_Builder().MakeVertex(vertex, point, std::max(Precision::Confusion(), gapSlack * gap));
   return vertex;
 }
 
@@ -182,10 +186,13 @@ TopoDS_Shape BuildEdge(const ZorEdge& iEdge) {
   }
   const double tolerance = std::max(MeasureGap(edge, curves), BRep_Tool::Tolerance(edge));
   builder.UpdateEdge(edge, tolerance);
-  for (const ZorVertex* end : ends) {
-    if (!end) continue;
-    const TopoDS_Vertex& vertex = TopoDS::Vertex(ShapeOf(end));
-    if (BRep_Tool::Tolerance(vertex) < tolerance) builder.UpdateVertex(vertex, tolerance);
+  const BRepAdaptor_Curve curve(edge);
+  for (const int end : {0, 1}) {
+    if (!ends[end]) continue;
+    const TopoDS_Vertex& vertex = TopoDS::Vertex(ShapeOf(ends[end]));
+    const gp_Pnt place = curve.Value(end == 0 ? curve.FirstParameter() : curve.LastParameter());
+    const double needed = std::max(tolerance, gapSlack * place.Distance(BRep_Tool::Pnt(vertex)));
+    if (BRep_Tool::Tolerance(vertex) < needed) builder.UpdateVertex(vertex, needed);
   }
   MarkSmoothness(iEdge, edge);
   return edge;
@@ -355,6 +362,16 @@ int SenseOfShape(const ZorCell* iCell) {
   if (iCell->GetDimension() == 1) static_cast<const ZorEdge*>(iCell)->GetEdgeCurve(&sense);
   if (iCell->GetDimension() == 2) static_cast<const ZorFace*>(iCell)->GetSurface(&sense);
   return sense;
+}
+
+void KeepTolerance(const ZorVertex* iOriginal, const ZorVertex* iCopy, double iScale) {
+  const void* const shape = iOriginal->GetShapeCache().Get();
+  if (!shape) return;
+  const double tolerance = iScale * BRep_Tool::Tolerance(TopoDS::Vertex(*static_cast<const TopoDS_Shape*>(shape)));
+  if (tolerance <= Precision::Confusion()) return;
+  TopoDS_Vertex vertex;
+  BRep_Builder().MakeVertex(vertex, ToEngine(iCopy->GetMathPoint()), tolerance);
+  iCopy->GetShapeCache().Put(new TopoDS_Shape(vertex));
 }
 
 const TopoDS_Shape& ShapeOf(const ZorCell* iCell) { return FindOrBuild(iCell, BuildCell); }

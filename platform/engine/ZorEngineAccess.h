@@ -47,6 +47,9 @@ const TopoDS_Shape& ShapeOf(const ZorCell* iCell);
 TopoDS_Shape ShapeOf(const ZorDomain* iDomain);
 const TopoDS_Shape& ShapeOf(const ZorBody* iBody);
 
+// A copy stands as loosely as its original, whose faces may need that: their edges can cross beside it.
+void KeepTolerance(const ZorVertex* iOriginal, const ZorVertex* iCopy, double iScale);
+
 // Runs engine code and turns its exceptions into platform errors; ours pass through.
 void CallEngine(const char* iWhat, const std::function<void()>& iCall);
 // For evaluations, too short for a function object: called from a catch block of their own.

@@ -175,7 +175,11 @@ ZorEdgeCurve* ZorCloneManager::CopyForEdge(ZorEdgeCurve* iCurve) {
 
 ZorCell* ZorCloneManager::MakeCell(ZorCell* iCell) {
   ZorTopBuilder builder(_Factory);
-  if (auto* const vertex = dynamic_cast<ZorVertex*>(iCell)) return builder.CreateVertex(Copy(vertex->GetPoint()));
+  if (auto* const vertex = dynamic_cast<ZorVertex*>(iCell)) {
+    ZorVertex* const copy = builder.CreateVertex(Copy(vertex->GetPoint()));
+    KeepTolerance(vertex, copy, GetScale());
+    return copy;
+  }
   if (auto* const edge = dynamic_cast<ZorEdge*>(iCell)) {
     short orientation = 1;
     ZorEdgeCurve* const old = edge->GetEdgeCurve(&orientation);
