@@ -20,7 +20,7 @@ SkinComparison::SkinComparison(const MeshedSkin& iOld, const ZorBody& iOldBody, 
 void SkinComparison::Blame(const char* iWhat, const Place& iPlace, double iLength) {
   auto fault = std::ranges::find(_Faults, std::string_view(iWhat), &ZorSkinFault::What);
   if (fault == _Faults.end()) fault = _Faults.insert(fault, ZorSkinFault{iWhat});
-  fault->Places++;
+  if (iPlace.Face) fault->Places.push_back(iPlace.Point);
   if (iPlace.Face && std::ranges::find(fault->Faces, iPlace.Face) == fault->Faces.end()) fault->Faces.push_back(iPlace.Face);
   if (iLength <= fault->Amount) return;
   fault->Amount = iLength;

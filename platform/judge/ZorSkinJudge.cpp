@@ -73,7 +73,10 @@ ZorSkinJudge::~ZorSkinJudge() = default;
 std::vector<ZorSkinFault> ZorSkinJudge::FindFaults(const ZorBody& iAfter, bool iIsChecked) const {
   if (!iIsChecked)
     if (const std::vector<ZorFace*> faces = FindInvalidFaces(_Before->Body, iAfter); !faces.empty()) {
-      const int places = static_cast<int>(faces.size());
+      std::vector<ZorMathPoint> places;
+      for (const ZorFace* const face : faces)
+        for (const ZorCell* const vertex : face->GetBoundary(0))
+          places.push_back(static_cast<const ZorVertex*>(vertex)->GetMathPoint());
       return {{"faces aren't valid", places, 0, faces.front()->GetBoundingBox().GetLow(), faces}};
     }
   const MeshedSkin& skin = _Before->GetSkin();

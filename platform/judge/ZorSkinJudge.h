@@ -41,11 +41,11 @@ struct ZorAskedDraft {
 
 // Where one condition isn't met.
 struct ZorSkinFault {
-  const char* What;                  // in plain words
-  int Places = 0;                    // that show it
-  double Amount = 0;                 // how far the worst one is off, in millimetres
-  ZorMathPoint Where = {};           // that one
-  std::vector<ZorFace*> Faces = {};  // of the body before or of the one after, without repetition
+  const char* What;                       // in plain words
+  std::vector<ZorMathPoint> Places = {};  // that show it; none where the whole skin does
+  double Amount = 0;                      // how far the worst one is off, in millimetres
+  ZorMathPoint Where = {};                // that one
+  std::vector<ZorFace*> Faces = {};       // of the body before or of the one after, without repetition
 };
 
 // Whether a fillet, a draft, an offset or a hollowing gave what geometry allows. It compares the skins before and after as

@@ -80,12 +80,16 @@ ZorBody* ZorDynSolidFilletQel::RoundBody() {
   RoundedSolid rounded = RoundEdges(ShapeOf(body), asked, _IsPartial);
   if (_IsPartial) rounded.Left.clear();
   if (const std::shared_ptr<const RoundedSolid> former = rounded.Former) {
+    const auto isWanted = [&] {
+      const ZorTemporary<ZorBody> trial(_IsWanted ? ZorCreateBodyFromShape(GetFactory(), rounded.Shape) : nullptr);
+      return !trial || _IsWanted(*trial);
+    };
     try {
-      return ImportRounded(body, rounded, edges, _HasSupportInfo, GetTopData());
-    } catch (const ZorXHContext&) {
-      rounded = *former;
-      rounded.Left.clear();
+      if (isWanted()) return ImportRounded(body, rounded, edges, _HasSupportInfo, GetTopData());
+    } catch (const ZorXHContext&) {  // it can't be made with them
     }
+    rounded = *former;
+    rounded.Left.clear();
   }
   return ImportRounded(body, rounded, edges, _HasSupportInfo, GetTopData());
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "round/ZorAdvTopoVariableFilletSpineTools.h"
 #include "round/ZorDynFilletRibbon.h"
 #include "round/ZorDynSolidXQel.h"
@@ -23,6 +25,8 @@ class ZorPlatformAPI ZorDynSolidFilletQel : public ZorDynSolidXQel {
   void SetHelpPoint(const ZorMathPoint& iPoint) { SetBestInInSelectionPoint(iPoint); }
   // Of a body, edges that can't be rounded stay sharp; it is an error only when all do.
   void SetPartialMode(bool iIsPartial) { _IsPartial = iIsPartial; }
+  // Then strips also go on beyond what is in the ball's way, unless the body isn't wanted like that.
+  void SetBodyCheck(std::function<bool(const ZorBody&)> iIsWanted) { _IsWanted = std::move(iIsWanted); }
 
   // How radii vary between vertices: smoothly, levelling out at the ends, for 0; straight for 1.
   void SetRadiusLawMode(int iMode) { _RadiusLawMode = iMode; }
@@ -82,6 +86,7 @@ class ZorPlatformAPI ZorDynSolidFilletQel : public ZorDynSolidXQel {
   ZorFilletCrossPartingLinker* _CrossPartingLinker = nullptr;
   ZorFilletVariousParameters* _VariousParameters = nullptr;
   bool _IsMultiRibbonSafe = false, _IsPartial = false;
+  std::function<bool(const ZorBody&)> _IsWanted;
   int _RadiusLawMode = 0;
   Modes _Modes;
 };

@@ -9,6 +9,7 @@
 #include "AutoBase/ZorHardZoneSubdivisionSpec.h"
 #include "AutoFillet/ZorAutoFilletParting.h"
 #include "ZorAutoFilletRadiusData.h"
+#include "judge/ZorSkinJudge.h"
 
 class ZorAutoBasePolyLineSupportConnexion;
 
@@ -48,9 +49,12 @@ class ZorBrindleTested ZorAutoConstantFilletTool : public ZorAutoTool {
   // Partings divide the fillets when these are made, and leave the shells whole.
   void SetDivideInTheEnd(bool iIs) { _DividesInTheEnd = iIs; }
   bool DividesInTheEnd() const { return _DividesInTheEnd; }
-  // Whether a body can become the result: what can't is left out on the way. None: nobody asks.
-  void SetResultCheck(std::function<bool(ZorPersistentBody*)> iCheck) { _ResultCheck = std::move(iCheck); }
-  bool CanBeResult(ZorPersistentBody* iBody) const { return !_ResultCheck || _ResultCheck(iBody); }
+  // What is wrong with a body that shall become the result: it is left out on the way. None: nobody asks.
+  using ResultCheck = std::function<std::vector<ZorSkinFault>(const ZorBody&)>;
+  void SetResultCheck(ResultCheck iCheck) { _ResultCheck = std::move(iCheck); }
+  std::vector<ZorSkinFault> FindFaults(const ZorBody& iBody) const {
+    return _ResultCheck ? _ResultCheck(iBody) : std::vector<ZorSkinFault>();
+  }
   void AddFaceKeptOutOfSewing(ZorPersistentFace* iFace) { _FacesKeptOutOfSewing.Append(iFace); }
 
   double GetConvexRadius() const { return _ConvexRadius; }
@@ -106,5 +110,5 @@ class ZorBrindleTested ZorAutoConstantFilletTool : public ZorAutoTool {
   ZorAutoFilletRadiiSpecification _RadiiSpecification;
   ZorListPtrZorAutoFilletParting _Partings;
   bool _NoExtrapolation = false, _DividesInTheEnd = false;
-  std::function<bool(ZorPersistentBody*)> _ResultCheck;
+  ResultCheck _ResultCheck;
 };

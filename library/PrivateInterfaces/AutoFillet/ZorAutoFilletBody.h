@@ -3,6 +3,7 @@
 #include <functional>
 
 #include "AutoBase/ZorAutoBaseOperation.h"
+#include "judge/ZorSkinJudge.h"
 
 class ZorAutoConstantFilletTool;
 class ZorDynAdvancedFillet;
@@ -48,7 +49,11 @@ class ZorBrindleTested ZorAutoFilletBody : public ZorAutoBaseOperation {
  private:
   // Walls thinner than two balls and gaps narrower than one, where no zone closed them: with one full round each.
   void RoundNarrowPlaces(ZorPersistentCellsJournal* ioJournal);
-  struct SharpEdges;
+  struct SharpEdges {
+    ZorListPtrZorEdge Edges;
+    ZorRawCollint Convexities;
+    ZorListPtrZorEdge InsideSupports;  // between faces that a smooth way joins
+  };
   SharpEdges FindRemainingSharpEdges(const ZorBody* iBody) const;
   void WriteScore(int iRemaining) const;
   double FindRadius(ZorEdge* iEdge, const ZorBody* iBody, int iConvexity) const;  // 0: it shall stay sharp
@@ -62,16 +67,24 @@ class ZorBrindleTested ZorAutoFilletBody : public ZorAutoBaseOperation {
   bool IsWanted(ZorQelJournalList* ioJournal, const ZorPersistentBody* iFrom, const ZorBody* iTo,
                 ZorListPtrZorCell* oBlamed) const;
   void ReportOrigins(ZorQelJournalList* ioJournal, const ZorBody* iFrom, const ZorBody* iTo) const;
-  // The fillet gets its ribbons from the caller. Null when nothing was rounded, or where it bends too sharply or trims a
-  // face that the caller keeps: then with the edges and vertices to blame. With cells to keep also when one of them is gone, or
-  // there is no less sharp edge than before.
+  struct Refusal {
+    ZorListPtrZorCell Cells;           // edges and vertices to blame
+    std::vector<ZorSkinFault> Faults;  // of the skin
+    bool IsAny() const { return Cells.Size() > 0 || !Faults.empty(); }
+  };
+  // The fillet gets its ribbons from the caller. Null when nothing was rounded, or where it bends too sharply, trims a face that
+  // the caller keeps or spoils the skin: then with what is to blame. With cells to keep also when one of them is gone, or there
+  // is no less sharp edge than before.
   ZorPersistentBody* RunFillet(ZorPersistentBody* iBody, const std::function<void(ZorDynAdvancedFillet&)>& iAppend,
                                const char* iCall, const ZorListPtrZorPersistentCell* iKept, ZorPersistentCellsJournal* ioJournal,
-                               ZorListPtrZorCell* oBlamed = nullptr);
+                               Refusal* oRefusal = nullptr);
+  // What is refused costs the edges to blame alone; after several refusals more and more of their neighbours.
   ZorPersistentBody* RoundRest(ZorPersistentBody* iBody, const std::vector<RestEdge>& iEdges, const char* iCall,
-                               const ZorListPtrZorPersistentCell* iKept, ZorPersistentCellsJournal* ioJournal);
+                               const ZorListPtrZorPersistentCell* iKept, ZorPersistentCellsJournal* ioJournal, int iRefusals = 0);
+  std::vector<RestEdge> FindOthers(const std::vector<RestEdge>& iEdges, const Refusal& iRefusal, int iRefusals) const;
 
   ZorListPtrZorPersistentFace _FacesAtFailedExtrapolations;
+  std::vector<ZorMathPoint> _LeftOut;   // along edges that were blamed for a refusal
   ZorListPtrZorEdge _EdgesWithoutRoom;  // of the input, that no ball has touched: with other zones it wouldn't either
   ZorAutoConstantFilletTool* _Tool = nullptr;
 };

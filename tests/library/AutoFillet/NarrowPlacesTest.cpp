@@ -22,6 +22,7 @@
 #include "ZorTopAutoFillet.h"
 #include "persistent/ZorPersistentCellsJournal.h"
 #include "round/SolidRounder.h"
+#include "search/ZorBodySearch.h"
 #include "support/OpenSkin.h"
 #include "support/SharpEdges.h"
 #include "support/Solids.h"
@@ -112,6 +113,23 @@ TopoDS_Shape MakeTwistedPlates() {
   TopoDS_Solid solid = BRepBuilderAPI_MakeSolid(TopoDS::Shell(sewing.SewedShape()));
   BRepLib::OrientClosedSolid(solid);
   return solid;
+}
+
+// One strip that isn't wanted costs its own edge: of the twelve of a cube the others are rounded, each longer than 18.
+TEST_F(NarrowPlaces, CostNoMoreThanTheStripThatSpoilsTheSkin) {
+  Run run(*this, MakeBox({0, 0, 0}, {20, 20, 20}), 1);
+  const ZorMathPoint place(10, 0, 20);
+  run.Tool.SetResultCheck([&](const ZorBody& iBody) {
+    std::vector<ZorSkinFault> faults;
+    if (ZorFindNearestOnBody(&iBody, place).Distance > 0.01) faults.push_back({"spoilt", {place}, 0.4, place});
+    return faults;
+  });
+  ZorPersistentCellsJournal journal(&Cells, Configuration, &Context);
+  run.Body.TreatRest(&journal);
+  ASSERT_TRUE(run.Body.GetResultBody());
+  const ZorBody* const rounded = run.Body.GetResultBody()->GetBody(&Context);
+  EXPECT_LT(ZorFindNearestOnBody(rounded, place).Distance, 0.01);
+  EXPECT_LT(VolumeOf(ZorGetShapeOfBody(rounded)), 20 * 20 * 20 - 11 * 18 * (1 - M_PI / 4));
 }
 
 // Where the fillets of both sides would run into each other or into something else.

@@ -146,7 +146,8 @@ void Tool::ConfigureDressmaker(ZorAutoBaseDressmaker* ioDressmaker) {
   ioDressmaker->SetFacesToKeep(faces);
   auto strategist = std::make_unique<ZorAutoFilletDressmakerStrategist>(Oracle());
   strategist->SetUntouchedFaces(GetUntouchedFaces());
-  strategist->SetResultCheck(_ResultCheck);
+  strategist->SetResultCheck(
+      [this](ZorPersistentBody* iBody) { return FindFaults(*iBody->GetBody(Oracle()->RetrieveThreadContext())).empty(); });
   ioDressmaker->SetStrategist(std::move(strategist));
 }
 

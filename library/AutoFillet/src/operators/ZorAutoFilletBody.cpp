@@ -140,12 +140,6 @@ void ZorAutoFilletBody::ComputePotentiallyMissingSliversAndCracks(ZorListPtrZorF
   }
 }
 
-struct ZorAutoFilletBody::SharpEdges {
-  ZorListPtrZorEdge Edges;
-  ZorRawCollint Convexities;
-  ZorListPtrZorEdge InsideSupports;  // between faces that a smooth way joins
-};
-
 ZorAutoFilletBody::SharpEdges ZorAutoFilletBody::FindRemainingSharpEdges(const ZorBody* iBody) const {
   ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
   ZorPersistentCellFactory* const factory = Oracle()->GetPersistentCellFactory();

@@ -22,7 +22,7 @@ class ZorTopSingleAutoFilletImpl::Run {
  public:
   struct Attempt {
     bool MayFacesVanish;
-    bool IsCareful = false;  // what spoils the skin is left out on the way
+    bool IsCareful = false;  // the engine checks each step, too, and what was sewn stays as it is
   };
   Run(ZorTopSingleAutoFilletImpl& ioOperator, const Attempt& iAttempt, const ZorSkinJudge& iJudge);
   Run(const Run&) = delete;
@@ -149,8 +149,7 @@ void ZorTopSingleAutoFilletImpl::Run::SetUpTool() {
   if (_Impl._PersistentOnlyFaces.Size() > 0) faces.Only = _Impl._PersistentOnlyFaces;
   if (!_Attempt.MayFacesVanish) faces.Remove.Empty();
   _Impl.SetUpTool(_Tool, _Oracle, faces);
-  if (_Attempt.IsCareful)
-    _Tool.SetResultCheck([this](ZorPersistentBody* iBody) { return _Judge.IsSound(*iBody->GetBody(_Context), true); });
+  _Tool.SetResultCheck([this](const ZorBody& iBody) { return _Judge.FindFaults(iBody, !_Attempt.IsCareful); });
   _Tool.SetDivideInTheEnd(!_Options._PreviewOnly);  // where both sides are rounded as one, no fillet fails at the parting
   if (_Options._CurvatureCheck)
     ZorAUTOOPDEBUG::ForceHighCurvatureFailure() ? _Tool.SetCurvatureCheckFailureRadius(_Options._CurvatureCheckRadius)
@@ -222,9 +221,9 @@ void ZorTopSingleAutoFilletImpl::Run::Finish() {
   const bool isComplete = !_Body.ComputeRemainingSharpEdges(_Impl._Mute);
   _Body.RemoveConstructionBody();
   _Body.Heal();
-  _Body.FixSharpEdges(&_Journal);
+  if (!_Attempt.IsCareful) _Body.FixSharpEdges(&_Journal);
   _Body.RemoveFatVertices();
-  if (!_Impl._FullSuccessOnly) _Body.Simplify(&_Journal);
+  if (!_Impl._FullSuccessOnly && !_Attempt.IsCareful) _Body.Simplify(&_Journal);
   _Body.DivideAtPartings(_Journal);
   if (ZorAUTOOPDEBUG::IsDumpZonesDebugEnabled()) _Body.DumpZones(ZorQelOutput::GetOut());
   if (!isComplete && _Impl._FullSuccessOnly) {

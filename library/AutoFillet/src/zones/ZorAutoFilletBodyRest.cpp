@@ -1,3 +1,5 @@
+#include <algorithm>
+#include <iterator>
 #include <map>
 
 #include "AutoBase/ZorAUTOOPDEBUG.h"
@@ -77,15 +79,30 @@ std::vector<Fillet::RestEdge> Fillet::FindRest(const ZorPersistentBody* iBody) c
   return rest;
 }
 
+// Half a radius apart.
+static std::vector<ZorMathPoint> FindSpotsAlong(const ZorEdge& iEdge, double iRadius) {
+  const int count = std::clamp(static_cast<int>(2 * iEdge.GetLength() / iRadius) + 1, 4, 400);
+  std::vector<ZorMathPoint> spots;
+  for (int i = 0; i <= count; ++i) {
+    ZorCrvParam param;
+    param.SetParam(static_cast<double>(i) / count, iEdge.GetLimits());
+    spots.push_back(iEdge.GetEdgeCurve()->EvalPoint(param.GetValue()));
+  }
+  return spots;
+}
+
 ZorPersistentBody* Fillet::RoundRest(ZorPersistentBody* iBody, const std::vector<RestEdge>& iEdges, const char* iCall,
-                                     const ZorListPtrZorPersistentCell* iKept, ZorPersistentCellsJournal* ioJournal) {
-  if (iEdges.empty()) return nullptr;
+                                     const ZorListPtrZorPersistentCell* iKept, ZorPersistentCellsJournal* ioJournal,
+                                     int iRefusals) {
+  constexpr int mostRefusals = 5;
+  if (iEdges.empty() || iRefusals > mostRefusals) return nullptr;
   std::map<double, ZorListPtrZorEdge> byRadius;
   for (const RestEdge& edge : iEdges) byRadius[edge.Radius].Append(edge.Edge);
   std::vector<std::unique_ptr<ZorDynFilletRadius>> radii;
   std::vector<std::unique_ptr<ZorDynEdgeFilletRibbon>> ribbons;
   // Smooth edges may lead on to such a face, or to an edge that was left out.
-  const int propagation = _Tool->GetUntouchedFaces().Size() > 0 || _Tool->GetCurvatureCheckFailureRadius() ? 0 : 1;
+  const int propagation =
+      iRefusals > 0 || _Tool->GetUntouchedFaces().Size() > 0 || _Tool->GetCurvatureCheckFailureRadius() ? 0 : 1;
   for (const auto& [radius, alike] : byRadius) {
     radii.push_back(std::make_unique<ZorDynFilletRadius>(radius));
     ribbons.push_back(std::make_unique<ZorDynEdgeFilletRibbon>(alike, radii.back().get(), propagation));
@@ -93,19 +110,54 @@ ZorPersistentBody* Fillet::RoundRest(ZorPersistentBody* iBody, const std::vector
   const auto append = [&](ZorDynAdvancedFillet& ioFillet) {
     for (const auto& ribbon : ribbons) ioFillet.Append(ribbon.get());
   };
-  ZorListPtrZorCell blamed;
-  ZorPersistentBody* const result = RunFillet(iBody, append, iCall, iKept, ioJournal, &blamed);
-  if (blamed.Size() == 0) return result;
+  Refusal refusal;
+  ZorPersistentBody* const result = RunFillet(iBody, append, iCall, iKept, ioJournal, &refusal);
+  if (!refusal.IsAny()) return result;
+  const std::vector<RestEdge> others = FindOthers(iEdges, refusal, iRefusals);
+  if (others.size() == iEdges.size()) return nullptr;
+  if (refusal.Faults.empty()) return RoundRest(iBody, others, iCall, iKept, ioJournal, iRefusals);
+  for (const RestEdge& edge : iEdges)
+    if (std::ranges::find(others, edge.Edge, &RestEdge::Edge) == others.end())
+      std::ranges::copy(FindSpotsAlong(*edge.Edge, edge.Radius), std::back_inserter(_LeftOut));
+  return RoundRest(iBody, others, iCall, iKept, ioJournal, iRefusals + 1);
+}
+
+// Without those to blame: of a spoilt skin the nearest edges to each place. Half of them where there is no place, or all are
+// near.
+std::vector<Fillet::RestEdge> Fillet::FindOthers(const std::vector<RestEdge>& iEdges, const Refusal& iRefusal,
+                                                 int iRefusals) const {
   std::vector<RestEdge> others = iEdges;
-  const auto isBlamed = [&](const RestEdge& edge) {
-    return blamed.Locate(edge.Edge) || blamed.Locate(edge.Edge->GetStartVertex()) || blamed.Locate(edge.Edge->GetEndVertex());
-  };
-  return std::erase_if(others, isBlamed) > 0 ? RoundRest(iBody, others, iCall, iKept, ioJournal) : nullptr;
+  std::erase_if(others, [&](const RestEdge& edge) {
+    return iRefusal.Cells.Locate(edge.Edge) || iRefusal.Cells.Locate(edge.Edge->GetStartVertex()) ||
+           iRefusal.Cells.Locate(edge.Edge->GetEndVertex());
+  });
+  if (iRefusal.Faults.empty() || others.size() < iEdges.size()) return others;
+
+  std::vector<std::vector<ZorMathPoint>> spots;
+  for (const RestEdge& edge : iEdges) spots.push_back(FindSpotsAlong(*edge.Edge, edge.Radius));
+  const double beside = 0.5 * _Tool->GetMaxRadius() * (1 << iRefusals);
+  std::vector<bool> isBlamed(iEdges.size());
+  for (const ZorSkinFault& fault : iRefusal.Faults)
+    for (const ZorMathPoint& place : fault.Places) {
+      std::vector<double> distances;
+      for (const std::vector<ZorMathPoint>& own : spots) {
+        double least = ZorMathInfinite;
+        for (const ZorMathPoint& spot : own) least = std::min(least, spot.DistanceTo(place));
+        distances.push_back(least);
+      }
+      const double nearest = std::ranges::min(distances);
+      for (std::size_t i = 0; i < distances.size(); ++i) isBlamed[i] = isBlamed[i] || distances[i] <= nearest + beside;
+    }
+  others.clear();
+  for (std::size_t i = 0; i < iEdges.size(); ++i)
+    if (!isBlamed[i]) others.push_back(iEdges[i]);
+  if (others.empty() || others.size() == iEdges.size()) others.assign(iEdges.begin(), iEdges.begin() + std::ssize(iEdges) / 2);
+  return others;
 }
 
 ZorPersistentBody* Fillet::RunFillet(ZorPersistentBody* iBody, const std::function<void(ZorDynAdvancedFillet&)>& iAppend,
                                      const char* iCall, const ZorListPtrZorPersistentCell* iKept,
-                                     ZorPersistentCellsJournal* ioJournal, ZorListPtrZorCell* oBlamed) {
+                                     ZorPersistentCellsJournal* ioJournal, Refusal* oRefusal) {
   ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
   ZorBody* const body = iBody->GetBody(context);
   ZorSoftwareConfiguration* const configuration = Oracle()->GetSoftwareConfiguration();
@@ -113,6 +165,7 @@ ZorPersistentBody* Fillet::RunFillet(ZorPersistentBody* iBody, const std::functi
   ZorTopData topData(configuration, journal);
   auto* const engine = new ZorDynSolidFilletQel(context->GetFactory(), &topData, body);
   engine->SetPartialMode(true);
+  engine->SetBodyCheck([this](const ZorBody& iRounded) { return _Tool->FindFaults(iRounded).empty(); });
   ZorDynAdvancedFillet fillet(context->GetFactory(), &topData, engine);
   iAppend(fillet);
   ZorBody* rounded = nullptr;
@@ -126,8 +179,16 @@ ZorPersistentBody* Fillet::RunFillet(ZorPersistentBody* iBody, const std::functi
     ZorRemoveLocations(*caught.Get());
   }
   if (!rounded) return nullptr;
-  if (!ZorAutoFilletDressmakerStrategist::IsWhole(body, rounded) || !IsWanted(journal, iBody, rounded, oBlamed)) {
+  if (!ZorAutoFilletDressmakerStrategist::IsWhole(body, rounded) ||
+      !IsWanted(journal, iBody, rounded, oRefusal ? &oRefusal->Cells : nullptr)) {
     const ZorTemporary<ZorBody> refused(rounded);
+    return nullptr;
+  }
+  if (std::vector<ZorSkinFault> faults = _Tool->FindFaults(*rounded); !faults.empty()) {
+    const ZorTemporary<ZorBody> refused(rounded);
+    for (const ZorSkinFault& fault : faults)
+      AutoFilletTrace(("#t : Fillet operation refused: " + std::string(fault.What)).c_str());
+    if (oRefusal) oRefusal->Faults = std::move(faults);
     return nullptr;
   }
 
@@ -146,10 +207,6 @@ ZorPersistentBody* Fillet::RunFillet(ZorPersistentBody* iBody, const std::functi
     cells.RemoveBody(result);
     return nullptr;
   }
-  if (!_Tool->CanBeResult(result)) {
-    cells.RemoveBody(result);
-    return nullptr;
-  }
   const int lowest = Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoFillet_SkinJournal) ? 1 : 2;
   for (int dimension = 2; dimension >= lowest; dimension--) {
     ZorListPtrZorCell changed;
@@ -164,6 +221,7 @@ void Fillet::TreatRest(ZorPersistentCellsJournal* ioJournal) {
   const auto getStart = [&] { return GetResultBody() ? GetResultBody() : GetInputBody(false); };
   if (!getStart() || !getStart()->GetBody(Oracle()->RetrieveThreadContext()) || !ioJournal) return ZorQelnull();
   RoundNarrowPlaces(ioJournal);
+  _LeftOut.clear();
   ZorPersistentBody* const start = getStart();
   std::vector<RestEdge> rest = FindRest(start);
   std::erase_if(rest, [&](const RestEdge& edge) { return _EdgesWithoutRoom.Locate(edge.Edge) > 0; });
@@ -174,6 +232,18 @@ void Fillet::TreatRest(ZorPersistentCellsJournal* ioJournal) {
   for (const RestEdge& edge : rest)
     if (input->Contains(edge.Edge) && rounded->Contains(edge.Edge)) _EdgesWithoutRoom.Append(edge.Edge);
   SetResultBody(result);  // edges of the former one go with it
+  if (_LeftOut.empty()) return;
+  // Neighbours of what was to blame may do without it.
+  std::vector<RestEdge> others = FindRest(result);
+  std::erase_if(others, [&](const RestEdge& edge) {
+    const std::vector<ZorMathPoint> own = FindSpotsAlong(*edge.Edge, edge.Radius);
+    const ZorMathPoint& middle = own[own.size() / 2];
+    return std::ranges::none_of(_LeftOut,
+                                [&](const ZorMathPoint& iSpot) { return iSpot.DistanceTo(middle) <= 0.3 * edge.Radius; });
+  });
+  constexpr int fewRefusals = 3;  // are left then
+  if (ZorPersistentBody* const more = RoundRest(result, others, "ZorDynSolidFillet", nullptr, ioJournal, fewRefusals))
+    SetResultBody(more);
 }
 
 void Fillet::CallFilletOnUnfilletedParts(ZorPersistentCellsJournal* ioJournal) {
