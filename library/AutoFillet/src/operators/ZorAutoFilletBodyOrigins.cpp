@@ -133,14 +133,19 @@ void Fillet::WarnOfNewFaces(const ZorQelJournalList* iJournal) const {
   }
   // Who asks for a part of the body asks for such edges.
   if (_Tool->GetFacesToTreat().Size() > 0 || _Tool->GetOnlyFaces().Size() > 0) return;
-  ZorCellIndex isNew;
+  // All sharp edges but those between faces of the input, which were named as left. Also beside a face that was joined or healed:
+  // the journal knows it as an old one, but nobody knows which.
+  ZorCellIndex isNew, isLeft;
   for (const ZorCell* const face : faces) isNew.Add(face);
   ZorListPtrZorEdge edges;
   ZorListPtrZorFace firsts, seconds;
   ZorListPtrZorCell sharp;
+  for (const ZorEdge* const edge : FindRemainingSharpEdges(result).Edges) isLeft.Add(edge);
   utilities.CountSharpEdges(result, &edges, &firsts, &seconds);
   for (int i = 1; i <= edges.Size(); ++i)
-    if (isNew.Find(firsts[i]) != ZorCellIndex::Absent || isNew.Find(seconds[i]) != ZorCellIndex::Absent) sharp.Append(edges[i]);
+    if (isNew.Find(firsts[i]) != ZorCellIndex::Absent || isNew.Find(seconds[i]) != ZorCellIndex::Absent ||
+        isLeft.Find(edges[i]) == ZorCellIndex::Absent)
+      sharp.Append(edges[i]);
   warn(ZorErrors::TopOpInAutoFilletSharpEdgeGenerated_8151, sharp);
 }
 
