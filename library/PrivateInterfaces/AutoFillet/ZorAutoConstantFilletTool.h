@@ -55,6 +55,9 @@ class ZorBrindleTested ZorAutoConstantFilletTool : public ZorAutoTool {
   std::vector<ZorSkinFault> FindFaults(const ZorBody& iBody) const {
     return _ResultCheck ? _ResultCheck(iBody) : std::vector<ZorSkinFault>();
   }
+  // Full rounds over narrow places are many and seldom spoil the skin: they are checked one by one only when that is asked.
+  void SetChecksEachRound(bool iIs) { _ChecksEachRound = iIs; }
+  bool ChecksEachRound() const { return _ChecksEachRound; }
   void AddFaceKeptOutOfSewing(ZorPersistentFace* iFace) { _FacesKeptOutOfSewing.Append(iFace); }
 
   double GetConvexRadius() const { return _ConvexRadius; }
@@ -109,6 +112,6 @@ class ZorBrindleTested ZorAutoConstantFilletTool : public ZorAutoTool {
   ZorHardZoneSubdivisionSpec _HardZoneSubdivisionSpec;
   ZorAutoFilletRadiiSpecification _RadiiSpecification;
   ZorListPtrZorAutoFilletParting _Partings;
-  bool _NoExtrapolation = false, _DividesInTheEnd = false;
+  bool _NoExtrapolation = false, _DividesInTheEnd = false, _ChecksEachRound = false;
   ResultCheck _ResultCheck;
 };

@@ -150,6 +150,7 @@ void ZorTopSingleAutoFilletImpl::Run::SetUpTool() {
   if (!_Attempt.MayFacesVanish) faces.Remove.Empty();
   _Impl.SetUpTool(_Tool, _Oracle, faces);
   _Tool.SetResultCheck([this](const ZorBody& iBody) { return _Judge.FindFaults(iBody, !_Attempt.IsCareful); });
+  _Tool.SetChecksEachRound(_Attempt.IsCareful);
   _Tool.SetDivideInTheEnd(!_Options._PreviewOnly);  // where both sides are rounded as one, no fillet fails at the parting
   if (_Options._CurvatureCheck)
     ZorAUTOOPDEBUG::ForceHighCurvatureFailure() ? _Tool.SetCurvatureCheckFailureRadius(_Options._CurvatureCheckRadius)

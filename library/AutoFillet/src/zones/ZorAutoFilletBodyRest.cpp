@@ -165,7 +165,8 @@ ZorPersistentBody* Fillet::RunFillet(ZorPersistentBody* iBody, const std::functi
   ZorTopData topData(configuration, journal);
   auto* const engine = new ZorDynSolidFilletQel(context->GetFactory(), &topData, body);
   engine->SetPartialMode(true);
-  engine->SetBodyCheck([this](const ZorBody& iRounded) { return _Tool->FindFaults(iRounded).empty(); });
+  const bool isChecked = oRefusal || _Tool->ChecksEachRound();
+  if (isChecked) engine->SetBodyCheck([this](const ZorBody& iRounded) { return _Tool->FindFaults(iRounded).empty(); });
   ZorDynAdvancedFillet fillet(context->GetFactory(), &topData, engine);
   iAppend(fillet);
   ZorBody* rounded = nullptr;
@@ -184,7 +185,7 @@ ZorPersistentBody* Fillet::RunFillet(ZorPersistentBody* iBody, const std::functi
     const ZorTemporary<ZorBody> refused(rounded);
     return nullptr;
   }
-  if (std::vector<ZorSkinFault> faults = _Tool->FindFaults(*rounded); !faults.empty()) {
+  if (std::vector<ZorSkinFault> faults = isChecked ? _Tool->FindFaults(*rounded) : std::vector<ZorSkinFault>(); !faults.empty()) {
     const ZorTemporary<ZorBody> refused(rounded);
     for (const ZorSkinFault& fault : faults)
       AutoFilletTrace(("#t : Fillet operation refused: " + std::string(fault.What)).c_str());
