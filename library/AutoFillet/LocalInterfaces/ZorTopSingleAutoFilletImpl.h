@@ -27,6 +27,7 @@ class ZorTopSingleAutoFilletImpl : public ZorTopAutoFilletImpl {
  private:
   class Run;
   ZorAskedFillet DescribeFillet();
+  bool CanPassOverFaces() const;
   ZorListPtrZorFace FindFacesForRecord(const ZorListPtrZorPersistentFace& iPersistent, const ZorListPtrZorFace& iFaces) const;
 
   ZorPersistentBody* _PersistentInputBody = nullptr;

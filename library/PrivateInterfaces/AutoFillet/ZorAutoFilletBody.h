@@ -32,6 +32,8 @@ class ZorBrindleTested ZorAutoFilletBody : public ZorAutoBaseOperation {
   void CallFilletOnUnfilletedParts(ZorPersistentCellsJournal* iJournal);
 
   void SetTool(ZorAutoConstantFilletTool* iTool);  // before Init
+  // The caller's body, where some of its faces went before the run: what is told is told of its cells.
+  void SetOriginalBody(const ZorPersistentBody* iBody) { _OriginalBody = iBody; }
   // Faces without a poly-line whose border edges are all alike.
   void ComputePotentiallyMissingSliversAndCracks(ZorListPtrZorFace& oFaces) const;
   // Sharp edges of the result, or of the input body without one, that lie between faces under treatment. Asked for the edges it
@@ -47,6 +49,7 @@ class ZorBrindleTested ZorAutoFilletBody : public ZorAutoBaseOperation {
   void WarnOfNewFaces(const ZorQelJournalList* iJournal) const;
 
  private:
+  const ZorPersistentBody* GetOriginalBody() const { return _OriginalBody ? _OriginalBody : GetInputBody(false); }
   // Walls thinner than two balls and gaps narrower than one, where no zone closed them: with one full round each.
   void RoundNarrowPlaces(ZorPersistentCellsJournal* ioJournal);
   struct SharpEdges {
@@ -87,4 +90,5 @@ class ZorBrindleTested ZorAutoFilletBody : public ZorAutoBaseOperation {
   std::vector<ZorMathPoint> _LeftOut;   // along edges that were blamed for a refusal
   ZorListPtrZorEdge _EdgesWithoutRoom;  // of the input, that no ball has touched: with other zones it wouldn't either
   ZorAutoConstantFilletTool* _Tool = nullptr;
+  const ZorPersistentBody* _OriginalBody = nullptr;
 };

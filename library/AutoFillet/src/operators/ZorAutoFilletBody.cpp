@@ -134,7 +134,7 @@ void ZorAutoFilletBody::ComputePotentiallyMissingSliversAndCracks(ZorListPtrZorF
           _Tool->IsRemoveFaceSupport(support))
         continue;
       ZorListPtrZorFace faces;
-      support->GetFaces()[1]->GetFaceRepresentationInContainer(Oracle()->RetrieveThreadContext(), GetInputBody(false), faces);
+      support->GetFaces()[1]->GetFaceRepresentationInContainer(Oracle()->RetrieveThreadContext(), GetOriginalBody(), faces);
       oFaces.Append(faces);
     }
   }

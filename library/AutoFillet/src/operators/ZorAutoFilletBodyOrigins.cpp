@@ -112,13 +112,13 @@ ZorListPtrZorCell FindNewFaces(const ZorQelJournalList* iJournal, const ZorBody*
 
 void Fillet::ReportRoundedCells(ZorQelJournalList* ioJournal) const {
   ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
-  ReportOrigins(ioJournal, GetInputBody(false)->GetBody(context), GetResultBody()->GetBody(context));
+  ReportOrigins(ioJournal, GetOriginalBody()->GetBody(context), GetResultBody()->GetBody(context));
 }
 
 void Fillet::WarnOfNewFaces(const ZorQelJournalList* iJournal) const {
   ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
   const ZorBody* const result = GetResultBody()->GetBody(context);
-  const ZorListPtrZorCell faces = FindNewFaces(iJournal, GetInputBody(false)->GetBody(context), result);
+  const ZorListPtrZorCell faces = FindNewFaces(iJournal, GetOriginalBody()->GetBody(context), result);
   if (faces.Size() == 0) return;
   const ZorAutoBaseUtilities utilities(Oracle(), context);
   const auto warn = [&](const ZorNamedError& iWarning, const ZorListPtrZorCell& iCells) {

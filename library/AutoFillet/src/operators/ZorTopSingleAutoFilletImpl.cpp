@@ -13,6 +13,7 @@
 #include "Registration/ZorOperatorIds.h"
 #include "persistent/ZorPersistentCellsJournal.h"
 #include "persistent/ZorPersistentUtilities.h"
+#include "round/ZorNarrowFaceRemoval.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorBodyFigures.h"
@@ -22,7 +23,8 @@ class ZorTopSingleAutoFilletImpl::Run {
  public:
   struct Attempt {
     bool MayFacesVanish;
-    bool IsCareful = false;  // the engine checks each step, too, and what was sewn stays as it is
+    const ZorNarrowFaceRemoval* Passed = nullptr;  // with what the balls pass over
+    bool IsCareful = false;                        // the engine checks each step, too, and what was sewn stays as it is
   };
   Run(ZorTopSingleAutoFilletImpl& ioOperator, const Attempt& iAttempt, const ZorSkinJudge& iJudge);
   Run(const Run&) = delete;
@@ -38,6 +40,7 @@ class ZorTopSingleAutoFilletImpl::Run {
   void WarnOfSeveralShells();
   void WarnOfUnsoundFaces(const ZorBody* iBody, const ZorBody* iKnown, const ZorNamedError& iWarning);
   ZorPersistentBody* FindInputBody();
+  ZorPersistentBody* FindStartBody();
   void SetUpTool();
   void RoundEdges();
   void ComputePreview(const ZorListPtrZorAutoBasePolyPoint& iOutside);
@@ -54,7 +57,7 @@ class ZorTopSingleAutoFilletImpl::Run {
   ZorAutoBaseThreadContext* _Context;
   ZorAutoBaseOracle _Oracle;
   ZorPersistentCellsJournal _Journal;
-  ZorPersistentBody* _InputBody;
+  ZorPersistentBody *_InputBody, *_StartBody;  // the second one without what the balls pass over
   ZorAutoConstantFilletTool _Tool;
   ZorAutoFilletBody _Body;
   ZorPersistentBody* _Rounded = nullptr;  // what the caller gets unless he stops the run
@@ -82,6 +85,7 @@ ZorTopSingleAutoFilletImpl::Run::Run(ZorTopSingleAutoFilletImpl& ioOperator, con
                               ioOperator.GetTopData()->GetSoftwareConfiguration())),
       _Journal(_Oracle.GetPersistentCellFactory(), _Oracle.GetSoftwareConfiguration(), _Context, !_Options._AutoFilletV1),
       _InputBody(FindInputBody()),
+      _StartBody(FindStartBody()),
       _Tool(&_Oracle),
       _Body(&_Oracle) {
   double from = 0, to = 100;
@@ -98,7 +102,8 @@ ZorTopSingleAutoFilletImpl::Run::Run(ZorTopSingleAutoFilletImpl& ioOperator, con
 
 ZorTopSingleAutoFilletImpl::Run::~Run() {
   ZorPersistentBody* const rounded = _Body.GetResultBody();
-  if (!_IsDelivered && rounded != _InputBody) _Oracle.GetPersistentCellFactory()->RemoveBody(rounded);
+  if (!_IsDelivered && rounded != _StartBody) _Oracle.GetPersistentCellFactory()->RemoveBody(rounded);
+  if (_StartBody != _InputBody) _Oracle.GetPersistentCellFactory()->RemoveBody(_StartBody, false);
   if (!ZorAUTOOPDEBUG::IsNoCleanDebugEnabled()) {
     for (ZorAutoFilletParting* const parting : _Options._PartingElements) parting->Clean();
     _Oracle.ReadCheckData()->Dump(ZorQelOutput::GetOut());
@@ -114,6 +119,15 @@ ZorPersistentBody* ZorTopSingleAutoFilletImpl::Run::FindInputBody() {
       _Oracle.GetPersistentCellFactory()->CreatePersistentBodyHelper(_Impl._InputBody, true, true, false, false);
   if (_Oracle.IsSwitchActive(ZorQelVersionLevel_AutoFillet_SkinJournal))
     body->CreateDomainDimAndBorderCellsFromBodyDomains(_Context);
+  return body;
+}
+
+ZorPersistentBody* ZorTopSingleAutoFilletImpl::Run::FindStartBody() {
+  if (!_Attempt.Passed) return _InputBody;
+  ZorPersistentBody* const body =
+      _Oracle.GetPersistentCellFactory()->CreatePersistentBody(_Context, _Attempt.Passed->GetResult(), 1);
+  const ZorTopJournalSpy spy(_Oracle.GetSoftwareConfiguration());
+  _InputBody->CreateCellsRepresentationFromJournal(_Context, body, _Attempt.Passed->GetJournal(), &spy, 0);
   return body;
 }
 
@@ -185,7 +199,8 @@ void ZorTopSingleAutoFilletImpl::Run::RoundEdges() {
   ZorQelOutput::GetOut() << "SharpEdges in input = " << utilities.CountSharpEdges(_InputBody->GetBody(_Context)) << "\n";
 
   ZorListPtrZorAutoBaseAtomicOperation shells;
-  _Body.Init(_InputBody, shells);
+  _Body.Init(_StartBody, shells);
+  _Body.SetOriginalBody(_InputBody);
   _Body.SetSewByConnectedGroups(_Options._SewOnlyOneByOne);
   _Body.AddAtomicOperations(shells);
   if (HasFailed()) return;
@@ -195,6 +210,7 @@ void ZorTopSingleAutoFilletImpl::Run::RoundEdges() {
   _Body.CreatePolyLines(false, _Options._PreviewOnly ? &outside : nullptr);
   if (HasFailed()) return;
   _Body.ComputePotentiallyMissingSliversAndCracks(_Impl._PotentiallyMissingSliversAndCracks);
+  if (_Attempt.Passed) _Impl._PotentiallyMissingSliversAndCracks.Append(_Attempt.Passed->GetGoneFaces());
   _Oracle.CheckForInterruption();
   if (_Options._PreviewOnly) return ComputePreview(outside);
 
@@ -261,7 +277,7 @@ void ZorTopSingleAutoFilletImpl::Run::Deliver() {
 void ZorTopSingleAutoFilletImpl::Run::FillJournal() const {
   const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(_Oracle.GetSoftwareConfiguration()));
   const bool onlyFaces = !_Oracle.IsSwitchActive(ZorQelVersionLevel_AutoFillet_SkinJournal);
-  _Journal.FillQelJournal(journal, _Body.GetInputBody(false), _Rounded, 0, 0, onlyFaces);
+  _Journal.FillQelJournal(journal, _InputBody, _Rounded, 0, 0, onlyFaces);
   if (_Impl._Mute < 2) _Body.WarnOfNewFaces(journal);
   ZorQelJournalList* const caller = _Impl.GetTopData()->GetJournal();
   if (!caller) return;
@@ -297,16 +313,37 @@ ZorAskedFillet ZorTopSingleAutoFilletImpl::DescribeFillet() {
   return asked;
 }
 
+// Later passes begin with what the first one has left. With radii of their own edges have balls of several sizes, and partings
+// cut faces that would have to be whole.
+bool ZorTopSingleAutoFilletImpl::CanPassOverFaces() const {
+  return !_PersistentInputBody && !_Options._AutoFilletV1 && _Options._RadiusData.Size() == 0 &&
+         _Options._PartingElements.Size() == 0;
+}
+
 int ZorTopSingleAutoFilletImpl::RunOperator() {
   ZorAUTOOPDEBUG::Init();
   if (!IsFreezing()) return 0;
   if (!GetInputBody()) ZorRaise(ZorErrors::TopOpInNull);
-  const ZorSkinJudge judge(*GetInputBody(), DescribeFillet());
+  ZorNarrowFaceRemoval passed(GetInputBody(), _Options._ConvexRadius, _Options._ConcaveRadius);
+  passed.SetKeptFaces(_Options._KeepFaces);
+  passed.SetOnlyFaces(_Options._OnlyFaces);
+  const bool isAnyPassed = CanPassOverFaces() && passed.Run(GetTopData()->GetSoftwareConfiguration());
+  ZorAskedFillet asked = DescribeFillet();
+  asked.MayVanish.Append(passed.GetGoneFaces());
+  const ZorSkinJudge judge(*GetInputBody(), asked);
   ZorError* error = nullptr;
-  for (Run::Attempt attempt{_Options._RemoveFaces.Size() > 0 || _PersistentRemoveFaces.Size() > 0};;) {
+  for (Run::Attempt attempt{_Options._RemoveFaces.Size() > 0 || _PersistentRemoveFaces.Size() > 0,
+                            isAnyPassed ? &passed : nullptr};
+       ;) {
     Run run(*this, attempt, judge);
     run.Execute();
     error = run.TakeError();
+    if (attempt.Passed && (error || run.IsSpoilt())) {
+      attempt.Passed = nullptr;
+      run.DropWarnings();
+      if (error) error->Flush();
+      continue;
+    }
     // Balls hold each other up when the rim between the two sides of a thin plate may vanish.
     const bool isHeldUp =
         attempt.MayFacesVanish && error && error->GetId() == ZorErrors::TopOpInAutoFilletTooBigInputRadius_6126.Id;
