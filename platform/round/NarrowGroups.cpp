@@ -41,14 +41,13 @@ std::unordered_set<ZorFace*> SpreadSmoothly(const ZorListPtr<ZorFace>& iFaces, c
   return reached;
 }
 
-// The engine may go on for ever where others have to grow.
+}  // namespace
+
 bool CanGrow(const ZorFace& iFace) {
   const int type = iFace.GetSurface()->GetTypeCode();
   return type == ZorType::Plane || type == ZorType::Cylinder || type == ZorType::Cone || type == ZorType::Sphere ||
          type == ZorType::Torus;
 }
-
-}  // namespace
 
 std::vector<ZorListPtr<ZorFace>> FindNarrowGroups(const BallMap& iMap, const ZorListPtr<ZorFace>& iKept,
                                                   const ZorListPtr<ZorFace>& iOnly) {

@@ -1,21 +1,36 @@
 #include "round/ZorNarrowFaceRemoval.h"
 
+#include <algorithm>
 #include <deque>
 
 #include "cut/ZorFaceRemover.h"
 #include "round/NarrowGroups.h"
 
+namespace {
+
+// The engine takes time with each face of the solid in each attempt, and may never end beside splines.
+constexpr int mostFacesTried = 128;
+
+bool HasOnlySimpleFaces(const ZorBody& iSolid) {
+  return std::ranges::all_of(iSolid.GetCells<ZorFace>(), [](const ZorFace* iFace) { return CanGrow(*iFace); });
+}
+
+}  // namespace
+
 // All groups go at once if they can; else halves of them, down to single groups. Each attempt begins with the whole solid, so
 // that one journal tells all, and few are made: they take as long as a fillet of some edges.
 bool ZorNarrowFaceRemoval::Run(ZorSoftwareConfiguration* iConfiguration) {
-  constexpr int mostAttempts = 8;
   if (_Solid->GetDimension() != 3 || _ConvexRadius <= 0 || _ConcaveRadius <= 0) return false;
+  const int faces = _Solid->GetCells(2).Size();
+  if (faces > mostFacesTried || !HasOnlySimpleFaces(*_Solid)) return false;
+  constexpr int mostAttempts = 8;
   const FilletBalls balls{_ConvexRadius, _ConcaveRadius};
   const BallMap map(*_Solid, balls);
   if (!map.GetSkin().IsWhole()) return false;
   using Groups = std::vector<ZorListPtr<ZorFace>>;
   std::deque<Groups> open{FindNarrowGroups(map, _Kept, _Only)};
-  for (int attempt = 0; attempt < mostAttempts && !open.empty() && !open.front().empty(); attempt++) {
+  for (int attempt = 0;
+       (attempt + 1) * faces <= mostFacesTried && attempt < mostAttempts && !open.empty() && !open.front().empty(); attempt++) {
     const Groups groups = std::move(open.front());
     open.pop_front();
     ZorListPtr<ZorFace> going = _Gone;
