@@ -15,6 +15,10 @@ using ZorListPtrZorAutoBaseScan = ZorListPtr<ZorAutoBaseScan>;
 // Rounds the sharp edges of a solid or skin: convex ones with one radius, concave ones with another. Where some can't be rounded
 // the others still are, and a warning names them.
 //
+// The ball rolls over old chamfers, low steps, grooves and engraved letters that are narrower than itself: from small solids of
+// simple faces they are gone then, and GetPotentiallyMissingSliversAndCracks names them. AddKeepFace keeps a face, as each one of
+// an engraved name.
+//
 // `Run` raises a ZorTopOpInError when there is no result:
 //   "TopOpInAutoFilletTooSmallInputRadius_6125"      a radius is no number or below a twentieth of the resolution
 //   "TopOpInAutoFilletNoFilletToBeDone_ERR_8053"     there is nothing to round
@@ -46,7 +50,8 @@ class ZorBrindleAPI ZorTopAutoFillet : public ZorTopOperator {
   virtual ZorAutoFilletScan* GetFilletTracksPolyLines();
   virtual ZorAutoFilletScan* GetNonFilletBordersPolyLines();
   virtual void GetPreviewScans(ZorListPtrZorAutoBaseScan& oScans);  // null where one was taken before
-  // Faces along which no fillet was looked for, though all of their borders are alike: they may be slivers or cracks.
+  // Faces that the ball has passed over, and those along which no fillet was looked for, though all of their borders are alike:
+  // they may be slivers or cracks.
   virtual void GetPotentiallyMissingSliversAndCracks(ZorListPtrZorFace& oFaces);
 
   virtual void AddPartingElement(ZorTopAutoFilletParting* iParting);
