@@ -4,6 +4,7 @@
 #include <BRepBuilderAPI_MakeSolid.hxx>
 #include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepBuilderAPI_Sewing.hxx>
+#include <BRepFilletAPI_MakeChamfer.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRepLib.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
@@ -499,6 +500,46 @@ TEST_F(AutoFilletOperator, RoundsSolids) {
     EXPECT_EQ(result->GetCells(2).Size(), now.Faces) << now.Name;
     EXPECT_EQ(result->GetCells(1).Size(), now.Edges) << now.Name;
     EXPECT_EQ(result->GetCells(0).Size(), now.Vertices) << now.Name;
+  }
+}
+
+// A bevel narrower than the ball is gone afterwards: the result is what a ball inside the plain block reaches. A kept bevel
+// stays.
+TEST_F(AutoFilletOperator, RollsOverNarrowBevels) {
+  const TopoDS_Shape block = MakeBox({0, 0, 0}, {40, 30, 10});
+  BRepFilletAPI_MakeChamfer bevels(block);
+  for (TopExp_Explorer edge(block, TopAbs_EDGE); edge.More(); edge.Next()) {
+    const BRepAdaptor_Curve curve(TopoDS::Edge(edge.Current()));
+    if (curve.Value(curve.FirstParameter()).Z() + curve.Value(curve.LastParameter()).Z() > 19.9)
+      bevels.Add(0.5, TopoDS::Edge(edge.Current()));
+  }
+  const double r = 3, x = 40 - 2 * r, y = 30 - 2 * r, z = 10 - 2 * r;  // the ball's centre runs in a box of this size
+  const double rounded = x * y * z + 2 * r * (x * y + y * z + z * x) + M_PI * r * r * (x + y + z) + 4 * M_PI / 3 * r * r * r;
+  for (const bool isKept : {false, true}) {
+    ZorBody* const body = ZorCreateBodyFromShape(Factory, bevels.Shape());
+    const auto fillet = Create(body, r, r);
+    const auto slopes = [](const ZorFace* face) {
+      ZorMathDirection normal;
+      face->GetNormal(face->GetInsideParam(), normal);
+      return std::abs(normal.Z) > 0.1 && std::abs(normal.Z) < 0.9;
+    };
+    ZorListPtrZorFace bevelled;
+    for (ZorFace* const face : body->GetCells<ZorFace>())
+      if (slopes(face)) bevelled.Append(face);
+    ASSERT_EQ(bevelled.Size(), 4);
+    if (isKept)
+      for (ZorFace* const face : bevelled) fillet->AddKeepFace(face);
+    ASSERT_EQ(ErrorOf([&] { fillet->Run(); }), "");
+    ASSERT_TRUE(fillet->GetResult());
+    const double volume = VolumeOf(ZorGetShapeOfBody(fillet->GetResult()));
+    ZorListPtrZorFace passed;
+    fillet->GetPotentiallyMissingSliversAndCracks(passed);
+    if (isKept) {
+      EXPECT_GT(volume, rounded + 10);
+    } else {
+      EXPECT_NEAR(volume, rounded, 0.01);
+      for (ZorFace* const face : bevelled) EXPECT_TRUE(passed.Locate(face)) << "the caller learns what has gone";
+    }
   }
 }
 

@@ -314,9 +314,9 @@ ZorAskedFillet ZorTopSingleAutoFilletImpl::DescribeFillet() {
 }
 
 // Later passes begin with what the first one has left. With radii of their own edges have balls of several sizes, and partings
-// cut faces that would have to be whole.
+// cut faces that would have to be whole. Previews show lines on the solid as it is.
 bool ZorTopSingleAutoFilletImpl::CanPassOverFaces() const {
-  return !_PersistentInputBody && !_Options._AutoFilletV1 && _Options._RadiusData.Size() == 0 &&
+  return !_PersistentInputBody && !_Options._AutoFilletV1 && !_Options._PreviewOnly && _Options._RadiusData.Size() == 0 &&
          _Options._PartingElements.Size() == 0;
 }
 
