@@ -3,7 +3,7 @@
 #include "ZorBrindleExport.h"
 #include "topology/ZorTopOperator.h"
 
-enum ZocTopPointLMode {
+enum ZocTopPointLMode : int {
   ZocTopPointLength = 0,
   ZocTopPointRatio = 1  // of the wire's whole length
 };

@@ -55,13 +55,19 @@ int ZorSkinExtrapol::RunOperator() {
 
 // A copy, when the result shall live elsewhere.
 ZorBody* ZorSkinExtrapol::MoveToFactory(ZorBody* iResult) {
+  _MovedResult = nullptr;
   if (!_WorkFactory || _WorkFactory == GetFactory()) return iResult;
   const ZorTemporary<ZorBody> own(iResult == _Skin ? nullptr : iResult);
   ZorCloneManager copies(_WorkFactory);
   copies.Add(iResult);
   copies.Run();
   if (GetJournal()) copies.WriteReport(GetJournal(), ZorQelJournal::Modification);
-  return static_cast<ZorBody*>(copies.ReadImage(iResult));
+  return _MovedResult = static_cast<ZorBody*>(copies.ReadImage(iResult));
+}
+
+ZorBody* ZorSkinExtrapol::GetResult(ZorQelJournalList* iJournal) {
+  if (!_MovedResult) return ZorTopOperator::GetResult(iJournal);
+  return _WorkFactory->Contains(_MovedResult) ? _MovedResult : nullptr;
 }
 
 // To border edges that go on in the same direction.

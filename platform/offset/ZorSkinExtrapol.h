@@ -20,6 +20,8 @@ class ZorPlatformAPI ZorSkinExtrapol : public ZorTopOperator {
   void SetPropagationMode(int iMode) { _Propagates = iMode != 0; }                // 1: over edges that go on smoothly
   void SetPartialExtrapolationAllowed(int iMode) { _MayBePartial = iMode != 0; }  // 1: what can't grow stays as it is
   int RunOperator() override;
+  using ZorTopOperator::GetResult;
+  ZorBody* GetResult(ZorQelJournalList* iJournal) override;
 
   // Edges that didn't grow, also after an error.
   void GetTrickyEdges(ZorListPtr<ZorEdge>& oEdges) const { oEdges = _TrickyEdges; }
@@ -45,6 +47,7 @@ class ZorPlatformAPI ZorSkinExtrapol : public ZorTopOperator {
   bool _Propagates = false, _MayBePartial = false;
   int _ExtremitiesMode = 0;
   ZorHandle<ZorGeoFactory> _WorkFactory;
+  ZorBody* _MovedResult = nullptr;  // that one's
 };
 // The name under which some callers make it.
 using ZorSkinExtrapolThickPlus = ZorSkinExtrapol;

@@ -282,6 +282,14 @@ void Use(Made* iMade, const Creation::Look& iLook) {
   iLook(result);
 }
 
+// Sets what the creation function doesn't take. A setter may refuse it.
+template <class Made, class Give>
+Made* With(Made* iMade, const Give& iGive) {
+  std::unique_ptr<Made> made(iMade);
+  if (made) iGive(*made);
+  return made.release();
+}
+
 // An operator with what must outlive its run.
 struct WithParts {
   std::shared_ptr<void> Parts;
@@ -500,9 +508,8 @@ void AddMeasures() {
   Add(
       "ZorCreateGeodesicLinePtPt",
       [](Factory factory, Data data, Body start, Body end, Body support, double tolerance) {
-        ZorTopGeodesicPtPt* const way = ZorCreateGeodesicLinePtPt(factory, data, start, end, support);
-        if (way) way->SetTolerance(tolerance);
-        return way;
+        return With(ZorCreateGeodesicLinePtPt(factory, data, start, end, support),
+                    [&](ZorTopGeodesicPtPt& way) { way.SetTolerance(tolerance); });
       },
       GIVE(in.Point(10, 0, 5), in.Point(0, 10, 20), in.Band(), 0.09));
   Add("ZorCreateTopGeodesicLineOperatorFromDirection", ZorCreateTopGeodesicLineOperatorFromDirection,
@@ -680,9 +687,10 @@ void AddConversions() {
   Add(
       "ZorCreateTopEdgePropagation",
       [](Factory factory, Data data, Body body, ZorEdge* start, ZorFace* face, short orientation, double tolerance) {
-        ZorTopEdgePropagation* const made = ZorCreateTopEdgePropagation(factory, data, body, start);
-        if (made) made->SetReferenceFace(face, orientation), made->SetTolerance(0, tolerance);
-        return made;
+        return With(ZorCreateTopEdgePropagation(factory, data, body, start), [&](ZorTopEdgePropagation& made) {
+          made.SetReferenceFace(face, orientation);
+          made.SetTolerance(0, tolerance);
+        });
       },
       [](In& in) {
         ZorBody* const body = in.Block();
@@ -725,9 +733,10 @@ void AddFlatForms() {
   Add(
       "ZorCreateTopShellExpansion",
       [](Factory factory, Data data, Body skin, ZorMathPoint origin, ZorMathVector way) {
-        ZorTopShellExpansion* const made = ZorCreateTopShellExpansion(factory, data, skin);
-        if (made) made->SetOriginOnReference(origin), made->SetReferenceVector(way);
-        return made;
+        return With(ZorCreateTopShellExpansion(factory, data, skin), [&](ZorTopShellExpansion& made) {
+          made.SetOriginOnReference(origin);
+          made.SetReferenceVector(way);
+        });
       },
       GIVE(in.Band(), ZorMathPoint(10, 0, 0), ZorMathVector(0, 0, 1)));
 
@@ -859,12 +868,11 @@ void AddOffsets() {
   Add(
       "ZorCreateTopHybridVariableOffset",
       [](Data data, Body base, Body varying, Body constant, double value, Body edge, double first, double last) {
-        ZorHybridVariableOffsetOpe* const made = ZorCreateTopHybridVariableOffset(data, base);
-        if (!made) return made;
-        made->AppendSubBody(varying, 1, {}, nullptr);
-        made->AppendSubBody(constant, 1, {}, &value);
-        made->AppendWireBody(edge, &first, &last);
-        return made;
+        return With(ZorCreateTopHybridVariableOffset(data, base), [&](ZorHybridVariableOffsetOpe& made) {
+          made.AppendSubBody(varying, 1, {}, nullptr);
+          made.AppendSubBody(constant, 1, {}, &value);
+          made.AppendWireBody(edge, &first, &last);
+        });
       },
       [](In& in) {
         const ZorBody* const block = in.Block();
