@@ -179,7 +179,15 @@ TopTools_DataMapOfShapeListOfShape DraftedBody::Draft(DraftRequest iRequest, con
     iRequest.Closing = WidenNeighbours(iRequest, iAtAllBorders);
     return !iRequest.Closing.empty() && isDrafted();
   };
-  if (!isDrafted() && !isDraftedWithWide(false) && !iNeutral.IsNull()) {
+  // Strips that hang from the neutral alone keep the wall one face; where it has no border there they hang from any.
+  const auto hangsFromNeutral = [&] {
+    if (iNeutral.IsNull()) return false;
+    iRequest.Neutral = iNeutral;
+    const bool isDone = isDrafted();
+    if (!isDone) iRequest.Neutral.Nullify();
+    return isDone;
+  };
+  if (!hangsFromNeutral() && !isDrafted() && !isDraftedWithWide(false) && !iNeutral.IsNull()) {
     iRequest.Neutral = iNeutral;
     isDraftedWithWide(true);  // holes and notches of the walls go on into what comes
   }

@@ -1,3 +1,8 @@
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakePolygon.hxx>
+#include <BRepPrimAPI_MakePrism.hxx>
+#include <gp_Pln.hxx>
+
 #include "ZorAdvGenericHealing.h"
 #include "ZorDynAdvancedChamfer.h"
 #include "ZorDynAdvancedDraft.h"
@@ -151,6 +156,31 @@ TEST_F(AdvancedOperators, FilletsPassTheirOptionsOn) {
     EXPECT_FALSE(options[k].second());
     options[k].first();
     EXPECT_TRUE(options[k].second());
+  }
+}
+
+// A prism 40 high over a trapezoid, 100 wide at y = 0: its top turns about the line at y = 50 and stays one face.
+TEST_F(AdvancedOperators, AFaceLeansFromItsNeutralPlane) {
+  for (const double side : {10.0, 40.0, 90.0}) {
+    BRepBuilderAPI_MakePolygon outline({0, 0, 0}, {100, 0, 0}, {50 + side / 2, 50, 0}, {50 - side / 2, 50, 0}, true);
+    const TopoDS_Shape prism = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire(), true), gp_Vec(0, 0, 40));
+    ZorBody* const body = ZorCreateBodyFromShape(Factory, prism);
+    ZorListPtrZorFace top;
+    for (ZorFace* const face : body->GetCells<ZorFace>())
+      if (face->GetBoundingBox().GetLow().Z > 39.9) top.Append(face);
+    ASSERT_EQ(top.Size(), 1);
+    ZorDynDraftAngle lean(top, 2);
+    ZorDynDraftRibbon ribbon{ZorListPtr<ZorDynDraftAngle>(&lean)};
+    const TopoDS_Shape neutral = BRepBuilderAPI_MakeFace(gp_Pln({0, 50, 0}, gp::DY()), -300, 300, -300, 300);
+    ZorDynDraftDomain domain({0, -1, 0}, ZorListPtr<ZorDynDraftRibbon>(&ribbon), ZorDynDraftDomain::Neutral,
+                             ZorCreateBodyFromShape(Factory, neutral));
+    ZorTopData data(ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration));
+    const std::unique_ptr<ZorDynAdvancedDraft> draft(ZorCreateDynAdvancedDraft(Factory, &data, body, 0));
+    draft->Add(&domain);
+    ASSERT_EQ(ErrorOf([&] { draft->Run(); }), "") << side;
+    const double moment = 100 * 50 * 25 - (100 - side) * 1250 / 3;  // of the top about the line, from the whole width's
+    EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(draft->GetResult())), VolumeOf(prism) - std::tan(2 * ZorPI / 180) * moment, 1) << side;
+    EXPECT_EQ(draft->GetResult()->GetCells(2).Size(), 6) << side;
   }
 }
 
