@@ -20,8 +20,9 @@ ZorPlatformAPI int ZorCallOperator(const std::function<int()>& iRun);
 ZorPlatformAPI bool ZorIsWithinModel(const ZorGeoFactory* iFactory, std::initializer_list<double> iValues);
 ZorPlatformAPI bool ZorIsWithinModel(const ZorGeoFactory* iFactory, const ZorMathVector& iVector);
 ZorPlatformAPI bool ZorIsWithinModel(const ZorGeoFactory* iFactory, const ZorMathPoint& iPoint);
-// Raises TopOpInNull when one of the bodies has been removed, for operators that measure what is in the model now.
-ZorPlatformAPI void ZorRequireInModel(std::initializer_list<const ZorBody*> iBodies);
 // Raises the error unless they can.
 ZorPlatformAPI void ZorRequireWithinModel(const ZorGeoFactory* iFactory, std::initializer_list<double> iValues,
                                           const ZorRaisedError& iError);
+
+// Raises TopOpInNull when one of the bodies has been removed, for operators that measure what is in the model now.
+ZorPlatformAPI void ZorRequireInModel(std::initializer_list<const ZorBody*> iBodies);
