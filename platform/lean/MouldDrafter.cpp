@@ -615,7 +615,7 @@ TurnedWall MouldDrafter::TurnWithNeighbours(const TopoDS_Face& iWall) {
     normal = iBorder.Normal;
     place = iBorder.Point;
   });
-  Walls near{iWall}, corners;  // with what may go on smoothly from it
+  Walls near{iWall};  // with what may go on smoothly from it
   for (TopExp_Explorer each(_Shape, TopAbs_FACE); each.More(); each.Next()) {
     const TopoDS_Face face = TopoDS::Face(each.Current());
     if (face.IsSame(iWall) || _Kept.Contains(face)) continue;
@@ -626,19 +626,13 @@ TurnedWall MouldDrafter::TurnWithNeighbours(const TopoDS_Face& iWall) {
       rise += normal * gp_Vec(place, iBorder.Point);
     });
     if (least < -1e-3 || most < 0.5) continue;
-    // The new place depends on walls alone, but it may cover other faces too.
+    // The new place depends on walls alone, but it may cover other faces too. A round corner lies too far behind it.
     const bool isCovered = _Request.IsAdding ? rise > 1e-5 : rise < -1e-5;
-    if (isCovered ? IsAboveParting(face) : _AllWalls.Contains(face)) (isCovered || least > 0.5 ? near : corners).push_back(face);
+    if (isCovered ? IsAboveParting(face) : _AllWalls.Contains(face) && least > 0.5) near.push_back(face);
   }
   const Walls group = Connect(near, true)[0], withBevels = Connect(near)[0];
-  near.insert(near.end(), corners.begin(), corners.end());
-  const Walls withCorners = Connect(near, true)[0];
-  const bool hasCorners = withCorners.size() > group.size();
   TurnedWall turned = TurnWall(_Shape, group, _Way, _Parting);
   if (turned.Shape.IsNull() && withBevels.size() > group.size()) turned = TurnWall(_Shape, withBevels, _Way, _Parting, false);
-  // A step may stay before corners that don't turn too.
-  if (const double wrong = hasCorners ? FindWrongBeside(turned) : 0; wrong > 0)
-    if (const TurnedWall whole = TurnWall(_Shape, withCorners, _Way, _Parting); FindWrongBeside(whole) < wrong) turned = whole;
   if (turned.Shape.IsNull()) return turned;
   if (const double wrong = FindWrongBeside(turned, EveryFace); wrong > 0)
     if (const TurnedWall whole = WithoutFlanks(turned); FindWrongBeside(whole, EveryFace) < wrong) turned = whole;

@@ -168,14 +168,14 @@ class WallTurner {
     _Depth = (farthest - nearest) / (_Lean * _Out);
   }
 
-  // What stands on a wall is within the matter that is added, which covers holes too. What is hollow already may be cut again,
-  // but what stands on the wall goes on.
+  // What stands on a wall is within the matter that is added, and what is hollow already may be cut again. But holes go on
+  // through what is added, and so does what stands on a wall where matter is taken.
   TopoDS_Shape WithoutIdleHoles(const TopoDS_Face& iFace) const {
     const TopoDS_Wire outer = BRepTools::OuterWire(iFace);
     TopoDS_Shape face = iFace.EmptyCopied();
     bool isWhole = true;
     for (TopoDS_Iterator wire(iFace); wire.More(); wire.Next()) {
-      if (wire.Value().IsSame(outer) || (!_IsAdding && IsFootOfBoss(iFace, wire.Value())))
+      if (wire.Value().IsSame(outer) || IsFootOfBoss(iFace, wire.Value()) != _IsAdding)
         BRep_Builder().Add(face, wire.Value());
       else
         isWhole = false;

@@ -636,6 +636,26 @@ TEST_F(AutoDraft, FeaturesOfWallsStay) {
   EXPECT_GT(hole, 300);
 }
 
+// A clip sits on the round corner, so that walls lean one by one there. They neither fill what the round leaves free under the
+// rim, nor the mouth of the bore.
+TEST_F(AutoDraft, RoundCornersAndBoresStayOpen) {
+  const TopoDS_Shape block = MakeBox({-20, -10, 0}, {20, 10, 30});
+  BRepFilletAPI_MakeFillet rounding(block);
+  for (TopExp_Explorer edge(block, TopAbs_EDGE); edge.More(); edge.Next()) {
+    const BRepAdaptor_Curve curve(TopoDS::Edge(edge.Current()));
+    const gp_Pnt middle = curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2);
+    if (middle.Distance({20, -10, 15}) < 1e-6) rounding.Add(4, TopoDS::Edge(edge.Current()));
+  }
+  const TopoDS_Shape bore = BRepPrimAPI_MakeCylinder(gp_Ax2({0, -30, 5}, gp::DY()), 3, 60),
+                     part = Cut(Fuse(rounding.Shape(), MakeBox({15, -12, 10}, {22, -8, 16})), bore);
+  const auto draft = Create(part, 5, Draft::Add);
+  draft->SetPartingBody(MakePlane(0));
+  ASSERT_EQ(ErrorOf([&] { EXPECT_GT(Measure(*draft, part), 4000); }), "");
+  const TopoDS_Shape result = ZorGetShapeOfBody(draft->GetResult());
+  for (const gp_Pnt& free : {gp_Pnt(19.9, -9.9, 29), gp_Pnt(0, -10.5, 5), gp_Pnt(0, 10.5, 5), gp_Pnt(0, 0, 5)})
+    EXPECT_GT(BRepExtrema_DistShapeShape(BRepBuilderAPI_MakeVertex(free), result).Value(), 0.1) << free.X() << " " << free.Z();
+}
+
 // By 5 degrees the sides of the rib would meet at 5.7 of its height. Its ends lean.
 TEST_F(AutoDraft, ThinWallsStay) {
   const TopoDS_Shape part = Fuse(Plate, MakeBox({-20, -0.5, 0}, {20, 0.5, 20}));
