@@ -3,6 +3,7 @@
 #include "system/ZorNamedErrors.h"
 
 static thread_local ZorWatchedRun* innermostRun = nullptr;
+static thread_local int unstoppedSteps = 0;
 
 ZorWatchedRun::ZorWatchedRun(ZorQelProgressBar* iBar, double iFrom, double iTo)
     : _Bar(iBar), _To(iTo), _Reported(std::chrono::steady_clock::now()), _Outer(innermostRun) {
@@ -34,5 +35,8 @@ bool ZorMayGoOn() {
 }
 
 void ZorGoOn() {
-  if (!ZorMayGoOn()) ZorRaise<ZorQelInterruptionError>(ZorErrors::TopOpInterrupted);
+  if (!ZorMayGoOn() && unstoppedSteps == 0) ZorRaise<ZorQelInterruptionError>(ZorErrors::TopOpInterrupted);
 }
+
+ZorUnstoppedStep::ZorUnstoppedStep() { unstoppedSteps++; }
+ZorUnstoppedStep::~ZorUnstoppedStep() { unstoppedSteps--; }

@@ -29,3 +29,12 @@ class ZorPlatformAPI ZorWatchedRun {
 ZorPlatformAPI bool ZorMayGoOn();
 // The same, and raises "TopOpInterrupted" then. Whoever catches it on the way meets it again soon: the run ends all the same.
 ZorPlatformAPI void ZorGoOn();
+
+// While it lives, `ZorGoOn` raises nothing in this thread: for short steps in which objects change hands and would be lost.
+class ZorPlatformAPI ZorUnstoppedStep {
+ public:
+  ZorUnstoppedStep();
+  ZorUnstoppedStep(const ZorUnstoppedStep&) = delete;
+  ZorUnstoppedStep& operator=(const ZorUnstoppedStep&) = delete;
+  ~ZorUnstoppedStep();
+};

@@ -201,7 +201,7 @@ TEST_F(AutoFilletOperator, StoppedRunsLeaveNothing) {
   ZorBody* const cube = MakeCube();
   const std::vector<std::uint32_t> before = ListObjects();
   for (const bool isPreview : {false, true})
-    for (const double last : {5, 15, 30}) {  // the first pass ends at 30
+    for (double last = 1; last <= 30; last += 4) {  // the first pass ends at 30
       const auto bar = ZorHandle<Bar>::Adopt(new Bar(last));
       auto fillet = Create(cube, 10, 10);
       fillet->SetPreviewOnly(isPreview);

@@ -19,6 +19,7 @@
 #include "ZorAutoBaseScan.h"
 #include "math/ZorMathConstants.h"
 #include "stream/ZorQelVersionLevel.h"
+#include "stream/ZorWatchedRun.h"
 #include "topology/ZorTopTools.h"
 
 using Couples = ZorListPtrZorAutoBasePolyPointCouple;
@@ -196,6 +197,7 @@ void Generator::GenerateForAtomicOperation(ZorAutoBaseAtomicOperation* iOperatio
     for (int i = 1; i <= iOperation->GetNumberOfPolyLines(); i++) iOperation->GetPolyLine(i)->ShowPoints({15, 0, 0, 0});
   FreeCachedDirections(whole);
 
+  const ZorUnstoppedStep couplesGoToZones;
   ExtractCouples extractCouples;
   CreatePolyLineExtractCouples(
       *iOperation, whole, couples,

@@ -19,6 +19,7 @@
 #include "AutoFillet/ZorAutoFilletZoneCreatorSet.h"
 #include "ZorAutoFilletScan.h"
 #include "stream/ZorQelVersionLevel.h"
+#include "stream/ZorWatchedRun.h"
 
 using Couples = ZorListPtrZorAutoBasePolyPointCouple;
 using Generator = ZorAutoFilletBuildableObjectsGenerator;
@@ -252,6 +253,7 @@ void Generator::GenerateForAtomicOperation(ZorAutoBaseAtomicOperation* iOperatio
   RemoveNonNearestCouples(whole, Bitangent, couples);
   RemoveStrayCouples(_Tool->GetMaxRadius(), couples);
   FreeCachedDirections(whole);
+  const ZorUnstoppedStep couplesGoToZones;
   ZorListPtr<ZorAutoBasePolyLineExtractCouple> extractCouples;
   CreatePolyLineExtractCouples(
       *iOperation, whole, couples,
