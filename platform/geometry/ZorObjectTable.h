@@ -16,13 +16,13 @@ class ZorIQelObject;
 // after the other have tags and mostly addresses in a row, so both are kept in pages, and one page serves many objects.
 //
 // Locked, because readers of a model may make objects on demand, such as the end points of an edge.
-class ZorObjectTable {
+class ZorPlatformAPI ZorObjectTable {
  public:
   std::uint32_t Enter(ZorIQelObject* iObject);  // answers its tag: one more than the last
   void Leave(const ZorIQelObject* iObject, std::uint32_t iTag);
 
-  ZorPlatformAPI bool Contains(const ZorIQelObject* iAddress) const;  // the object may be gone: the address alone is looked at
-  ZorIQelObject* Find(std::uint32_t iTag) const;                      // or null
+  bool Contains(const ZorIQelObject* iAddress) const;  // the object may be gone: the address alone is looked at
+  ZorIQelObject* Find(std::uint32_t iTag) const;       // or null
   int GetSize() const { return _Size.load(std::memory_order_relaxed); }
   std::vector<std::uint32_t> GetTags() const;  // rising
 

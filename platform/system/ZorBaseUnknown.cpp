@@ -1,6 +1,6 @@
 #include "system/ZorBaseUnknown.h"
 
-#include "system/ZorDictionary.h"
+#include "system/Dictionary.h"
 #include "system/ZorExtensions.h"
 
 static_assert(sizeof(ZorBaseUnknown) == 16, "every cell and curve pays for what is added here");

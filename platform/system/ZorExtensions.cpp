@@ -4,7 +4,7 @@
 #include <unordered_map>
 #include <utility>
 
-#include "system/ZorDictionary.h"
+#include "system/Dictionary.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "system/ZorDictionary.h"
+#include "system/Dictionary.h"
 
 int ZorMetaClass::IsAKindOf(const char* iClass) const {
   if (!iClass) return 0;

@@ -5,8 +5,8 @@
 #include "stream/ZorQelOutput.h"
 #include "stream/ZorQelStream.h"
 #include "system/ZorError.h"
+#include "topology/JournalIndex.h"
 #include "topology/ZorBody.h"
-#include "topology/ZorJournalIndex.h"
 
 ZorImplementClass(ZorQelJournalInfo, 1, ZorBaseUnknown, "ZorNull");
 ZorImplementClass(ZorQelJournal, 1, ZorBaseUnknown, "ZorNull");

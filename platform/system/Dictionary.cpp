@@ -1,4 +1,4 @@
-#include "system/ZorDictionary.h"
+#include "system/Dictionary.h"
 
 #include <cstring>
 #include <mutex>

@@ -1,4 +1,4 @@
-#include "topology/ZorJournalIndex.h"
+#include "topology/JournalIndex.h"
 
 #include <algorithm>
 
