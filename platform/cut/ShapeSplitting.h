@@ -5,6 +5,8 @@
 #include <IntTools_Context.hxx>
 #include <vector>
 
+#include "engine/EngineProgress.h"
+
 // Shapes cut by others, with the pieces turned as what they come from.
 class ShapeSplitting {
  public:
@@ -14,7 +16,7 @@ class ShapeSplitting {
     _Splitter.SetTools(iTools);
     _Splitter.SetFuzzyValue(iTolerance);
     _Splitter.SetNonDestructive(true);
-    _Splitter.Build();
+    _Splitter.Build(EngineProgress());
   }
   bool IsDone() const { return !_Splitter.HasErrors(); }
   std::vector<TopoDS_Shape> PiecesOf(const TopoDS_Shape& iShape) {

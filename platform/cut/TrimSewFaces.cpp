@@ -21,6 +21,7 @@
 
 #include "cut/SurfaceTrace.h"
 #include "cut/TrimSewRun.h"
+#include "engine/EngineProgress.h"
 
 namespace {
 
@@ -268,7 +269,7 @@ std::vector<TopoDS_Face> TrimSewRun::Rebuild(const TargetFace& iFace) {
   builder.SetContext(_Context);
   builder.SetFace(plain);
   builder.SetShapes(edges);
-  builder.Perform();
+  builder.Perform(EngineProgress());
   std::vector<TopoDS_Face> parts;
   for (const TopoDS_Shape& area : builder.Areas()) parts.push_back(TopoDS::Face(area.Oriented(iFace.Shape.Orientation())));
   return parts;

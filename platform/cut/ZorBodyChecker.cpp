@@ -8,6 +8,7 @@
 
 #include "build/ZorBodyOfCells.h"
 #include "cut/ZorHybIntersect.h"
+#include "engine/EngineProgress.h"
 #include "engine/ZorEngineAccess.h"
 #include "geometry/ZorLocalAnalysis2D.h"
 #include "search/ZorFacePosition.h"
@@ -47,7 +48,7 @@ ZorListPtr<ZorFace> FindCrossingFaces(const ZorBody* iBody) {
     arguments.Append(copy.Shape());
     checker.SetArguments(arguments);
     checker.SetNonDestructive(true);
-    checker.Perform();
+    checker.Perform(EngineProgress());
     const BOPDS_DS& found = checker.DS();
     std::vector<TopoDS_Shape> crossing;
     for (BOPDS_MapIteratorOfMapOfPair pair(found.Interferences()); pair.More(); pair.Next()) {

@@ -5,13 +5,22 @@
 #include "stream/ZorWatchedRun.h"
 
 namespace {
+// Asked by all threads that the engine works with.
 class RunIndicator : public Message_ProgressIndicator {
-  Standard_Boolean UserBreak() override { return !ZorMayGoOn(); }
-  void Show(const Message_ProgressScope&, const Standard_Boolean) override { ZorMayGoOn(); }
+ public:
+  ZorWatchedRun* Run = nullptr;
+
+ private:
+  Standard_Boolean UserBreak() override {
+    const ZorWatchedRun::Help help(Run);
+    return !ZorMayGoOn();
+  }
+  void Show(const Message_ProgressScope&, const Standard_Boolean) override { UserBreak(); }
 };
 }  // namespace
 
 Message_ProgressRange EngineProgress() {
   static thread_local const Handle(RunIndicator) indicator = new RunIndicator;
+  indicator->Run = ZorWatchedRun::GetInnermost();
   return indicator->Start();
 }

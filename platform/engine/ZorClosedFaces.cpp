@@ -149,7 +149,7 @@ DividedShape CutTogether(const TopoDS_Shape& iShape, const std::vector<TopoDS_Fa
   splitter->SetArguments(arguments);
   splitter->SetTools(lines);
   splitter->SetNonDestructive(true);
-  splitter->Build();
+  splitter->Build(EngineProgress());
   if (splitter->HasErrors()) return {};
   return {splitter->Shape(), [splitter](const TopoDS_Shape& iOld, TopTools_ListOfShape& oPieces) {
             const TopTools_ListOfShape& images = splitter->Modified(iOld);

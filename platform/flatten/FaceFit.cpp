@@ -186,12 +186,14 @@ void FaceFit::Assemble(const std::vector<Tie>& iTies, int iColumns) {
   std::vector<Sum> sums = _Base;
   Values values;
   for (const Sample& sample : _Samples) {
+    ZorGoOn();
     const int span = _Splines.Eval(sample.Param, values);
     sums[static_cast<std::size_t>(span)].Add(values.col(0), sample.Weight, sample.Place);
   }
   std::vector<Eigen::Triplet<double>> entries;
   _Form = Eigen::MatrixXd::Zero(iColumns, iColumns);
   for (const Tie& tie : iTies) {
+    ZorGoOn();
     const auto span = static_cast<std::size_t>(_Splines.Eval(tie.Param, values));
     sums[span].Add(values.col(0), Firmness);
     const Eigen::Map<const Eigen::Matrix<double, Degree + 1, 1>> along(tie.Along.Values0.data());
@@ -221,6 +223,7 @@ void FaceFit::Assemble(const std::vector<Tie>& iTies, int iColumns) {
   std::vector<double> column(uses.size());
   std::vector<int> rows;
   for (int function = 0; function < _Splines.GetCount(); function++) {
+    ZorGoOn();
     column[static_cast<std::size_t>(function)] = Hold;
     rows.assign(1, function);
     for (const Use& use : uses[static_cast<std::size_t>(function)])

@@ -5,6 +5,7 @@
 #include <future>
 
 #include "math/ZorMathBox.h"
+#include "stream/ZorWatchedRun.h"
 
 namespace {
 
@@ -115,11 +116,15 @@ void HalvingSolver::FindPlaces(const std::vector<bool>& iHeld) {
 bool HalvingSolver::Factor(const std::vector<Form>& iForms) { return _Parts.empty() || Factor(_Parts.size() - 1, iForms, 0); }
 
 bool HalvingSolver::Factor(std::size_t iPart, const std::vector<Form>& iForms, int iDepth) {
+  ZorGoOn();
   Part& part = _Parts[iPart];
   const auto factorHalf = [&](int half) { return half < 0 || Factor(static_cast<std::size_t>(half), iForms, iDepth + 1); };
   std::future<bool> other;
   if (iDepth < threadedDepth && part.Halves[0] >= 0 && part.Halves[1] >= 0)
-    other = std::async(std::launch::async, factorHalf, part.Halves[0]);
+    other = std::async(std::launch::async, [&factorHalf, half = part.Halves[0], run = ZorWatchedRun::GetInnermost()] {
+      const ZorWatchedRun::Help help(run);
+      return factorHalf(half);
+    });
   const bool isFirstGood = other.valid() || factorHalf(part.Halves[0]);
   const bool isSecondGood = isFirstGood && factorHalf(part.Halves[1]);
   if (other.valid() && !other.get()) return false;

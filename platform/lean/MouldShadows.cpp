@@ -163,7 +163,7 @@ class ShadowFiller {
       fusion->SetArguments(solid);
       fusion->SetTools(shadows);
       fusion->SetNonDestructive(true);
-      fusion->Build();
+      fusion->Build(EngineProgress());
       filled = FindSolid(*fusion);
     }
     _HasGivenUp = fusion->HasErrors();

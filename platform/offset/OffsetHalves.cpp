@@ -108,7 +108,7 @@ class HalvedSolid {
 };
 
 bool HalvedSolid::MovePart(int iSide, MovedFacesResult& ioResult) {
-  BRepAlgoAPI_Common part(_Shape, MakeRoom(iSide, _Parting.Place - iSide * Influence * _Reach));
+  BRepAlgoAPI_Common part(_Shape, MakeRoom(iSide, _Parting.Place - iSide * Influence * _Reach), EngineProgress());
   const std::vector<TopoDS_Face> faces = FacesIn(_Shape);
   if (part.HasErrors() || FacesIn(part.Shape()).size() > 0.9 * static_cast<double>(faces.size())) return false;
   if (PartsOfKind(part.Shape(), TopAbs_SOLID).empty()) return true;  // nothing lies there
@@ -138,7 +138,7 @@ bool HalvedSolid::MovePart(int iSide, MovedFacesResult& ioResult) {
     return false;
   }
   const TopoDS_Shape room = MakeRoom(iSide, _Parting.Place);
-  BRepAlgoAPI_Common cut(moved.Shape, room);
+  BRepAlgoAPI_Common cut(moved.Shape, room, EngineProgress());
   if (cut.HasErrors()) return false;
   const auto imagesOf = [&](const TopoDS_Shape& iFace) {
     TopTools_ListOfShape images = cut.Modified(iFace);

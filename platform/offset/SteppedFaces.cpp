@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "engine/EngineProgress.h"
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
 #include "topology/ZorBodyTable.h"
@@ -100,10 +101,10 @@ bool SteppedFaces::Raise(const Step& iStep, MovedFacesResult& ioMoved) const {
       return true;
     };
     if (iStep.Rest > 0) {
-      BRepAlgoAPI_Fuse fuse(ioMoved.Shape, prism.Shape());
+      BRepAlgoAPI_Fuse fuse(ioMoved.Shape, prism.Shape(), EngineProgress());
       if (!apply(fuse)) return false;
     } else {
-      BRepAlgoAPI_Cut cut(ioMoved.Shape, prism.Shape());
+      BRepAlgoAPI_Cut cut(ioMoved.Shape, prism.Shape(), EngineProgress());
       if (!apply(cut)) return false;
     }
   }

@@ -109,7 +109,7 @@ class CutParts {
       _Cut = std::make_unique<BOPAlgo_Builder>();
       for (std::size_t i = 0; i < iParts.size(); i++)
         if (isCut[i]) _Cut->AddArgument(iParts[i].Shape);
-      _Cut->Perform();
+      _Cut->Perform(EngineProgress());
       if (_Cut->HasErrors()) return;
       edges.Clear();
       for (std::size_t i = 0; i < iParts.size(); i++)

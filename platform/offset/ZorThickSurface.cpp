@@ -18,6 +18,7 @@
 #include <TopoDS_Solid.hxx>
 
 #include "cut/SewnFaces.h"
+#include "engine/EngineProgress.h"
 #include "engine/ZorShapeParts.h"
 #include "fill/CreatedBody.h"
 #include "offset/MovedFaces.h"
@@ -71,7 +72,7 @@ class Thickener {
   TopoDS_Shape Run() {
     std::vector<TopoDS_Shape> solids = MakeHollowSolids();
     if (!Walls.empty()) {
-      _Sewing.Perform();
+      _Sewing.Perform(EngineProgress());
       for (const TopoDS_Shape& shell : PartsOfKind(_Sewing.SewedShape(), TopAbs_SHELL)) {
         TopoDS_Shape& solid = solids.emplace_back(MakeSolid({shell}));
         if (!IsRight(solid)) BRepLib::SameParameter(solid, Precision::Confusion(), true);  // edges were joined

@@ -17,6 +17,7 @@
 #include <memory>
 #include <numeric>
 
+#include "engine/EngineProgress.h"
 #include "engine/ZorShapeParts.h"
 
 namespace {
@@ -334,7 +335,7 @@ bool StripSplitting::Assemble(const Patch& iPatch) {
   BOPAlgo_BuilderFace builder;
   builder.SetFace(iPatch.Face);
   builder.SetShapes(edges);
-  builder.Perform();
+  builder.Perform(EngineProgress());
   if (builder.HasErrors() || builder.Areas().IsEmpty()) return false;
   _Pieces.Bind(iPatch.Face, builder.Areas());
   return true;

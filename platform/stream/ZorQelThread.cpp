@@ -7,6 +7,8 @@
 #include <thread>
 #include <vector>
 
+#include "stream/ZorWatchedRun.h"
+
 ZorQelThread::~ZorQelThread() = default;
 
 int ZorQelThreadManager::MultiRun(ZorQelThread* const* iThreads, int iCount, int iAtOnce) {
@@ -16,7 +18,8 @@ int ZorQelThreadManager::MultiRun(ZorQelThread* const* iThreads, int iCount, int
   };
   std::vector<Outcome> outcomes(static_cast<std::size_t>(std::max(iCount, 0)));
   std::atomic<std::size_t> next{0};
-  const auto work = [&] {
+  const auto work = [&, run = ZorWatchedRun::GetInnermost()] {
+    const ZorWatchedRun::Help help(run);
     for (std::size_t i = next++; i < outcomes.size(); i = next++) try {
         if (iThreads[i]) outcomes[i].Code = iThreads[i]->Run();
       } catch (...) {

@@ -16,13 +16,18 @@ ZorWatchedRun::~ZorWatchedRun() {
   if (_Bar) innermostRun = _Outer;
 }
 
+ZorWatchedRun* ZorWatchedRun::GetInnermost() { return innermostRun; }
+
+ZorWatchedRun::Help::Help(ZorWatchedRun* iRun) : _Before(innermostRun) { innermostRun = iRun; }
+ZorWatchedRun::Help::~Help() { innermostRun = _Before; }
+
 // Often enough for the eye and for who waits for an end, and too seldom to cost anything.
 void ZorWatchedRun::GoOn() {
   constexpr std::chrono::milliseconds pause(100);
   constexpr double share = 0.005;
   const auto now = std::chrono::steady_clock::now();
-  if (now - _Reported < pause) return;
-  _Reported = now;
+  auto reported = _Reported.load();
+  if (now - reported < pause || !_Reported.compare_exchange_strong(reported, now)) return;
   const double reached = _Bar->GetProgress();
   _Bar->SetProgress(reached + share * (_To - reached));
 }

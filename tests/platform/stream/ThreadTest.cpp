@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "stream/ZorQelThread.h"
+#include "stream/ZorWatchedRun.h"
 #include "system/ZorError.h"
 
 namespace {
@@ -80,6 +81,24 @@ TEST(ThreadManager, RaisesTheFirstErrorByThreadOrder) {
 TEST(ThreadManager, AnswersTheFirstCodeThatIsNotGood) {
   EXPECT_EQ(RunAll({[] { return 0; }, [] { return 3; }, [] { return 7; }}, 3), 3);
   EXPECT_EQ(RunAll({}, 4), 0);
+}
+
+// Two threads that both need the other, so that one of them isn't the caller's.
+TEST(ThreadManager, ThreadsMoveTheBarOfTheRunThatTheyHelpAndEndWithIt) {
+  const auto bar = ZorHandle<ZorQelProgressBar>::Adopt(new ZorQelProgressBar);
+  const ZorWatchedRun run(bar, 0, 100);
+  std::atomic<int> begun{0}, stopped{0};
+  const auto work = [&] {
+    for (++begun; begun < 2;) std::this_thread::yield();
+    while (bar->GetProgress() < 1) ZorMayGoOn();
+    bar->RequestStop();
+    while (ZorMayGoOn()) {
+    }
+    ++stopped;
+    return 0;
+  };
+  EXPECT_EQ(RunAll({work, work}, 2), 0);
+  EXPECT_EQ(stopped, 2);
 }
 
 }  // namespace
