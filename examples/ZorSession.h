@@ -1,7 +1,7 @@
 #pragma once
 
 // What most programs write again, in one header: STEP files, a factory that closes itself, the newest behaviour, silent output, a
-// bar on long runs that Ctrl-C stops, radii of edges, and the faces that an error or a warning blames.
+// bar on long runs that Ctrl-C stops, the largest face, radii of edges, and the faces that an error or a warning blames.
 //
 //   int main() {
 //     return ZorRunSession([](ZorSession& session) {
@@ -24,6 +24,7 @@
 #include <STEPControl_Writer.hxx>
 #include <TopoDS_Compound.hxx>
 #include <XSControl_WorkSession.hxx>
+#include <chrono>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -108,6 +109,17 @@ inline void ZorPrintError(const ZorError& iError) {
   if (faces.Size() > 10) std::printf("  and %d more\n", faces.Size() - 10);
 }
 
+// --- Faces
+
+// Null when there is none.
+inline ZorFace* ZorFindLargestFace(const ZorBody* iBody, bool iIsFlat = false) {
+  ZorFace* largest = nullptr;
+  for (ZorFace* face : iBody->GetCells<ZorFace>())
+    if ((!iIsFlat || face->GetSurface()->GetTypeCode() == ZorType::Plane) && (!largest || face->GetArea() > largest->GetArea()))
+      largest = face;
+  return largest;
+}
+
 // --- Radii of edges
 
 // Each call of `Add` rounds a chain of edges; more that continue it smoothly join in. Keep this until the fillet has run.
@@ -141,16 +153,20 @@ class ZorTerminalBar : public ZorQelProgressBar {
   ZorTerminalBar() : _Before(std::signal(SIGINT, Interrupt)) { _IsInterrupted = 0; }
   ~ZorTerminalBar() override {
     std::signal(SIGINT, _Before);
-    if (_Drawn >= 0) std::fprintf(stderr, "\r%*s\r", Width + 8, "");
+    if (_Drawn >= 0) std::fprintf(stderr, "\r%*s\r", Width + 10, "");
   }
 
  protected:
+  // A mark behind the figures turns, so that one sees it work where a percent takes long.
   bool OnProgress(double iProgress) override {
+    const auto now = std::chrono::steady_clock::now();
     const int percent = static_cast<int>(iProgress);
-    if (percent != _Drawn && isatty(STDERR_FILENO)) {
+    if ((percent != _Drawn || now - _Turned > std::chrono::milliseconds(100)) && isatty(STDERR_FILENO)) {
       const int full = percent * Width / 100;
-      std::fprintf(stderr, "\r[%.*s%*s] %3d %%", full, "##################################################", Width - full, "",
-                   _Drawn = percent);
+      std::fprintf(stderr, "\r[%.*s%*s] %3d %% %c", full, "##################################################", Width - full, "",
+                   percent, "|/-\\"[_Turns++ % 4]);
+      _Drawn = percent;
+      _Turned = now;
     }
     return !_IsInterrupted;
   }
@@ -163,7 +179,8 @@ class ZorTerminalBar : public ZorQelProgressBar {
   }
   static inline volatile std::sig_atomic_t _IsInterrupted = 0;
   void (*_Before)(int);
-  int _Drawn = -1;
+  int _Drawn = -1, _Turns = 0;
+  std::chrono::steady_clock::time_point _Turned;
 };
 
 class ZorSession {

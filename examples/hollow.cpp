@@ -17,13 +17,6 @@ static TopoDS_Shape MakeBlock() {
   return BRepAlgoAPI_Fuse(BRepPrimAPI_MakeBox(100., 60., 30.).Shape(), boss).Shape();
 }
 
-static ZorFace* FindLargestFlatFace(const ZorBody* iPart) {
-  ZorFace* largest = nullptr;
-  for (ZorFace* face : iPart->GetCells<ZorFace>())
-    if (face->GetSurface()->GetTypeCode() == ZorType::Plane && (!largest || face->GetArea() > largest->GetArea())) largest = face;
-  return largest;
-}
-
 int main(int iCount, char** iArguments) {
   return ZorRunSession([&](ZorSession& session) {
     ZorBody* const part = iCount > 1 ? session.Read(iArguments[1]) : ZorCreateBodyFromShape(session.Factory(), MakeBlock());
@@ -33,7 +26,7 @@ int main(int iCount, char** iArguments) {
     // What stays lies between two offsets of the faces, counted outwards.
     const std::unique_ptr<ZorShellOperatorPlus> hollow(ZorCreateDynShellPlus(session.Data(), part, -wall, 0));
     hollow->SetOpeningFacesPropagation(0);  // faces that continue the opening smoothly keep their walls
-    if (ZorFace* const opening = FindLargestFlatFace(part)) hollow->AppendOpening(ZorListPtrZorFace(opening));
+    if (ZorFace* const opening = ZorFindLargestFace(part, true)) hollow->AppendOpening(ZorListPtrZorFace(opening));
     session.Run(*hollow);
     std::printf("Walls of %.2f mm: %.0f of %.0f mm3 stay.\n", wall, ZorDynMassProperties3D(hollow->GetResult()).GetVolume(),
                 ZorDynMassProperties3D(part).GetVolume());

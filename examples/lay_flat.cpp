@@ -10,7 +10,6 @@
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
-#include <algorithm>
 #include <cmath>
 #include <memory>
 
@@ -36,11 +35,8 @@ static TopoDS_Shape MakeSheet() {
 int main(int iCount, char** iArguments) {
   return ZorRunSession([&](ZorSession& session) {
     ZorBody* const part = iCount > 1 ? session.Read(iArguments[1]) : ZorCreateBodyFromShape(session.Factory(), MakeSheet());
-    const ZorListPtrZorFace faces = part->GetCells<ZorFace>();
-    ZorFace* const largest = *std::max_element(
-        faces.begin(), faces.end(), [](const ZorFace* one, const ZorFace* other) { return one->GetArea() < other->GetArea(); });
     const std::unique_ptr<ZorTopPropagationFace> side(
-        ZorCreatePropagationFace(session.Factory(), session.Data(), part, ZorListPtrZorFace(largest)));
+        ZorCreatePropagationFace(session.Factory(), session.Data(), part, ZorListPtrZorFace(ZorFindLargestFace(part))));
     session.Run(*side);
 
     const std::unique_ptr<ZorTopFrFShellUnfold> unfold(
