@@ -26,6 +26,7 @@ class ZorBrindleTested ZorAutoFilletBody : public ZorAutoBaseOperation {
   // Corners that are only filled are left out at first, with all that hangs together with them: balls are exact there.
   void OnZonesCreated(const ZorListPtrZorAutoBaseZone& iZones) override;
   void FindUntreated(ZorListPtrZorEdge& oEdges) const override;
+  static bool IsWorthOtherWays(const ZorBody& iBody);  // to round all of it, after one has left edges sharp
   // Rounds the edges that are still sharp by balls that roll along all of them, wherever these find a place.
   void TreatRest(ZorPersistentCellsJournal* iJournal) override;
   // Once more for each group of edges alone: what the zones have made must outlive it. Only while the backup is switched on.

@@ -7,6 +7,7 @@
 #include "AutoBase/ZorAutoBaseUtilities.h"
 #include "AutoBase/ZorAutoOpConstructionContext.h"
 #include "AutoBase/ZorVLXAutoBaseCheckData.h"
+#include "AutoFillet/ZorAutoFilletBody.h"
 #include "Registration/ZorOperatorIds.h"
 #include "ZorTopFilletAssistantImpl.h"
 #include "ZorTopSingleAutoFilletImpl.h"
@@ -29,18 +30,12 @@ struct ZorTopMetaAutoFilletImpl::Program {
 
 namespace {
 
-// What one pass over the whole body has left sharp.
-struct Rest {
-  ZorListPtrZorEdge Edges;  // of the input, as they were or shorter
-  std::vector<ZorListPtrZorFace> Sides;  // for each sharp edge the faces of the input that it lies between
-};
-
 }  // namespace
 
 // The passes of a program, each over the body that the last good one has left.
 class ZorTopMetaAutoFilletImpl::Passes {
  public:
-  Passes(ZorTopMetaAutoFilletImpl& ioOperator, Program& iProgram, const Rest& iLeft, double iFrom, double iTo);
+  Passes(ZorTopMetaAutoFilletImpl& ioOperator, Program& iProgram, const ZorListPtrZorEdge& iLeft, double iFrom, double iTo);
   Passes(const Passes&) = delete;
   Passes& operator=(const Passes&) = delete;
   ~Passes();  // a body that isn't delivered goes
@@ -60,9 +55,7 @@ class ZorTopMetaAutoFilletImpl::Passes {
   void Load(int iGroup);
   Entry TakeEntries(int iCount);
   bool IsToBeRounded(ZorTopFilletAssistantOperation& iOperation, int iId, bool& ioIsGood);
-  bool IsAsBefore(const ZorListPtrZorPersistentFace& iPlace) const;
-  bool IsAnyMoreRounded() const;  // than by the pass over the whole
-  bool IsWorthIt(const ZorListPtrZorPersistentFace& iFaces, bool iIsLast, bool& oIsGood) const;
+  bool IsWorthIt(const ZorListPtrZorPersistentFace& iFaces, bool iIsLast) const;
   // Whether the next pass can build on it.
   bool Round(const ZorListPtrZorPersistentFace& iFaces, bool iIsLast);
   void SetRadii(ZorTopSingleAutoFillet& ioFillet) const;
@@ -78,8 +71,6 @@ class ZorTopMetaAutoFilletImpl::Passes {
   ZorPersistentBody* _Body;
   ZorListPtrZorPersistentFace _KeepFaces, _RemoveFaces;
   std::vector<ZorListPtrZorPersistentFace> _LeftPlaces;  // all faces round each edge that was left sharp
-  std::vector<ZorListPtrZorPersistentFace> _LeftSides;   // between which edges are sharp then, also new ones
-  std::vector<ZorPersistentEdge*> _LeftEdges;
   ZorListPtrZorPersistentFace _PostponedFaces;
   std::vector<KnownRadius> _Radii;
   std::vector<Entry> _Stack;
@@ -102,8 +93,8 @@ static ZorPersistentBody* CreateInput(ZorPersistentCellFactory& ioCells, ZorAuto
   return body;
 }
 
-ZorTopMetaAutoFilletImpl::Passes::Passes(ZorTopMetaAutoFilletImpl& ioOperator, Program& iProgram, const Rest& iLeft, double iFrom,
-                                         double iTo)
+ZorTopMetaAutoFilletImpl::Passes::Passes(ZorTopMetaAutoFilletImpl& ioOperator, Program& iProgram, const ZorListPtrZorEdge& iLeft,
+                                         double iFrom, double iTo)
     : _Impl(ioOperator),
       _Options(ioOperator._Options),
       _Program(iProgram),
@@ -117,15 +108,13 @@ ZorTopMetaAutoFilletImpl::Passes::Passes(ZorTopMetaAutoFilletImpl& ioOperator, P
       _Step((iTo - iFrom) / iProgram.CountPasses()) {
   for (const ZorAutoFilletRadiusData* const radius : _Options._RadiusData)
     _Radii.push_back({_InputBody->AddZorEdge(&_Context, radius->Edge), radius->Radius});
-  for (ZorEdge* const edge : iLeft.Edges) {
-    _LeftEdges.push_back(_InputBody->AddZorEdge(&_Context, edge));
+  for (const ZorEdge* const edge : iLeft) {
     ZorListPtrZorFace faces;
     for (const ZorVertex* const vertex : {edge->GetStartVertex(), edge->GetEndVertex()})
       faces.Append(ZorTopTools::GetBorderedFaces(vertex, ioOperator._InputBody));
     faces.RemoveDuplicates();
     _LeftPlaces.push_back(ZorPersistentFace::GetPersistentFaces(&_Cells, faces));
   }
-  for (const ZorListPtrZorFace& sides : iLeft.Sides) _LeftSides.push_back(ZorPersistentFace::GetPersistentFaces(&_Cells, sides));
 }
 
 void ZorTopMetaAutoFilletImpl::Passes::Load(int iGroup) {
@@ -190,50 +179,25 @@ void ZorTopMetaAutoFilletImpl::Passes::SetRadii(ZorTopSingleAutoFillet& ioFillet
   ioFillet.SetRadData(list);
 }
 
-bool ZorTopMetaAutoFilletImpl::Passes::IsAsBefore(const ZorListPtrZorPersistentFace& iPlace) const {
-  return std::ranges::all_of(iPlace, [&](const ZorPersistentFace* face) {
-    const ZorFace* const now = face->GetFaceRepresentation(&_Context, _Body);
-    return now && now == face->GetFaceRepresentation(&_Context, _InputBody);
-  });
-}
-
-bool ZorTopMetaAutoFilletImpl::Passes::IsAnyMoreRounded() const {
-  return std::ranges::any_of(_LeftEdges, [&](const ZorPersistentEdge* edge) {
-    ZorListPtrZorEdge pieces;
-    edge->GetEdgeRepresentationInContainer(&_Context, _Body, pieces);
-    return pieces.Size() == 0;
-  });
-}
-
 // The pass over the whole has rounded all but a few places. Only there another order may help, and only after something has
 // changed: an edge with all its neighbours under treatment, and these as before, stays as sharp. What the pass over the whole has
-// rounded, the last one can round, which isn't worth its time unless an edge was won before it. Small bodies take so little time
-// that changes farther away get their chance too.
-bool ZorTopMetaAutoFilletImpl::Passes::IsWorthIt(const ZorListPtrZorPersistentFace& iFaces, bool iIsLast, bool& oIsGood) const {
-  constexpr int fewFaces = 64;
-  const bool isSmall = _InputBody->GetBody(&_Context)->GetCells(2).Size() <= fewFaces;
-  const auto isUnchanged = [&](const ZorListPtrZorPersistentFace& place) {
-    return isSmall ? _Body == _InputBody : IsAsBefore(place);
-  };
-  oIsGood = false;
-  if (iIsLast) return isSmall ? _Body != _InputBody : IsAnyMoreRounded();
+// rounded, the last one can round, which isn't worth its time unless something has changed before it.
+bool ZorTopMetaAutoFilletImpl::Passes::IsWorthIt(const ZorListPtrZorPersistentFace& iFaces, bool iIsLast) const {
+  if (_Body != _InputBody) return true;
+  if (iIsLast) return false;
   ZorCellIndex treated;
   for (const ZorPersistentFace* const face : iFaces) treated.Add(face);
-  const auto isTreated = [&](const void* face) { return treated.Find(face) != ZorCellIndex::Absent; };
-  oIsGood = !isSmall && std::ranges::none_of(_LeftSides, [&](const ZorListPtrZorPersistentFace& sides) {
-    return std::ranges::all_of(sides, isTreated);
-  });
-  return !oIsGood && std::ranges::none_of(_LeftPlaces, [&](const ZorListPtrZorPersistentFace& place) {
-    return std::ranges::all_of(place, isTreated) && isUnchanged(place);
+  return std::ranges::none_of(_LeftPlaces, [&](const ZorListPtrZorPersistentFace& place) {
+    return std::ranges::all_of(place, [&](const void* face) { return treated.Find(face) != ZorCellIndex::Absent; });
   });
 }
 
 bool ZorTopMetaAutoFilletImpl::Passes::Round(const ZorListPtrZorPersistentFace& iFaces, bool iIsLast) {
-  if (bool isGood = false; !IsWorthIt(iFaces, iIsLast, isGood)) {
+  if (!IsWorthIt(iFaces, iIsLast)) {
     // The last one takes what it can get, unless another one comes before it.
     if (iIsLast) _PostponedFaces.Append(iFaces);
     _Progress += _Step;
-    return isGood;
+    return false;
   }
   ZorSoftwareConfiguration* const configuration = _Impl.GetTopData()->GetSoftwareConfiguration();
   const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(configuration));
@@ -364,24 +328,17 @@ static ZorListPtrZorEdge FindSharpEdges(const ZorTopData& iTopData, const ZorBod
   return edges;
 }
 
-static Rest FindRest(const ZorListPtrZorEdge& iSharp, const ZorBody* iInput, const ZorQelJournalList* iJournal) {
-  Rest rest;
+// What one pass over the whole body has left sharp: edges of the input, as they were or shorter.
+static ZorListPtrZorEdge FindLeft(const ZorListPtrZorEdge& iSharp, const ZorBody* iInput, const ZorQelJournalList* iJournal) {
+  ZorListPtrZorEdge left;
   for (ZorEdge* const edge : iSharp) {
     ZorQelJournal::Objects firsts(edge);
     if (!iInput->Contains(edge)) iJournal->FindFirsts(edge, firsts);
-    ZorListPtrZorFace& sides = rest.Sides.emplace_back();
-    for (ZorGeometry* const first : firsts) {
-      auto* const cell = dynamic_cast<ZorCell*>(first);
-      if (!cell || !iInput->Contains(cell)) continue;
-      if (auto* const origin = dynamic_cast<ZorEdge*>(cell)) {
-        rest.Edges.Append(origin);
-        sides.Append(ZorTopTools::GetBorderedFaces(origin, iInput));
-      }
-      if (auto* const face = dynamic_cast<ZorFace*>(cell)) sides.Append(face);
-    }
+    for (ZorGeometry* const first : firsts)
+      if (auto* const origin = dynamic_cast<ZorEdge*>(first); origin && iInput->Contains(origin)) left.Append(origin);
   }
-  rest.Edges.RemoveDuplicates();
-  return rest;
+  left.RemoveDuplicates();
+  return left;
 }
 
 // Most bodies are rounded in one go. What that leaves sharp may be rounded in several, but these may also stand in each other's
@@ -411,9 +368,9 @@ int ZorTopMetaAutoFilletImpl::RunOperator() {
   ZorTemporary<ZorBody> rounded(whole->GetResult());
   const ZorListPtrZorEdge sharp = FindSharpEdges(topData, rounded ? rounded.get() : static_cast<ZorBody*>(_InputBody));
   const double left = ZorAutoBaseUtilities::MeasureLength(sharp);
-  Program program = left > 0 ? AskAssistant() : Program();
+  Program program = left > 0 && ZorAutoFilletBody::IsWorthOtherWays(*_InputBody) ? AskAssistant() : Program();
   if (program.Operations && program.CountPasses() > 1) {
-    Passes passes(*this, program, FindRest(sharp, _InputBody, journal), middle, to);
+    Passes passes(*this, program, FindLeft(sharp, _InputBody, journal), middle, to);
     passes.Run();
     const ZorBody* const other = passes.GetRoundedBody();
     if (other &&

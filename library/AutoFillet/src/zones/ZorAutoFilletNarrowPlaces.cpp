@@ -1,4 +1,6 @@
 #include <map>
+#include <memory>
+#include <span>
 
 #include "AutoBase/ZorAutoBaseLinearZone.h"
 #include "AutoBase/ZorAutoBasePolyLineExtractTrack.h"
@@ -227,11 +229,18 @@ double Fillet::MeasureSharpEdges(const ZorBody* iBody) const {
   return ZorAutoBaseUtilities::MeasureLength(edges);
 }
 
+// Each takes as long again as the first one, and hardly wins an edge on a large solid.
+bool Fillet::IsWorthOtherWays(const ZorBody& iBody) {
+  constexpr int fewFaces = 64;
+  return iBody.GetCells(2).Size() <= fewFaces;
+}
+
 // Also between new faces: a strip that stops has sharp borders there.
 void Fillet::FindUntreated(ZorListPtrZorEdge& oEdges) const {
   if (!CanTreatRest()) return;
   const ZorPersistentBody* const body = GetResultBody() ? GetResultBody() : GetInputBody(false);
   ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
+  if (IsClosedInputWithoutFreeBorders() && !IsWorthOtherWays(*GetInputBody(false)->GetBody(context))) return;
   ZorAutoBaseUtilities(Oracle(), context).CountSharpEdges(body->GetBody(context), &oEdges);
 }
 
@@ -275,37 +284,70 @@ void Fillet::RoundNarrowPlaces(ZorPersistentCellsJournal* ioJournal) {
     ioClosing.Remove(beside);
     ioClosing.Remove(joined);
   };
+  const auto findClosing = [&](const Band& iBand) {
+    std::vector<ZorTemporary<ZorBody>> walls;
+    for (const ZorListPtrZorPersistentFace& wall : iBand.Walls)
+      if (const ZorListPtrZorFace faces = findFaces(wall); faces.Size() > 0)
+        walls.emplace_back(ZorPersistentUtilities::CreateBodyFromCellPack(faces));
+    ZorListPtrZorFace closing;
+    for (ZorFace* const face : findFaces(iBand.Closing))
+      if (walls.size() == 2 && IsNarrow(face, walls, iBand.Width)) closing.Append(face);
+    removeBesideKept(closing);
+    return closing;
+  };
+  // Where one of them ends at the next the ball goes round the corner on a fillet.
+  std::pair<const ZorPersistentBody*, std::vector<RestEdge>> left{getStart(), rest};
+  const auto findCorners = [&](const ZorListPtrZorFace& iClosing) {
+    if (left.first != getStart()) left = {getStart(), FindRest(getStart())};
+    std::vector<RestEdge> corners;
+    for (const RestEdge& edge : left.second)
+      if (std::ranges::all_of(ZorTopTools::GetBorderedFaces(edge.Edge, getStart()->GetBody(context)),
+                              [&](ZorFace* iFace) { return iClosing.Locate(iFace) > 0; }))
+        corners.push_back(edge);
+    return corners;
+  };
+  const auto round = [&](const std::vector<std::unique_ptr<ZorDynRemoveFaceFilletRibbon>>& iRibbons) {
+    const auto append = [&](ZorDynAdvancedFillet& ioFillet) {
+      for (const auto& ribbon : iRibbons) ioFillet.Append(ribbon.get());
+    };
+    ZorPersistentBody* const rounded = RunFillet(getStart(), append, "ZorDynSolidFillet", nullptr, ioJournal);
+    if (rounded) SetResultBody(rounded);
+    return rounded != nullptr;
+  };
+  const auto addRibbon = [&](const Band& iBand, const ZorListPtrZorFace& iClosing,
+                             std::vector<std::unique_ptr<ZorDynRemoveFaceFilletRibbon>>& ioRibbons) {
+    const ZorListPtrZorFace first = findFaces(iBand.Walls[0]), second = findFaces(iBand.Walls[1]);
+    if (first.Size() > 0 && second.Size() > 0 && iClosing.Size() > 0)
+      ioRibbons.push_back(std::make_unique<ZorDynRemoveFaceFilletRibbon>(first, second, iClosing));
+  };
+  // Most places know nothing of each other: one fillet goes over all of them, or over half. What it can't do is done one by one.
+  const auto roundTogether = [&](const auto& iSelf, std::span<const Band> iBands, int iHalvings) -> void {
+    std::vector<std::unique_ptr<ZorDynRemoveFaceFilletRibbon>> ribbons;
+    ZorListPtrZorFace taken;
+    for (const Band& band : iBands) {
+      const ZorListPtrZorFace closing = findClosing(band);
+      if (std::ranges::any_of(closing, [&](ZorFace* iFace) { return taken.Locate(iFace) > 0; }) || !findCorners(closing).empty())
+        continue;
+      taken.Append(closing);
+      addRibbon(band, closing, ribbons);
+    }
+    if (ribbons.size() < 2 || round(ribbons) || iHalvings == 0) return;
+    iSelf(iSelf, iBands.first(iBands.size() / 2), iHalvings - 1);
+    iSelf(iSelf, iBands.subspan(iBands.size() / 2), iHalvings - 1);
+  };
+  roundTogether(roundTogether, std::vector<Band>(bands), 1);
   for (std::size_t i = 0; i < bands.size(); ++i) {
     const Band band = bands[i];
-    const auto findClosing = [&] {
-      std::vector<ZorTemporary<ZorBody>> walls;
-      for (const ZorListPtrZorPersistentFace& wall : band.Walls)
-        if (const ZorListPtrZorFace faces = findFaces(wall); faces.Size() > 0)
-          walls.emplace_back(ZorPersistentUtilities::CreateBodyFromCellPack(faces));
-      ZorListPtrZorFace closing;
-      for (ZorFace* const face : findFaces(band.Closing))
-        if (walls.size() == 2 && IsNarrow(face, walls, band.Width)) closing.Append(face);
-      removeBesideKept(closing);
-      return closing;
-    };
-    ZorListPtrZorFace closing = findClosing();
-    const auto findWalls = [&] {
-      ZorListPtrZorFace walls = findFaces(band.Walls[0]);
-      walls.Append(findFaces(band.Walls[1]));
-      return walls;
-    };
+    ZorListPtrZorFace closing = findClosing(band);
     if (closing.Size() == 0) continue;
-    // Where one of them ends at the next the ball goes round the corner on a fillet.
-    std::vector<RestEdge> corners;
-    for (const RestEdge& edge : FindRest(getStart()))
-      if (std::ranges::all_of(ZorTopTools::GetBorderedFaces(edge.Edge, getStart()->GetBody(context)),
-                              [&](ZorFace* iFace) { return closing.Locate(iFace) > 0; }))
-        corners.push_back(edge);
+    const std::vector<RestEdge> corners = findCorners(closing);
     if (ZorPersistentBody* const rounded =
             corners.empty() ? nullptr : RoundRest(getStart(), corners, "ZorDynSolidFillet", nullptr, ioJournal)) {
       SetResultBody(rounded);
-      closing = findClosing();
-      const ZorListPtrZorFace flat = closing, walls = findWalls();
+      closing = findClosing(band);
+      ZorListPtrZorFace walls = findFaces(band.Walls[0]);
+      walls.Append(findFaces(band.Walls[1]));
+      const ZorListPtrZorFace flat = closing;
       const ZorBody* const body = getStart()->GetBody(context);
       for (ZorFace* const face : body->GetCells<ZorFace>()) {
         ZorListPtrZorFace beside;
@@ -316,14 +358,10 @@ void Fillet::RoundNarrowPlaces(ZorPersistentCellsJournal* ioJournal) {
         if (beside.Size() > 1 && !flat.Locate(face) && !walls.Locate(face)) closing.Append(face);
       }
     }
-    const ZorListPtrZorFace first = findFaces(band.Walls[0]), second = findFaces(band.Walls[1]);
-    if (first.Size() == 0 || second.Size() == 0 || closing.Size() == 0) continue;
-    ZorDynRemoveFaceFilletRibbon ribbon(first, second, closing);
-    const auto append = [&](ZorDynAdvancedFillet& ioFillet) { ioFillet.Append(&ribbon); };
-    ZorPersistentBody* const rounded = RunFillet(getStart(), append, "ZorDynSolidFillet", nullptr, ioJournal);
-    if (!rounded) continue;
-    SetResultBody(rounded);
+    std::vector<std::unique_ptr<ZorDynRemoveFaceFilletRibbon>> ribbon;
+    addRibbon(band, closing, ribbon);
+    if (ribbon.empty() || !round(ribbon)) continue;
     // Both ends of a tube close it, but one full round goes over only one of them.
-    if (const int left = findClosing().Size(); left > 0 && left < closing.Size()) bands.push_back(band);
+    if (const int open = findClosing(band).Size(); open > 0 && open < closing.Size()) bands.push_back(band);
   }
 }
