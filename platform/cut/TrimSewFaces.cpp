@@ -230,6 +230,18 @@ void TrimSewRun::CloseCorners(const TargetFace& iFace, const TopoDS_Face& iPlain
   }
 }
 
+// On a plane the engine projects an edge without a curve there each time that it is asked for it.
+void TrimSewRun::KeepTraces(const TargetFace& iFace, const TopoDS_Face& iPlain) {
+  if (Handle(Geom_Plane)::DownCast(BRep_Tool::Surface(iPlain)).IsNull()) return;
+  for (const int b : iFace.Borders) {
+    const TopoDS_Edge& edge = _Borders[b].Shape;
+    double from = 0, to = 0;
+    bool isStored = false;
+    const Handle(Geom2d_Curve) trace = BRep_Tool::CurveOnSurface(edge, iPlain, from, to, &isStored);
+    if (!isStored && !trace.IsNull()) _Builder.UpdateEdge(edge, trace, iPlain, BRep_Tool::Tolerance(edge));
+  }
+}
+
 static bool IsInsideOut(const TopoDS_Face& iFace);
 
 std::vector<TopoDS_Face> TrimSewRun::Rebuild(const TargetFace& iFace) {
@@ -250,6 +262,7 @@ std::vector<TopoDS_Face> TrimSewRun::Rebuild(const TargetFace& iFace) {
   }
   AlignBorders(iFace, plain);
   CloseCorners(iFace, plain);
+  KeepTraces(iFace, plain);
   for (const Use& use : iFace.Beside)
     if (_Pieces[use.Place].Lot == Fate::Kept) add(_Pieces[use.Place].Shape, use.Sign);
   if (const TopoDS_Face face = Reborder(iFace, edges); !face.IsNull()) {

@@ -156,6 +156,7 @@ class TrimSewRun {
   static Handle(Geom2d_Curve)
       CurveOn(const TopoDS_Face& iPlain, const TopoDS_Edge& iEdge, int iSign, double& oLow, double& oHigh);
   void CloseCorners(const TargetFace& iFace, const TopoDS_Face& iPlain);
+  void KeepTraces(const TargetFace& iFace, const TopoDS_Face& iPlain);
   void AlignBorders(const TargetFace& iFace, const TopoDS_Face& iPlain);
   std::vector<TopoDS_Face> Rebuild(const TargetFace& iFace);
   void RefuseOpenBorders(const TargetFace& iFace);

@@ -1,5 +1,7 @@
 #include "round/FaceNet.h"
 
+#include <BRepAdaptor_Curve.hxx>
+#include <BRepBndLib.hxx>
 #include <BRep_Tool.hxx>
 #include <BndLib_Add2dCurve.hxx>
 #include <Bnd_Box2d.hxx>
@@ -35,7 +37,7 @@ SurfacePoint EvaluateSurface(const Adaptor3d_Surface& iSurface, const gp_Pnt2d& 
   return at;
 }
 
-FaceNet::FaceNet(const TopoDS_Shape& iShape, double iDeflection) : _Deflection(iDeflection) {
+FaceNet::FaceNet(const TopoDS_Shape& iShape, double iDeflection, const FaceNet* iFormer) : _Deflection(iDeflection) {
   TopExp::MapShapes(iShape, TopAbs_FACE, _FaceMap);
   TopExp::MapShapes(iShape, TopAbs_EDGE, _EdgeMap);
   _BordersOfEdge.resize(_EdgeMap.Extent());
@@ -63,13 +65,48 @@ FaceNet::FaceNet(const TopoDS_Shape& iShape, double iDeflection) : _Deflection(i
       _Borders[pair[1]].Mate = pair[0];
     }
   _IsSmooth.assign(_Borders.size(), -1);
+  _Kinds.assign(_Borders.size(), -2);
   _Lines.resize(_Borders.size());
+  _Polylines.resize(_EdgeMap.Extent());
+  if (iFormer && iFormer->_Deflection == _Deflection) TakeOver(*iFormer);
+}
+
+void FaceNet::TakeOver(const FaceNet& iFormer) {
+  std::vector<int> formerOf(_Borders.size(), -1);
+  for (NetFace& face : _Faces) {
+    const int place = iFormer.FindFace(face.Face);
+    if (place < 0) continue;
+    const NetFace& former = iFormer._Faces[place];
+    if (!former.Surface || former.Sign != face.Sign || former.Borders.size() != face.Borders.size()) continue;
+    face.Surface = former.Surface;
+    face.Height = former.Height;
+    face.Boxes = former.Boxes;
+    face.Feet = former.Feet;
+    face.Box = former.Box;
+    for (std::size_t k = 0; k < face.Borders.size(); ++k) {
+      const int own = face.Borders[k], other = former.Borders[k];
+      FaceBorder border = iFormer._Borders[other];
+      border.Face = _Borders[own].Face;
+      border.Edge = _Borders[own].Edge;
+      border.Mate = _Borders[own].Mate;
+      _Borders[own] = border;
+      _Lines[own] = iFormer._Lines[other];
+      _Polylines[border.Edge] = iFormer._Polylines[iFormer._Borders[other].Edge];
+      formerOf[own] = other;
+    }
+  }
+  for (std::size_t border = 0; border < _Borders.size(); ++border) {
+    const int mate = _Borders[border].Mate, former = formerOf[border];
+    if (mate < 0 || former < 0 || formerOf[mate] < 0 || iFormer._Borders[former].Mate != formerOf[mate]) continue;
+    _IsSmooth[border] = iFormer._IsSmooth[former];
+    _Kinds[border] = iFormer._Kinds[former];
+  }
 }
 
 std::shared_ptr<const FaceNet> FaceNet::Share(const TopoDS_Shape& iShape, double iDeflection) {
   thread_local std::pair<TopoDS_Shape, std::shared_ptr<const FaceNet>> last;
   if (!last.second || !last.first.IsEqual(iShape) || last.second->GetDeflection() != iDeflection)
-    last = {iShape, std::make_shared<const FaceNet>(iShape, iDeflection)};
+    last = {iShape, std::make_shared<const FaceNet>(iShape, iDeflection, last.second.get())};
   return last.second;
 }
 
@@ -162,12 +199,24 @@ double FaceNet::AngleAt(int iBorder, double iRatio) const {
   return there.Normal * (here.Normal ^ along) < 0 ? angle : -angle;
 }
 
+const Bnd_Box& FaceNet::GetBox(int iFace) const {
+  Bnd_Box& box = _Faces[iFace].Box;
+  if (box.IsVoid()) BRepBndLib::Add(_Faces[iFace].Face, box);
+  return box;
+}
+
 int FaceNet::KindOf(int iEdge) const {
   const std::vector<int>& pair = BordersOf(iEdge);
-  if (pair.size() != 2 || IsSmooth(pair[0])) return 0;
+  if (pair.size() != 2) return 0;
+  signed char& kind = _Kinds[pair[0]];
+  if (kind == -2) kind = static_cast<signed char>(IsSmooth(pair[0]) ? 0 : FindKind(pair[0]));
+  return kind;
+}
+
+int FaceNet::FindKind(int iBorder) const {
   int convex = 0, concave = 0;
   for (const double ratio : {0.02, 0.25, 0.5, 0.75, 0.98}) {
-    const double angle = AngleAt(pair[0], ratio);
+    const double angle = AngleAt(iBorder, ratio);
     convex += angle > SmoothAngle;
     concave += angle < -SmoothAngle;
   }
@@ -241,4 +290,67 @@ double FaceNet::DistanceTo(int iBorder, const gp_Pnt2d& iParams, double* oParam)
     if (oParam) *oParam = line.Params[k] + share * (line.Params[k + 1] - line.Params[k]);
   }
   return best;
+}
+
+const FaceNet::Polyline& FaceNet::GetPolyline(int iEdge) const {
+  std::shared_ptr<const Polyline>& known = _Polylines[iEdge];
+  if (known) return *known;
+  const BRepAdaptor_Curve curve(GetEdge(iEdge));
+  struct Place {
+    double Param;
+    gp_XYZ Point;
+  };
+  const auto at = [&](double iParam) { return Place{iParam, curve.Value(iParam).XYZ()}; };
+  Polyline line;
+  const auto split = [&](const auto& iSelf, const Place& iFrom, const Place& iTo, int iDepth) -> void {
+    const Place middle = at((iFrom.Param + iTo.Param) / 2);
+    if (iDepth == 0 || (middle.Point - (iFrom.Point + iTo.Point) / 2).Modulus() <= _Deflection) {
+      line.push_back(iTo.Point);
+      return;
+    }
+    iSelf(iSelf, iFrom, middle, iDepth - 1);
+    iSelf(iSelf, middle, iTo, iDepth - 1);
+  };
+  const int pieces = curve.GetType() == GeomAbs_Line ? 1 : 8;
+  const double first = curve.FirstParameter(), step = (curve.LastParameter() - first) / pieces;
+  Place last = at(first);
+  line.push_back(last.Point);
+  for (int piece = 1; piece <= pieces; ++piece) {
+    const Place next = at(first + piece * step);
+    split(split, last, next, pieces == 1 ? 0 : 9);
+    last = next;
+  }
+  known = std::make_shared<const Polyline>(std::move(line));
+  return *known;
+}
+
+// The borders may be drawn a turn away from where the surface tells a place.
+bool FaceNet::IsAnyTurnInside(int iFace, const gp_Pnt2d& iParams) const {
+  const BRepAdaptor_Surface& surface = *GetFace(iFace).Surface;
+  const double turns[2] = {surface.IsUPeriodic() ? surface.UPeriod() : 0, surface.IsVPeriodic() ? surface.VPeriod() : 0};
+  for (const int u : {0, -1, 1})
+    for (const int v : {0, -1, 1})
+      if ((u == 0 || turns[0] > 0) && (v == 0 || turns[1] > 0) &&
+          IsInside(iFace, iParams.Translated({u * turns[0], v * turns[1]}), 0))
+        return true;
+  return false;
+}
+
+std::optional<bool> FaceNet::ReachesInto(int iFace, const gp_Vec& iCentre, double iRadius) const {
+  if (GetFace(iFace).Surface->GetType() > GeomAbs_Torus) return {};  // feet may be missed
+  const gp_Pnt2d foot = FindFoot(iFace, iCentre);
+  if ((Evaluate(iFace, foot).Point - iCentre).Magnitude() >= iRadius) return false;
+  if (IsAnyTurnInside(iFace, foot)) return true;
+  double nearest = 1e300;
+  for (const int border : GetFace(iFace).Borders) {
+    if (BRep_Tool::Degenerated(GetEdge(_Borders[border].Edge))) continue;
+    const Polyline& line = GetPolyline(_Borders[border].Edge);
+    for (std::size_t k = 0; k + 1 < line.size(); ++k) {
+      const gp_XYZ way = line[k + 1] - line[k], place = iCentre.XYZ() - line[k];
+      const double share = std::clamp(place * way / std::max(way.SquareModulus(), 1e-300), 0.0, 1.0);
+      nearest = std::min(nearest, (place - way * share).Modulus());
+    }
+  }
+  const double slack = 2 * _Deflection;
+  return std::abs(nearest - iRadius) > slack ? std::optional(nearest < iRadius) : std::nullopt;
 }

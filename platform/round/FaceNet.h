@@ -1,6 +1,7 @@
 #pragma once
 
 #include <BRepAdaptor_Surface.hxx>
+#include <Bnd_Box.hxx>
 #include <Geom2d_Curve.hxx>
 #include <ShapeAnalysis_Surface.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
@@ -8,6 +9,7 @@
 #include <TopoDS_Edge.hxx>
 #include <TopoDS_Face.hxx>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "math/ZorBoxTree.h"
@@ -50,13 +52,16 @@ struct NetFace {
   double Height = 0;                        // in the surface's parameters
   std::shared_ptr<const ZorBoxTree> Boxes;  // of the borders there, when they are many
   Handle(ShapeAnalysis_Surface) Feet;       // made when first asked for
+  Bnd_Box Box;                              // in space; made when first asked for
 };
 
 // The faces of a shape with their borders, for work that goes over them point by point. Faces, edges and borders count from 0.
 // What a face needs is made when it is first asked for: work on a few faces of a large part costs what it touches.
 class ZorPlatformAPI FaceNet {
  public:
-  FaceNet(const TopoDS_Shape& iShape, double iDeflection);  // of the borders' polylines
+  // The deflection is that of the borders' polylines. What a former net with the same one knows of common faces isn't found
+  // again: shapes that are made from each other differ in few.
+  FaceNet(const TopoDS_Shape& iShape, double iDeflection, const FaceNet* iFormer = nullptr);
   // For ribbon after ribbon on one shape: each thread keeps its last net.
   static std::shared_ptr<const FaceNet> Share(const TopoDS_Shape& iShape, double iDeflection);
 
@@ -85,6 +90,7 @@ class ZorPlatformAPI FaceNet {
         iVisit(index);
     }
   }
+  const Bnd_Box& GetBox(int iFace) const;
   const TopoDS_Edge& GetEdge(int iEdge) const { return TopoDS::Edge(_EdgeMap(iEdge + 1)); }
   const std::vector<int>& BordersOf(int iEdge) const { return _BordersOfEdge[iEdge]; }
   const FaceBorder& GetBorder(int iBorder) const {
@@ -92,8 +98,8 @@ class ZorPlatformAPI FaceNet {
     return _Borders[iBorder];
   }
   const BorderLine& GetLine(int iBorder) const {
-    if (_Lines[iBorder].Points.empty()) _Lines[iBorder] = MakeLine(GetBorder(iBorder));
-    return _Lines[iBorder];
+    if (!_Lines[iBorder]) _Lines[iBorder] = std::make_shared<const BorderLine>(MakeLine(GetBorder(iBorder)));
+    return *_Lines[iBorder];
   }
   double GetDeflection() const { return _Deflection; }
 
@@ -112,16 +118,25 @@ class ZorPlatformAPI FaceNet {
   bool IsInside(int iFace, const gp_Pnt2d& iParams, double iSlack) const;
   // In space, from a place on the border's face, near it, to the border.
   double DistanceTo(int iBorder, const gp_Pnt2d& iParams, double* oParam = nullptr) const;
+  // Whether the face reaches into a ball. None where that takes more than the borders' polylines to tell.
+  std::optional<bool> ReachesInto(int iFace, const gp_Vec& iCentre, double iRadius) const;
 
  private:
+  void TakeOver(const FaceNet& iFormer);
   void Prepare(int iFace) const;
   BorderLine MakeLine(const FaceBorder& iBorder) const;
+  int FindKind(int iBorder) const;  // of a sharp edge
+  using Polyline = std::vector<gp_XYZ>;
+  const Polyline& GetPolyline(int iEdge) const;  // in space
+  bool IsAnyTurnInside(int iFace, const gp_Pnt2d& iParams) const;
 
   TopTools_IndexedMapOfShape _FaceMap, _EdgeMap;
   std::vector<std::vector<int>> _BordersOfEdge;
   double _Deflection;
   mutable std::vector<NetFace> _Faces;
   mutable std::vector<FaceBorder> _Borders;
-  mutable std::vector<BorderLine> _Lines;
-  mutable std::vector<signed char> _IsSmooth;  // by border; -1 not known yet
+  mutable std::vector<std::shared_ptr<const BorderLine>> _Lines;
+  mutable std::vector<std::shared_ptr<const Polyline>> _Polylines;  // by edge
+  mutable std::vector<signed char> _IsSmooth;                       // by border; -1 not known yet
+  mutable std::vector<signed char> _Kinds;                          // by border; -2 not known yet
 };

@@ -22,7 +22,7 @@ RoundedSolid RoundEdges(const TopoDS_Shape& iSolid, const std::vector<EdgeToRoun
   auto run = std::make_unique<SolidRounderRun>(iSolid, iEdges, iIsGainWanted);
   run->Run();
   if (!iIsGainWanted) return run->GetResult();
-  constexpr std::size_t manyEdges = 200;  // take too long for that
+  constexpr std::size_t manyEdges = 64;  // take too long for that
   const std::vector<SolidRounderRun::Order> others =
       iEdges.size() > manyEdges ? std::vector<SolidRounderRun::Order>() : run->FindOtherOrders();
   SolidRounderRun::Rest left = others.empty() ? SolidRounderRun::Rest() : run->FindRest();
@@ -205,9 +205,12 @@ void SolidRounderRun::ReadSolid() {
   _IsChanged = false;
   double smallest = 1e300;
   for (const EdgeToRound& edge : _Asked) smallest = std::min(smallest, edge.Radius);
-  _Net = std::make_unique<FaceNet>(_Solid, 1e-3 * smallest);
+  const double deflection = 1e-3 * smallest;
+  // The next run begins with the same solid, most likely.
+  _Net = _Net ? std::make_shared<const FaceNet>(_Solid, deflection, _Net.get()) : FaceNet::Share(_Solid, deflection);
   _Vertices.Clear();
-  _Boxes.clear();
+  _BoxesOfSewn.Clear();
+  _Lengths.assign(_Net->GetEdgeCount(), 0);
   _CutOff.clear();
   TopExp::MapShapes(_Solid, TopAbs_VERTEX, _Vertices);
   _EdgesAt.assign(_Vertices.Extent() + 1, {});
@@ -410,8 +413,7 @@ bool SolidRounderRun::Roll(Chain& ioChain) const {
   roller.Overrun = ioChain.IsClosed ? 0 : (IsMarked(_Long, ioChain) ? 16 : 4) * ioChain.Radius;
   if (places.empty() && !IsMarked(_Shut, ioChain)) roller.LongestOpening = 3 * ioChain.Radius;
   std::vector<std::pair<double, int>> edges;
-  for (const int edge : ioChain.Of.Edges)
-    edges.emplace_back(-GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(_Net->GetEdge(edge))), edge);
+  for (const int edge : ioChain.Of.Edges) edges.emplace_back(-LengthOf(edge), edge);
   std::ranges::sort(edges);
   BallStation start;
   double at = 0;
@@ -879,7 +881,9 @@ bool SolidRounderRun::IsSharp(int iEdge) const {
   return borders.size() == 2 && !_Net->IsSmooth(borders[0]);
 }
 double SolidRounderRun::LengthOf(int iEdge) const {
-  return GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(_Net->GetEdge(iEdge)));
+  double& length = _Lengths[iEdge];
+  if (length == 0) length = GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(_Net->GetEdge(iEdge)));
+  return length;
 }
 double SolidRounderRun::LengthOf(const Chain& iChain) const {
   double length = 0;

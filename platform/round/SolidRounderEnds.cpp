@@ -192,7 +192,7 @@ std::set<int> SolidRounderRun::FacesWithin(const BallStrip::Opening& iOpening) c
     for (const int border : _Net->GetFace(iFace).Borders) {
       const int mate = _Net->GetBorder(border).Mate;
       if (mate < 0 || (iIsSharp && _Net->IsSmooth(border))) continue;
-      if (const int face = _Net->GetBorder(mate).Face; !BoxesOfFaces()[face].IsOut(iOpening.Place)) ioFaces.insert(face);
+      if (const int face = _Net->GetBorder(mate).Face; !_Net->GetBox(face).IsOut(iOpening.Place)) ioFaces.insert(face);
     }
   };
   addNeighbours(iOpening.Face, false, first);

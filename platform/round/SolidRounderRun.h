@@ -150,7 +150,6 @@ class SolidRounderRun {
   static MitreSide SideAt(const Chain& iChain, const StripSpot& iSpot, int iWall);
   static void DropBeyond(Chain& ioChain, int iTip, int iPatch);
   gp_Vec PointOf(int iVertex) const;
-  const std::vector<Bnd_Box>& BoxesOfFaces() const;
   std::vector<TopoDS_Shape> OriginsOf(
       const TopoDS_Shape& iCell) const;  // in the solid given; the cell itself where it is as it was
 
@@ -343,7 +342,14 @@ class SolidRounderRun {
   bool JoinCaps(const std::vector<Cluster>& iClusters);
   bool ExtendCaps(const std::vector<Cluster>& iClusters);
   void Sew(const std::vector<Cluster>& iClusters, bool iIsRest = false);
-  bool IsSound(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters, std::vector<Bnd_Box>& oBadPlaces) const;
+  bool SewInto(const TopoDS_Shape& iTarget, const std::vector<Cluster>& iClusters, TrimSewResult& oResult,
+               std::vector<Bnd_Box>& oBadPlaces);
+  void SewApart(const std::vector<Cluster>& iClusters, const std::vector<Bnd_Box>& iBadPlaces, bool iIsRest);
+  void LearnFromFailure(const Cluster& iCluster, std::vector<Bnd_Box> iBadPlaces);
+  TopoDS_Shape FindSkinAround(const Cluster& iCluster) const;
+  const Bnd_Box& BoxOfFace(const TopoDS_Shape& iFace) const;
+  bool IsSound(const TrimSewResult& iResult, const TopoDS_Shape& iTarget, const std::vector<Cluster>& iClusters,
+               std::vector<Bnd_Box>& oBadPlaces) const;
   std::vector<TopoDS_Shape> FindKinks(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters,
                                       const std::vector<TopoDS_Shape>& iNewFaces) const;
   int CountNewKinks(const TrimSewResult& iResult, double iRadius) const;
@@ -384,12 +390,13 @@ class SolidRounderRun {
   bool _MayPart = true;
 
   // Of the solid as it is now
-  std::unique_ptr<FaceNet> _Net;
+  std::shared_ptr<const FaceNet> _Net;
   TopTools_IndexedMapOfShape _Vertices;
-  std::vector<std::vector<int>> _EdgesAt;  // by vertex
-  mutable std::vector<Bnd_Box> _Boxes;     // by face, made when asked for
-  std::vector<double> _Signs;              // by edge, of its chain; 0 without one
-  std::vector<int> _Dead;                  // sharp edges at each vertex that stay
+  std::vector<std::vector<int>> _EdgesAt;                                                    // by vertex
+  mutable NCollection_DataMap<TopoDS_Shape, Bnd_Box, TopTools_ShapeMapHasher> _BoxesOfSewn;  // of faces that came since
+  mutable std::vector<double> _Lengths;  // by edge, measured when asked for; else 0
+  std::vector<double> _Signs;            // by edge, of its chain; 0 without one
+  std::vector<int> _Dead;                // sharp edges at each vertex that stay
   std::vector<Chain> _Chains;
   std::map<int, std::vector<Ending>> _Endings;  // by vertex
   std::map<int, Step> _Steps;                   // by vertex

@@ -16,8 +16,12 @@
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_DataMapOfShapeShape.hxx>
+#include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
+#include <TopTools_MapOfShape.hxx>
 #include <TopoDS_Compound.hxx>
 #include <TopoDS_Iterator.hxx>
+#include <TopoDS_Shell.hxx>
+#include <TopoDS_Solid.hxx>
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -72,6 +76,48 @@ TopoDS_Shape Exchange(const TopoDS_Shape& iShape, const TopTools_DataMapOfShapeS
     if (const TopoDS_Shape exchanged = Exchange(part.Value(), iFaces); !exchanged.IsNull()) BRep_Builder().Add(copy, exchanged);
   copy.Closed(iShape.Closed());
   return copy.Oriented(iShape.Orientation());
+}
+
+bool HangsTogether(const TopoDS_Shape& iShell) {
+  TopTools_IndexedDataMapOfShapeListOfShape facesAt;
+  TopExp::MapShapesAndAncestors(iShell, TopAbs_EDGE, TopAbs_FACE, facesAt);
+  TopTools_MapOfShape reached;
+  TopoDS_Iterator face(iShell);
+  std::vector<TopoDS_Shape> open{face.Value()};
+  reached.Add(open[0]);
+  while (!open.empty()) {
+    const TopoDS_Shape next = open.back();
+    open.pop_back();
+    for (TopExp_Explorer edge(next, TopAbs_EDGE); edge.More(); edge.Next())
+      for (const TopoDS_Shape& neighbour : facesAt.FindFromKey(edge.Current()))
+        if (reached.Add(neighbour)) open.push_back(neighbour);
+  }
+  return reached.Extent() == iShell.NbChildren();
+}
+
+// The solid with a part of its skin exchanged. Null where that part has another border now, or has come apart.
+TopoDS_Shape ExchangeSkin(const TopoDS_Shape& iSolid, const TopoDS_Shape& iOld, const TopoDS_Shape& iNew) {
+  const auto findBorder = [](const TopoDS_Shape& iSkin) {
+    TopTools_MapOfShape border;  // edges that one face has
+    for (TopExp_Explorer edge(iSkin, TopAbs_EDGE); edge.More(); edge.Next())
+      if (!BRep_Tool::Degenerated(TopoDS::Edge(edge.Current())) && !border.Add(edge.Current())) border.Remove(edge.Current());
+    return border;
+  };
+  if (!findBorder(iOld).IsEqual(findBorder(iNew))) return {};
+  TopTools_MapOfShape old;
+  for (TopExp_Explorer face(iOld, TopAbs_FACE); face.More(); face.Next()) old.Add(face.Current());
+  BRep_Builder make;
+  TopoDS_Shell shell;
+  make.MakeShell(shell);
+  for (TopExp_Explorer face(iSolid, TopAbs_FACE); face.More(); face.Next())
+    if (!old.Contains(face.Current())) make.Add(shell, face.Current());
+  for (TopExp_Explorer face(iNew, TopAbs_FACE); face.More(); face.Next()) make.Add(shell, face.Current());
+  if (!HangsTogether(shell)) return {};
+  shell.Closed(true);
+  TopoDS_Solid solid;
+  make.MakeSolid(solid);
+  make.Add(solid, shell);
+  return solid;
 }
 
 // The greatest distance from a few places along an edge to a surface within its bounds.
@@ -282,10 +328,39 @@ bool SolidRounderRun::ExtendCaps(const std::vector<Cluster>& iClusters) {
   return true;
 }
 
-// All clusters at once; where that fails those away from the bad cells first, then halves. Of a single cluster the strip that the
-// trouble lies at stays sharp, the others try again in the next round.
-void SolidRounderRun::Sew(const std::vector<Cluster>& iClusters, bool iIsRest) {
-  if (iClusters.empty()) return;
+const Bnd_Box& SolidRounderRun::BoxOfFace(const TopoDS_Shape& iFace) const {
+  if (const int face = _Net->FindFace(iFace); face >= 0) return _Net->GetBox(face);
+  if (!_BoxesOfSewn.IsBound(iFace)) _BoxesOfSewn.Bind(iFace, BoxOf({TopoDS::Face(iFace)}));
+  return _BoxesOfSewn.Find(iFace);
+}
+
+// The faces of the solid that the cluster can change, as a skin: what lies farther away only costs time. The solid itself where
+// they are most of it, or where it isn't plain that the rest stays.
+TopoDS_Shape SolidRounderRun::FindSkinAround(const Cluster& iCluster) const {
+  if (!iCluster.Lids.empty() || _Solid.ShapeType() != TopAbs_SOLID || _Solid.NbChildren() != 1) return _Solid;
+  double largest = 0;
+  for (const int chain : iCluster.Chains) largest = std::max(largest, _Chains[chain].Radius);
+  std::vector<ZorMathBox> boxes;
+  for (const TopoDS_Face& face : iCluster.Faces) {
+    Bnd_Box box = BoxOf({face});
+    box.Enlarge(2 * largest);
+    boxes.push_back(FromEngine(box));
+  }
+  const ZorBoxTree reach(boxes);
+  TopoDS_Shell skin;
+  BRep_Builder().MakeShell(skin);
+  int count = 0, near = 0;
+  for (TopExp_Explorer face(_Solid, TopAbs_FACE); face.More(); face.Next(), ++count) {
+    if (reach.FindMeeting(FromEngine(BoxOfFace(face.Current()))).empty()) continue;
+    BRep_Builder().Add(skin, face.Current());
+    ++near;
+  }
+  return 2 * near < count ? TopoDS_Shape(skin) : _Solid;
+}
+
+// The clusters' faces in place of what they cut off, sound or not. Kinks are worth finer tolerances.
+bool SolidRounderRun::SewInto(const TopoDS_Shape& iTarget, const std::vector<Cluster>& iClusters, TrimSewResult& oResult,
+                              std::vector<Bnd_Box>& oBadPlaces) {
   std::vector<TopoDS_Shape> faces;
   TrimSewOptions options;
   options.Surfaces = &_Surfaces;
@@ -298,63 +373,86 @@ void SolidRounderRun::Sew(const std::vector<Cluster>& iClusters, bool iIsRest) {
   constexpr double usualTolerance = 2e-3;
   const bool isOneSize = std::ranges::all_of(_Asked, [&](const EdgeToRound& iEdge) { return iEdge.Radius == smallest; });
   if (isOneSize) options.Cuts = &_Cuts;
-  TrimSewResult result;
-  std::vector<Bnd_Box> badPlaces;
   const auto sew = [&](double iTolerance) {
-    badPlaces.clear();
+    oBadPlaces.clear();
     if (iTolerance != usualTolerance) options.Cuts = nullptr;
     try {
-      result = TrimAndSew(_Solid, GatherShapes(faces), iTolerance * smallest, options);
-      return IsSound(result, iClusters, badPlaces);
+      oResult = TrimAndSew(iTarget, GatherShapes(faces), iTolerance * smallest, options);
+      return IsSound(oResult, iTarget, iClusters, oBadPlaces);
     } catch (const Standard_Failure&) {  // as if refused
       return false;
     }
   };
   bool isSound = sew(usualTolerance);
   // Borders that meet at a small angle cross each other beside their common vertex, unless it is larger.
-  if (!isSound && iClusters.size() == 1 && !result.Shape.IsNull()) {
-    const std::vector<Bnd_Box> before = badPlaces;
+  if (!isSound && iClusters.size() == 1 && !oResult.Shape.IsNull()) {
+    const std::vector<Bnd_Box> before = oBadPlaces;
     isSound = sew(6e-3);
-    if (!isSound && SmallestExtent(before) < SmallestExtent(badPlaces)) badPlaces = before;
+    if (!isSound && SmallestExtent(before) < SmallestExtent(oBadPlaces)) oBadPlaces = before;
   }
-  if (isSound) {
-    // Beside its contact a strip leaves the face at a small angle, and for a while both are taken for one.
-    int kinks = CountNewKinks(result, smallest);
-    for (const double tolerance : {3e-4, 4e-5}) {
-      if (kinks == 0 || _IsAnyCut || _Order == Order::Coarse) break;
-      const TrimSewResult before = result;
-      const int left = sew(tolerance) ? CountNewKinks(result, smallest) : kinks;
-      if (left < kinks) {
-        kinks = left;
-        _IsAnyFine = true;
-      } else {
-        result = before;
-      }
+  if (!isSound) return false;
+  // Beside its contact a strip leaves the face at a small angle, and for a while both are taken for one.
+  int kinks = CountNewKinks(oResult, smallest);
+  for (const double tolerance : {3e-4, 4e-5}) {
+    if (kinks == 0 || _IsAnyCut || _Order == Order::Coarse) break;
+    const TrimSewResult before = oResult;
+    const int left = sew(tolerance) ? CountNewKinks(oResult, smallest) : kinks;
+    if (left < kinks) {
+      kinks = left;
+      _IsAnyFine = true;
+    } else {
+      oResult = before;
     }
-    return Accept(WithoutLids(result, iClusters), iClusters);
   }
+  return true;
+}
+
+// All clusters at once; where that fails those away from the bad cells first, and each of the others alone, in its surroundings.
+void SolidRounderRun::Sew(const std::vector<Cluster>& iClusters, bool iIsRest) {
+  if (iClusters.empty()) return;
+  TrimSewResult result;
+  std::vector<Bnd_Box> badPlaces;
+  const TopoDS_Shape target = iClusters.size() == 1 ? FindSkinAround(iClusters[0]) : _Solid;
+  bool isSound = SewInto(target, iClusters, result, badPlaces);
+  if (isSound && !target.IsSame(_Solid)) {
+    result.Shape = ExchangeSkin(_Solid, target, result.Shape);
+    if (result.Shape.IsNull()) isSound = SewInto(_Solid, iClusters, result, badPlaces);  // it reaches farther
+  }
+  if (isSound) return Accept(WithoutLids(result, iClusters), iClusters);
+  if (iClusters.size() > 1)
+    SewApart(iClusters, badPlaces, iIsRest);
+  else
+    LearnFromFailure(iClusters[0], badPlaces);
+}
+
+void SolidRounderRun::SewApart(const std::vector<Cluster>& iClusters, const std::vector<Bnd_Box>& iBadPlaces, bool iIsRest) {
+  constexpr std::size_t few = 32;  // take less time one by one than all their halves
   const auto isHit = [&](const std::vector<TopoDS_Face>& iFaces) {
-    return std::ranges::any_of(badPlaces, [&](const Bnd_Box& iPlace) { return IsAnyAt(iFaces, iPlace); });
+    return std::ranges::any_of(iBadPlaces, [&](const Bnd_Box& iPlace) { return IsAnyAt(iFaces, iPlace); });
   };
-  if (iClusters.size() > 1) {
-    std::vector<Cluster> good, blamed;
-    for (const Cluster& cluster : iClusters) (isHit(cluster.Faces) ? blamed : good).push_back(cluster);
-    if (!blamed.empty() && (iIsRest ? 4 * blamed.size() <= good.size() : !good.empty())) {
-      Sew(good, true);
-      for (const Cluster& cluster : blamed) Sew({cluster});
-      return;
-    }
+  std::vector<Cluster> good, blamed;
+  for (const Cluster& cluster : iClusters) (isHit(cluster.Faces) ? blamed : good).push_back(cluster);
+  if (!blamed.empty() && (iIsRest ? 4 * blamed.size() <= good.size() : !good.empty())) {
+    Sew(good, true);
+    for (const Cluster& cluster : blamed) Sew({cluster});
+  } else if (iClusters.size() <= few) {
+    for (const Cluster& cluster : iClusters) Sew({cluster});
+  } else {
     const auto middle = iClusters.begin() + std::ptrdiff_t(iClusters.size() / 2);
     Sew({iClusters.begin(), middle});
     Sew({middle, iClusters.end()});
-    return;
   }
+}
+
+// Of a cluster that can't be sewn the strip that the trouble lies at stays sharp, or ends before it. The others try again in the
+// next round.
+void SolidRounderRun::LearnFromFailure(const Cluster& iCluster, std::vector<Bnd_Box> iBadPlaces) {
   // To cut a strip at its openings takes longer than all else: not twice in vain.
-  if (ShutOpenings(iClusters[0])) return;
+  if (ShutOpenings(iCluster)) return;
   // The others have changed the solid since the ball rolled: it may fit in the next round.
-  if (_IsChanged || iClusters[0].IsTrial) return;
+  if (_IsChanged || iCluster.IsTrial) return;
   std::vector<int> edges, tight;
-  for (const int chain : iClusters[0].Chains)
+  for (const int chain : iCluster.Chains)
     for (const int edge : _Chains[chain].Of.Edges) {
       edges.push_back(edge);
       if (!HasRoom(_Chains[chain], edge)) tight.push_back(edge);
@@ -364,37 +462,37 @@ void SolidRounderRun::Sew(const std::vector<Cluster>& iClusters, bool iIsRest) {
     return;
   }
   bool isAnyRisky = false;
-  for (const int chain : iClusters[0].Chains)
+  for (const int chain : iCluster.Chains)
     if (std::ranges::any_of(_Chains[chain].Tips, &Tip::IsRisky)) isAnyRisky = Mark(_Safe, _Chains[chain]) || isAnyRisky;
   if (isAnyRisky) return;
-  for (const int chain : iClusters[0].Chains)
+  for (const int chain : iCluster.Chains)
     for (const Tip& tip : _Chains[chain].Tips)
       if (tip.Edge >= 0 && (tip.How == Finish::Point || tip.How == Finish::Step || tip.How == Finish::Strait))
         isAnyRisky = LetStop(tip) || isAnyRisky;
   if (isAnyRisky) return;
-  if (StopAtCorner(iClusters[0], badPlaces)) return;
+  if (StopAtCorner(iCluster, iBadPlaces)) return;
   // Of those at the smallest bad cell the shortest stays sharp.
-  if (badPlaces.empty()) badPlaces.emplace_back().SetWhole();
-  std::ranges::sort(badPlaces, {}, ExtentOf);
+  if (iBadPlaces.empty()) iBadPlaces.emplace_back().SetWhole();
+  std::ranges::sort(iBadPlaces, {}, ExtentOf);
   const Chain* worst = nullptr;
   std::size_t place = 0;
-  for (; place < badPlaces.size() && !worst; ++place)
-    for (const int index : iClusters[0].Chains)
+  for (; place < iBadPlaces.size() && !worst; ++place)
+    for (const int index : iCluster.Chains)
       if (const Chain& chain = _Chains[index];
-          IsAnyAt(chain.Cells.Faces, badPlaces[place]) && (!worst || LengthOf(chain) < LengthOf(*worst)))
+          IsAnyAt(chain.Cells.Faces, iBadPlaces[place]) && (!worst || LengthOf(chain) < LengthOf(*worst)))
         worst = &chain;
   if (!worst) {
-    for (const int chain : iClusters[0].Chains) Refuse(_Chains[chain]);
+    for (const int chain : iCluster.Chains) Refuse(_Chains[chain]);
     return;
   }
   // It may still do between stops, unless the trouble lies far from its ends.
-  Bnd_Box beside = badPlaces[place - 1];
+  Bnd_Box beside = iBadPlaces[place - 1];
   if (!beside.IsWhole()) beside.Enlarge(10 * worst->Radius);
   bool isAnyNew = false;
   for (const Tip& tip : worst->Tips)
     if (tip.Edge >= 0 && tip.How != Finish::Stop && !beside.IsOut(gp_Pnt(PointOf(tip.Vertex).XYZ())))
       isAnyNew = LetStop(tip) || isAnyNew;
-  if (!isAnyNew) RefuseAt(*worst, badPlaces[place - 1]);
+  if (!isAnyNew) RefuseAt(*worst, iBadPlaces[place - 1]);
 }
 
 // False where no strip runs past an opening.
@@ -478,13 +576,6 @@ std::optional<StripSpot> SolidRounderRun::SpotBeside(const Chain& iChain, int iE
   return nearest;
 }
 
-const std::vector<Bnd_Box>& SolidRounderRun::BoxesOfFaces() const {
-  ZorGoOn();
-  if (_Boxes.empty())
-    for (int face = 0; face < _Net->GetFaceCount(); ++face) _Boxes.push_back(BoxOf({_Net->GetFace(face).Face}));
-  return _Boxes;
-}
-
 // Whether no face lies within the ball there.
 bool SolidRounderRun::HasRoom(const Chain& iChain, int iEdge, double iRatio) const {
   const std::optional<StripSpot> spot = SpotBeside(iChain, iEdge, iRatio);
@@ -493,26 +584,23 @@ bool SolidRounderRun::HasRoom(const Chain& iChain, int iEdge, double iRatio) con
 
 bool SolidRounderRun::IsBallFree(const gp_Vec& iCentre, double iRadius) const {
   const gp_Pnt centre(iCentre.XYZ());
-  const std::vector<Bnd_Box>& boxes = BoxesOfFaces();
   Bnd_Box ball;
   ball.Set(centre);
   ball.Enlarge(iRadius);
   const TopoDS_Vertex vertex = BRepBuilderAPI_MakeVertex(centre);
   const auto isWithin = [&](int iFace) {
-    const NetFace& face = _Net->GetFace(iFace);
-    const bool isElementary = face.Surface->GetType() <= GeomAbs_Torus;  // its surface's distance is found at once
-    if (isElementary && (_Net->Evaluate(iFace, _Net->FindFoot(iFace, iCentre)).Point - iCentre).Magnitude() >= iRadius)
-      return false;
-    if (!_Balls.IsBound(face.Face)) _Balls.Bind(face.Face, {});
-    const auto [known, isNew] = _Balls.ChangeFind(face.Face).try_emplace({centre.X(), centre.Y(), centre.Z(), iRadius}, false);
+    if (const std::optional<bool> isPlain = _Net->ReachesInto(iFace, iCentre, iRadius)) return *isPlain;
+    const TopoDS_Face& face = _Net->GetFace(iFace).Face;
+    if (!_Balls.IsBound(face)) _Balls.Bind(face, {});
+    const auto [known, isNew] = _Balls.ChangeFind(face).try_emplace({centre.X(), centre.Y(), centre.Z(), iRadius}, false);
     if (isNew) {
-      const BRepExtrema_DistShapeShape distance(vertex, face.Face);
+      const BRepExtrema_DistShapeShape distance(vertex, face);
       known->second = distance.IsDone() && distance.Value() < iRadius;
     }
     return known->second;
   };
   for (int face = 0; face < _Net->GetFaceCount(); ++face)
-    if (!boxes[face].IsOut(ball) && isWithin(face)) return false;
+    if (!_Net->GetBox(face).IsOut(ball) && isWithin(face)) return false;
   return true;
 }
 
@@ -585,7 +673,7 @@ int SolidRounderRun::CountNewKinks(const TrimSewResult& iResult, double iRadius)
 }
 
 // A closed, valid solid whose volume changed about as the rounded edges let expect.
-bool SolidRounderRun::IsSound(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters,
+bool SolidRounderRun::IsSound(const TrimSewResult& iResult, const TopoDS_Shape& iTarget, const std::vector<Cluster>& iClusters,
                               std::vector<Bnd_Box>& oBadPlaces) const {
   const auto blame = [&](const std::vector<TopoDS_Shape>& iCells) {
     for (const TopoDS_Shape& cell : iCells) BRepBndLib::Add(cell, oBadPlaces.emplace_back());
@@ -601,9 +689,9 @@ bool SolidRounderRun::IsSound(const TrimSewResult& iResult, const std::vector<Cl
     missing.insert(missing.end(), cluster.Missing.begin(), cluster.Missing.end());
     for (const int chain : cluster.Chains) largest = std::max(largest, _Chains[chain].Radius);
   }
-  const std::vector<TopoDS_Shape> gone = FindFacesOnlyIn(_Solid, iResult.Shape), added = FindFacesOnlyIn(iResult.Shape, _Solid);
+  const std::vector<TopoDS_Shape> gone = FindFacesOnlyIn(iTarget, iResult.Shape), added = FindFacesOnlyIn(iResult.Shape, iTarget);
   const double mostGap = std::clamp(2 * FindLargestGap(gone), 6.5e-3 * largest, 2e-2 * largest);  // about as the solid was there
-  const std::vector<TopoDS_Shape> invalid = SettleNewFaces(added, _Solid, mostGap);
+  const std::vector<TopoDS_Shape> invalid = SettleNewFaces(added, iTarget, mostGap);
   if (!invalid.empty()) {
     const std::vector<Bnd_Box> crossings = FindCrossings(invalid, _Net->GetDeflection());
     oBadPlaces.insert(oBadPlaces.end(), crossings.begin(), crossings.end());
