@@ -3,7 +3,9 @@
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
+#include <TopTools_MapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Iterator.hxx>
 #include <algorithm>
@@ -49,6 +51,35 @@ TopoDS_Shape ExchangeEdges(const TopoDS_Shape& iShape, TopTools_DataMapOfShapeLi
     ioImages.ChangeFind(iShape).Append(copy);
   }
   return copy.Oriented(iShape.Orientation());
+}
+
+TopTools_MapOfShape FindSlits(const TopoDS_Face& iFace) {
+  TopTools_MapOfShape known, slits;
+  for (TopExp_Explorer edge(iFace, TopAbs_EDGE); edge.More(); edge.Next())
+    if (!known.Add(edge.Current()) && !BRep_Tool::IsClosed(TopoDS::Edge(edge.Current()), iFace)) slits.Add(edge.Current());
+  return slits;
+}
+
+// The loops that edges make, each the way it runs; none where it isn't clear how they go on.
+std::vector<TopoDS_Wire> MakeLoops(std::vector<TopoDS_Edge> iEdges) {
+  BRep_Builder make;
+  std::vector<TopoDS_Wire> loops;
+  while (!iEdges.empty()) {
+    TopoDS_Wire& loop = loops.emplace_back();
+    make.MakeWire(loop);
+    const TopoDS_Vertex start = TopExp::FirstVertex(iEdges[0], true);
+    TopoDS_Vertex at = start;
+    do {
+      const auto beginsThere = [&](const TopoDS_Edge& iEdge) { return TopExp::FirstVertex(iEdge, true).IsSame(at); };
+      const auto next = std::ranges::find_if(iEdges, beginsThere);
+      if (next == iEdges.end() || std::find_if(next + 1, iEdges.end(), beginsThere) != iEdges.end()) return {};
+      make.Add(loop, *next);
+      at = TopExp::LastVertex(*next, true);
+      iEdges.erase(next);
+    } while (!at.IsSame(start));
+    loop.Closed(true);
+  }
+  return loops;
 }
 
 }  // namespace
@@ -98,6 +129,34 @@ TrimSewResult RejoinEdges(const TopoDS_Shape& iSolid, const std::vector<gp_Pnt>&
     whole.Append(MakePieceOfEdge(first, TopExp::FirstVertex(first), TopExp::LastVertex(second), from, to));
     result.Images.Bind(first, whole);
     result.Images.Bind(second, {});
+  }
+  if (!result.Images.IsEmpty()) result.Shape = ExchangeEdges(iSolid, result.Images);
+  return result;
+}
+
+TrimSewResult CloseSlits(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Face>& iFaces) {
+  TrimSewResult result;
+  for (const TopoDS_Face& face : iFaces) {
+    const TopTools_MapOfShape slits = FindSlits(face);
+    if (slits.IsEmpty()) continue;
+    const TopoDS_Shape old = face.Oriented(TopAbs_FORWARD);
+    TopoDS_Shape whole = old.EmptyCopied();
+    bool isClear = true;
+    for (TopoDS_Iterator loop(old); loop.More(); loop.Next()) {
+      std::vector<TopoDS_Edge> edges;
+      bool isSlit = false;
+      for (TopoDS_Iterator edge(loop.Value()); edge.More(); edge.Next()) {
+        isSlit = isSlit || slits.Contains(edge.Value());
+        if (!slits.Contains(edge.Value())) edges.push_back(TopoDS::Edge(edge.Value()));
+      }
+      const std::vector<TopoDS_Wire> loops = isSlit ? MakeLoops(edges) : std::vector{TopoDS::Wire(loop.Value())};
+      isClear = isClear && (edges.empty() || !loops.empty());
+      for (const TopoDS_Wire& each : loops) BRep_Builder().Add(whole, each);
+    }
+    if (!isClear) continue;
+    result.Images.Bind(old, {});
+    result.Images.ChangeFind(old).Append(whole);
+    for (TopTools_MapOfShape::Iterator slit(slits); slit.More(); slit.Next()) result.Images.Bind(slit.Value(), {});
   }
   if (!result.Images.IsEmpty()) result.Shape = ExchangeEdges(iSolid, result.Images);
   return result;

@@ -13,6 +13,7 @@
 #include <ranges>
 #include <utility>
 
+#include "round/DividedEdges.h"
 #include "round/SolidRounderRun.h"
 #include "stream/ZorWatchedRun.h"
 
@@ -75,15 +76,38 @@ SolidRounderRun::SolidRounderRun(const TopoDS_Shape& iSolid, const std::vector<E
 }
 
 void SolidRounderRun::Run() {
+  const TopoDS_Shape given = _Solid;
+  CloseSlits();
   RunRounds();
   if (!_Halfway.empty() && _BeforeParts) {  // the rest of a strip couldn't be made
     GoBackTo(*_BeforeParts);
     _MayPart = false;
     RunRounds();
   }
+  if (std::ranges::none_of(_Links, &RoundedSolid::Link::IsNew)) {  // what was prepared for strips isn't wanted alone
+    _Solid = given;
+    _Links.clear();
+    ReadSolid();
+  }
   if (!_IsGainWanted || !MayTurn()) return;
   ReadSolid();
   RoundRidges();
+}
+
+// No strip could be sewn in across a slit of the face that it lies on.
+void SolidRounderRun::CloseSlits() {
+  ReadSolid();
+  TopTools_MapOfShape near;  // faces
+  std::vector<TopoDS_Face> slit;
+  for (int edge = 0; edge < _Net->GetEdgeCount(); ++edge)
+    if (RadiusOf(edge) > 0)
+      for (const int border : _Net->BordersOf(edge)) near.Add(_Net->GetFace(_Net->GetBorder(border).Face).Face);
+  for (int edge = 0; edge < _Net->GetEdgeCount(); ++edge) {
+    const std::vector<int>& borders = _Net->BordersOf(edge);
+    if (borders.size() != 2 || _Net->GetBorder(borders[0]).Face != _Net->GetBorder(borders[1]).Face) continue;
+    if (const TopoDS_Face& face = _Net->GetFace(_Net->GetBorder(borders[0]).Face).Face; near.Remove(face)) slit.push_back(face);
+  }
+  ExchangeDivided(::CloseSlits(_Solid, slit));
 }
 
 void SolidRounderRun::RunRounds() {

@@ -154,6 +154,7 @@ class SolidRounderRun {
       const TopoDS_Shape& iCell) const;  // in the solid given; the cell itself where it is as it was
 
   // Chains and what closes them (SolidRounder.cpp)
+  void CloseSlits();
   void RunRounds();
   bool RunRound();
   void ReadSolid();

@@ -11,6 +11,7 @@
 #include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepBuilderAPI_Sewing.hxx>
+#include <BRepCheck_Analyzer.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
 #include <BRepLib.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
@@ -18,6 +19,9 @@
 #include <BRepPrimAPI_MakeHalfSpace.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <BRepPrimAPI_MakeRevol.hxx>
+#include <BRepTools_ReShape.hxx>
+#include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
 #include <GCPnts_AbscissaPoint.hxx>
 #include <GeomAPI_ProjectPointOnCurve.hxx>
 #include <Geom_BezierSurface.hxx>
@@ -833,6 +837,41 @@ TEST(SolidRounder, RoundsWhatItCanInTightPlaces) {
 }
 
 // Files keep no parameter ranges of edges: a curve or surface that goes on past its edges comes back as a longer one.
+// With a loop round the face on top that runs to the hole and back.
+static TopoDS_Shape MakePlateWithSlit() {
+  const TopoDS_Shape plate = Cut(MakeBox({0, 0, 0}, {40, 30, 8}), MakeBox({15, 10, -1}, {25, 20, 9}));
+  const auto vertexAt = [&](const gp_Pnt& iPlace) {
+    TopExp_Explorer vertex(plate, TopAbs_VERTEX);
+    while (BRep_Tool::Pnt(TopoDS::Vertex(vertex.Current())).Distance(iPlace) > 1e-6) vertex.Next();
+    return TopoDS::Vertex(vertex.Current());
+  };
+  const TopoDS_Edge slit = BRepBuilderAPI_MakeEdge(vertexAt({0, 0, 8}), vertexAt({15, 10, 8})).Edge();
+  BRep_Builder make;
+  BRepTools_ReShape exchange;
+  for (TopExp_Explorer face(plate, TopAbs_FACE); face.More(); face.Next()) {
+    const TopoDS_Shape old = face.Current().Oriented(TopAbs_FORWARD);
+    if (old.NbChildren() != 2 || BRepExtrema_DistShapeShape(old, vertexAt({0, 0, 8})).Value() > 1e-6) continue;
+    TopoDS_Wire loop;
+    make.MakeWire(loop);
+    for (TopExp_Explorer edge(old, TopAbs_EDGE); edge.More(); edge.Next()) make.Add(loop, edge.Current());
+    for (const TopAbs_Orientation way : {TopAbs_FORWARD, TopAbs_REVERSED}) make.Add(loop, slit.Oriented(way));
+    loop.Closed(true);
+    TopoDS_Shape whole = old.EmptyCopied();
+    make.Add(whole, loop);
+    exchange.Replace(old, whole);
+  }
+  return exchange.Apply(plate);
+}
+
+TEST(SolidRounder, RoundsRimsOfFacesWithASlit) {
+  const TopoDS_Shape plate = MakePlateWithSlit();
+  const RoundedSolid rounded = RoundSharpEdges(plate, 1),
+                     expected = RoundSharpEdges(Cut(MakeBox({0, 0, 0}, {40, 30, 8}), MakeBox({15, 10, -1}, {25, 20, 9})), 1);
+  EXPECT_TRUE(rounded.Left.empty());
+  EXPECT_TRUE(BRepCheck_Analyzer(rounded.Shape).IsValid());
+  EXPECT_NEAR(VolumeOf(rounded.Shape), VolumeOf(expected.Shape), 1e-6);
+}
+
 TEST(SolidRounder, ComesBackTheSameFromAFile) {
   const TopoDS_Shape plate = MakeBox({0, 0, 0}, {40, 40, 10});
   const struct {
