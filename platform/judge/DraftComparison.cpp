@@ -1,34 +1,132 @@
 #include <algorithm>
 #include <cmath>
 #include <optional>
+#include <string_view>
 #include <unordered_map>
 
+#include "geometry/ZorSurface.h"
 #include "judge/RidgeZone.h"
 #include "judge/SkinComparison.h"
 
 namespace {
 
-// Around edges where two walls meet that lean; three reach a little farther.
-RidgeZone FindMitresOfDraft(const MeshedSkin& iOld, double iUnit, double iTolerance) {
+// Where two walls meet at a sharper angle than this (radians between their normals) their common edge moves farther than both.
+RidgeZone FindSharpMitres(const MeshedSkin& iOld, double iUnit, double iTolerance) {
   return {iOld, 0, [=](const MeshedSkin::Ridge&, double iTurn) {
-            constexpr double leastTurn = 0.05, farther = 1.25, leastCosine = 0.05;
+            constexpr double leastTurn = 2, farther = 1.25, leastCosine = 0.05;
             return iTurn < leastTurn ? 0 : farther * iUnit / std::max(leastCosine, std::cos(iTurn / 2)) + iTolerance;
           }};
 }
 
-// Whether old matter lies above, in a cone about the pull.
-bool IsShaded(const MeshedSkin& iOld, const ZorMathPoint& iPoint, const ZorMathDirection& iPull, double iTangent) {
-  const ZorMathDirection first = iPull ^ (std::abs(iPull.X) < 0.7 ? ZorMathVector(1, 0, 0) : ZorMathVector(0, 1, 0));
-  const auto isBelow = [&](const ZorMathVector& iWay) { return iOld.Look(iPoint, iWay) != 0; };
-  if (isBelow(iPull)) return true;
+// Whether old matter lies above. What fills its shadow leans, too, as the old wall behind it does.
+bool IsShaded(const MeshedSkin& iOld, const MeshedSkin::Place& iPlace, const ZorMathDirection& iPull, double iTangent) {
+  constexpr double level = 0.5, outside = 0.2, inside = 1.6;  // the last two as parts of the lean
+  const auto isBelow = [&](const ZorMathVector& iAcross) { return iOld.Look(iPlace.Point, iPull + iTangent * iAcross) != 0; };
+  const ZorMathVector across = iPlace.Out - (iPlace.Out * iPull) * iPull;
+  if (across.Norm() > level) return isBelow(outside * across) || isBelow(-inside * across);
+  if (isBelow({})) return true;
   constexpr int ways = 12;
-  for (const double part : {1.12, 1.6, 2.2})  // of the lean: walls above may lean in turn
-    for (int i = 0; i < ways; i++) {
-      const double angle = 2 * ZorPI * i / ways;
-      if (isBelow(iPull + part * iTangent * (std::cos(angle) * first + std::sin(angle) * (iPull ^ first)))) return true;
-    }
+  const ZorMathDirection first = iPull ^ (std::abs(iPull.X) < 0.7 ? ZorMathVector(1, 0, 0) : ZorMathVector(0, 1, 0));
+  for (int i = 0; i < ways; i++) {
+    const double angle = 2 * ZorPI * i / ways;
+    if (isBelow(inside * (std::cos(angle) * first + std::sin(angle) * (iPull ^ first)))) return true;
+  }
   return false;
 }
+
+// New planes that are nearly upright or level, but neither lean by the angle nor go on from an old one, nor lie on the parting: a
+// draft has no use for them.
+class IdlePlanes {
+ public:
+  IdlePlanes(const std::vector<MeshedSkin::Place>& iOld, const ZorAskedDraft& iAsked, double iNear)
+      : _Old(iOld), _Asked(iAsked), _Near(iNear) {}
+  bool Contains(const MeshedSkin::Place& iPlace) {
+    const auto known = _Known.find(iPlace.Face);
+    return known != _Known.end() ? known->second : (_Known[iPlace.Face] = IsIdle(iPlace));
+  }
+
+ private:
+  bool IsIdle(const MeshedSkin::Place& iPlace) const {
+    constexpr double exact = 1e-3, upright = 0.01, nearlyLevel = 1.5690, alike = 1 - 1e-6;  // angles in radians
+    const double lean = std::asin(std::clamp(iPlace.Out * _Asked.Pull, -1.0, 1.0));
+    if (std::abs(lean - _Asked.Angle) < exact || std::abs(lean) < upright) return false;
+    if (std::abs(lean) > 2 * _Asked.Angle && std::abs(lean) < nearlyLevel) return false;
+    return iPlace.Face->GetSurface()->IsATypeOf(ZorType::Plane) &&
+           std::ranges::none_of(_Old, [&](const MeshedSkin::Place& iOther) {
+             return iOther.Out * iPlace.Out > alike && std::abs((iPlace.Point - iOther.Point) * iPlace.Out) < _Near;
+           });
+  }
+  const std::vector<MeshedSkin::Place>& _Old;
+  const ZorAskedDraft& _Asked;
+  double _Near;
+  std::unordered_map<const ZorFace*, bool> _Known;
+};
+
+// A plane may be unbounded.
+class PartingSkin {
+ public:
+  PartingSkin(const ZorBody* iParting, double iSag) {
+    if (!iParting) return;
+    const ZorListPtr<ZorFace> faces = iParting->GetCells<ZorFace>();
+    if (faces.Size() == 1 && faces[1]->GetSurface()->IsATypeOf(ZorType::Plane))
+      _Plane = static_cast<const ZorPlane*>(faces[1]->GetSurface())->GetMathPlane();
+    else
+      _Skin.emplace(*iParting, iSag);
+  }
+  bool IsThere() const { return _Plane || _Skin; }
+  double GetDistance(const ZorMathPoint& iPoint) const {
+    return _Plane  ? std::abs((iPoint - _Plane->GetOrigin()) * _Plane->GetNormal())
+           : _Skin ? _Skin->GetDistance(iPoint)
+                   : ZorMathInfinite;
+  }
+  bool IsOver(const ZorMathPoint& iPoint, const ZorMathDirection& iPull, double iLeast) const {
+    if (!_Plane) return _Skin && _Skin->Look(iPoint, iPull, iLeast) != 0;
+    const ZorMathDirection normal = _Plane->GetNormal();
+    return (_Plane->GetOrigin() - iPoint) * normal / (iPull * normal) > iLeast;
+  }
+
+ private:
+  std::optional<ZorMathPlane> _Plane;
+  std::optional<MeshedSkin> _Skin;
+};
+
+// Around faces without a mesh nobody knows where the skin lies, nor on which side of it.
+class BlindSpots {
+ public:
+  explicit BlindSpots(const MeshedSkin& iSkin) {
+    for (const ZorFace* const face : iSkin.GetMissingFaces()) {
+      ZorMathBox& box = _Boxes.emplace_back(face->GetBoundingBox());
+      box.Inflate(box.GetLow().DistanceTo(box.GetHigh()) / 2);
+    }
+  }
+  bool Hold(const ZorMathPoint& iPoint) const {
+    return std::ranges::any_of(_Boxes, [&](const ZorMathBox& iBox) { return iBox.IsContaining(iPoint, 0); });
+  }
+
+ private:
+  std::vector<ZorMathBox> _Boxes;
+};
+
+// What places show. Where leaning faces meet there may be crumbs, which don't count.
+class PlacesToBlame {
+ public:
+  void Add(const char* iWhat, const MeshedSkin::Place& iPlace, double iLength) { _Places.push_back({iWhat, iPlace, iLength}); }
+  template <class Blame>
+  void Tell(double iLeastArea, const Blame& iBlame) const {
+    std::unordered_map<std::string_view, double> areas;
+    for (const Entry& entry : _Places) areas[entry.What] += entry.Place.Area;
+    for (const Entry& entry : _Places)
+      if (areas[entry.What] > iLeastArea) iBlame(entry.What, entry.Place, entry.Length);
+  }
+
+ private:
+  struct Entry {
+    const char* What;
+    MeshedSkin::Place Place;
+    double Length;
+  };
+  std::vector<Entry> _Places;
+};
 
 // New walls that lean without a parting, by their faces.
 class LeaningFaces {
@@ -79,41 +177,61 @@ class LeaningFaces {
 // Walls lean by the angle about the parting or the ground. Matter that is added may also fill what lies in the shadow of old
 // matter, and only what is removed must keep all openings through.
 void SkinComparison::Judge(const ZorAskedDraft& iAsked) {
-  // Where strips meet, small faces may have no mesh yet: a hole in the skin hides on which side places lie.
-  if (!_New.IsWhole()) return;
-  JudgeSolid({true});
   const MeshedSkin::Figures &before = _Old.GetFigures(), &after = _New.GetFigures();
-  constexpr int opening = 2;  // skins that touch in a vertex count for one
-  if (!iAsked.IsAdding && _Old.IsWhole() && after.Open == 0 && std::abs(after.Euler - before.Euler) >= opening)
-    Blame("another number of openings through", _Size);
+  // Where strips meet, small faces may have no mesh yet: such a hole hides what hangs together.
+  if (_New.IsWhole()) {
+    JudgeSolid({true});
+    constexpr int opening = 2;  // skins that touch in a vertex count for one
+    if (!iAsked.IsAdding && _Old.IsWhole() && after.Open == 0 && std::abs(after.Euler - before.Euler) >= opening)
+      Blame("another number of openings through", _Size);
+  }
   if (!CanSeePlaces()) return;
-  const double tangent = std::tan(iAsked.Angle), tolerance = 0.03 * _Unit + 3 * _Sag;
-  const double most = 1.6 * _Unit + tolerance;  // walls may stand above walls that lean
-  const RidgeZone mitres = FindMitresOfDraft(_Old, _Unit, tolerance);
-  const std::optional<MeshedSkin> parting =
-      iAsked.Parting ? std::optional<MeshedSkin>(std::in_place, *iAsked.Parting, _Sag) : std::nullopt;
+  const double tangent = std::tan(iAsked.Angle), least = 1.5e-3 * _Size + _Sag,
+               tolerance = std::max(0.03 * _Unit + 3 * _Sag, least);
+  const double top = _Old.FindFarthest(iAsked.Pull);
+  // Walls may stand above walls that lean. To add, they hang from the top.
+  const auto findMost = [&](const Place& iPlace) {
+    constexpr double added = 2.2, removed = 1.6;
+    const double below = top - (iPlace.Point - ZorMathPoint()) * iAsked.Pull;
+    return (iAsked.IsAdding ? added * below * tangent : removed * _Unit) + tolerance;
+  };
+  std::optional<RidgeZone> mitres;  // seldom needed
+  const auto isInMitre = [&](const Place& iPlace) {
+    if (!mitres) mitres.emplace(FindSharpMitres(_Old, _Unit, tolerance));
+    return mitres->Holds(iPlace.Point);
+  };
+  const PartingSkin parting(iAsked.Parting, _Sag);
+  const BlindSpots blind(_New);
 
-  for (const Place& place : _Old.Spread(_Size / 30, 6)) {
+  PlacesToBlame wrong;
+  const std::vector<Place> old = _Old.Spread(_Size / 30, 6), now = _New.Spread(_Size / 30, 6);
+  for (const Place& place : old) {
     const double far = _New.GetDistance(place.Point);
-    if (far <= tolerance) continue;
-    if (_New.IsInside(place.Point) != iAsked.IsAdding) Blame("skin has gone to the wrong side", place, far);
-    if (!iAsked.IsAdding && far > most && !mitres.Holds(place.Point)) Blame("skin is lost", place, far);
-    if (parting && parting->Look(place.Point, iAsked.Pull, tolerance) != 0)
-      Blame("skin has changed below the parting", place, far);
+    if (far <= tolerance || blind.Hold(place.Point)) continue;
+    if (_New.IsInside(place.Point) != iAsked.IsAdding) wrong.Add("skin has gone to the wrong side", place, far);
+    if (!iAsked.IsAdding && far > findMost(place) && !isInMitre(place)) wrong.Add("skin is lost", place, far);
+    if (parting.IsOver(place.Point, iAsked.Pull, tolerance)) wrong.Add("skin has changed below the parting", place, far);
   }
 
   LeaningFaces leaning;
-  for (const Place& place : _New.Spread(_Size / 30, 6)) {
+  IdlePlanes idle(old, iAsked, 1e-5 * _Size);
+  double area = 0;
+  for (const Place& place : now) {
+    area += place.Area;
+    if (_OldBody.Contains(place.Face)) continue;
     const auto [far, foot, out, triangle] = _Old.FindFoot(place.Point);
+    if (far > least && parting.GetDistance(place.Point) > least && idle.Contains(place))
+      wrong.Add("a new plane neither leans nor goes on", place, far);
     if (far <= tolerance) continue;
-    if (_Old.IsInside(place.Point) == iAsked.IsAdding) Blame("new skin lies on the wrong side", place, far);
-    if (far > most && !mitres.Holds(place.Point) && !(iAsked.IsAdding && IsShaded(_Old, place.Point, iAsked.Pull, tangent)))
-      Blame("new skin is too far", place, far);
+    if (_Old.IsInside(place.Point) == iAsked.IsAdding) wrong.Add("new skin lies on the wrong side", place, far);
+    if (far > findMost(place) && !isInMitre(place) && !(iAsked.IsAdding && IsShaded(_Old, place, iAsked.Pull, tangent)))
+      wrong.Add("new skin is too far", place, far);
     constexpr double upright = 0.02, alike = 0.5;
-    if (iAsked.IsAdding || parting || std::abs(out * iAsked.Pull) > upright || out * place.Out < alike) continue;
+    if (iAsked.IsAdding || parting.IsThere() || std::abs(out * iAsked.Pull) > upright || out * place.Out < alike) continue;
     leaning.Add(place, far, _Old.Look(foot + 3 * _Sag * out, -iAsked.Pull) != 0);
   }
-  constexpr double leastVolume = 5e-3;  // of the part: crumbs don't count
+  constexpr double leastShare = 1e-3, leastVolume = 5e-3;  // of the skin, of the part
+  wrong.Tell(leastShare * area, [&](const char* iWhat, const Place& iPlace, double iLength) { Blame(iWhat, iPlace, iLength); });
   for (const Place& place : leaning.FindWithoutGround(_New, leastVolume * before.Volume))
     Blame("a wall leans that stands on nothing", place, _Unit);
 }

@@ -112,6 +112,13 @@ std::vector<MeshedSkin::Place> MeshedSkin::Spread(double iSpacing, int iLeast) c
   return places;
 }
 
+double MeshedSkin::FindFarthest(const ZorMathDirection& iWay) const {
+  double farthest = -ZorMathInfinite;
+  for (int vertex = 1; vertex <= _Mesh->GetLargestVertex(); vertex++)
+    if (_Mesh->IsVertex(vertex)) farthest = std::max(farthest, (_Mesh->GetPoint(vertex) - ZorMathPoint()) * iWay);
+  return farthest;
+}
+
 std::vector<MeshedSkin::Ridge> MeshedSkin::FindRidges() const {
   std::vector<Ridge> ridges;
   for (int triangle = 1; triangle <= _Mesh->GetLargestTriangle(); triangle++)

@@ -33,6 +33,8 @@ class MeshedSkin {
   };
   std::vector<Place> Spread(double iSpacing, int iLeast) const;
 
+  double FindFarthest(const ZorMathDirection& iWay) const;  // the level of its last vertex that way
+
   // Pieces of edges, smooth ones too, with the faces on both sides.
   struct Ridge {
     ZorMathPoint From, To;

@@ -49,8 +49,9 @@ void SkinComparison::JudgeSolid(const Shells& iShells) {
   constexpr double leastVolume = 1e-6;  // of the one before
   if (!(after.Volume > leastVolume * before.Volume)) Blame("no volume, or inside out", _Size);
   if (!CanSeePlaces()) return;
-  for (const Place& place : _New.Spread(_Size / 20, 3))
-    if (IsFolded(_New, place) && !IsFolded(_Old, place)) Blame("the skin runs through itself", place, _Unit);
+  for (const Place& place : _New.Spread(_Size / 20, 3))  // a face that has stayed can be met by new ones alone, which show it
+    if (!_OldBody.Contains(place.Face) && IsFolded(_New, place) && !IsFolded(_Old, place))
+      Blame("the skin runs through itself", place, _Unit);
 }
 
 // Looking out of the matter the next skin is entered; looking into it, left. Near edges a ray may run past the next face's

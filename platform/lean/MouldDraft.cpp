@@ -238,7 +238,7 @@ static MouldDraft DraftFilled(const TopoDS_Shape& iSolid, const MouldDraftReques
 
 MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
   const bool hasParting = TopExp_Explorer(iRequest.Parting, TopAbs_FACE).More();
-  if (hasParting) try {
+  if (hasParting && iRequest.FillsShadows) try {
       if (const MouldDraft draft = DraftFilled(iSolid, iRequest); !draft.Shape.IsNull()) return draft;
     } catch (const DraftFailure&) {
     } catch (const Standard_Failure&) {

@@ -14,6 +14,7 @@ struct MouldDraftRequest {
   bool IsAdding;                       // matter; else it is removed
   TopoDS_Shape Parting = {};           // a skin across the pulling direction. Walls lean above it alone, and may end on it
   std::vector<TopoDS_Face> Kept = {};  // faces that stay as they are
+  bool FillsShadows = true;            // of what stands on walls, where there is a parting
 };
 
 struct MouldDraft {

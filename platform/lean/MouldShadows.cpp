@@ -71,8 +71,13 @@ class ShadowFiller {
           if (!border || border->Inward * _Pull > -level || !IsAbove(border->Point) ||
               !isCovered(border->Point.Translated(border->Inward * Apart), border->Normal))
             continue;
+          // The mouth of a hole below looks up there.
           for (const TopoDS_Shape& next : _Owners.FindFromKey(edge.Current()))
-            if (!next.IsSame(wall)) over.push_back(next);
+            if (const auto other = next.IsSame(wall)
+                                       ? std::nullopt
+                                       : BorderAt(TopoDS::Edge(edge.Current()), TopoDS::Face(next), double(step) / steps);
+                other && other->Normal * _Pull < Down)
+              over.push_back(next);
           break;
         }
       if (!over.empty() && AnyPlace(wall, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {

@@ -3,12 +3,14 @@
 #include "AutoBase/ZorAutoBaseOperation.h"
 
 class ZorAutoDraftTool;
+class ZorSkinJudge;
 struct ZorMouldDraft;
 
 // One run of the automatic draft: what it does its own way, and the steps that finish the result.
 class ZorBrindleTested ZorAutoDraftBody : public ZorAutoBaseOperation {
  public:
-  using ZorAutoBaseOperation::ZorAutoBaseOperation;
+  explicit ZorAutoDraftBody(ZorTopOracle* iOracle);
+  ~ZorAutoDraftBody() override;
   void SetTool(ZorAutoDraftTool* iTool);  // before Init
 
   void InitAtomicOperation(ZorAutoBaseAtomicOperation* iShell) override;
@@ -36,6 +38,7 @@ class ZorBrindleTested ZorAutoDraftBody : public ZorAutoBaseOperation {
   void RemoveConicalFaces();
   void KeepUntouchedCells();  // of the input
   void ReportRemainingConicalFaces(ZorAutoBaseThreadContext* iContext) const;
+  bool IsResultSound() const;  // as the judge of skins says
 
  private:
   bool IsNewest() const;
@@ -45,6 +48,9 @@ class ZorBrindleTested ZorAutoDraftBody : public ZorAutoBaseOperation {
   bool HasTrimmingSkin() const;
   bool HasSlimCones() const;
   ZorPersistentBody* DraftWalls(ZorPersistentBody* iStart, ZorPersistentCellsJournal* ioJournal) const;
+  ZorPersistentBody* TakeDraft(ZorTemporary<ZorBody> iDrafted, ZorPersistentBody* iStart, ZorQelJournalList* ioDone,
+                               ZorPersistentCellsJournal* ioJournal) const;
+  const ZorSkinJudge& GetJudge() const;
   ZorMouldDraft GetMouldDraft(const ZorListPtrZorFace& iKept) const;
   bool CanBeFinished(ZorPersistentBody* iSewn) const;
   ZorPersistentBody* Close(ZorPersistentBody* iDrafted) const;  // null when there is no way
@@ -54,5 +60,6 @@ class ZorBrindleTested ZorAutoDraftBody : public ZorAutoBaseOperation {
                             const ZorQelJournalList* iJournal) const;
 
   ZorAutoDraftTool* _Tool = nullptr;
-  bool _HasDraftedAtOnce = false;  // or tried to
+  bool _HasDraftedAtOnce = false;                // or tried to
+  mutable std::unique_ptr<ZorSkinJudge> _Judge;  // of what becomes of the input
 };

@@ -656,6 +656,31 @@ TEST_F(AutoDraft, RoundCornersAndBoresStayOpen) {
     EXPECT_GT(BRepExtrema_DistShapeShape(BRepBuilderAPI_MakeVertex(free), result).Value(), 0.1) << free.X() << " " << free.Z();
 }
 
+// Neither what stands out over the mouth of a bore fills it, nor a wall whose foot is the rim of a clamp's hole.
+TEST_F(AutoDraft, HollowsThatOpenSidewaysStay) {
+  const auto rod = [](const gp_Pnt& iFrom, double iRadius, double iLength) -> TopoDS_Shape {
+    return BRepPrimAPI_MakeCylinder(gp_Ax2(iFrom, gp::DY()), iRadius, iLength);
+  };
+  const TopoDS_Shape block = MakeBox({-20, -10, 0}, {20, 10, 30}),
+                     clamp = Cut(Cut(block, rod({0, -30, 12}, 6, 60)), MakeBox({-1.5, -30, 12}, {1.5, 30, 31}));
+  const struct {
+    const char* Name;
+    TopoDS_Shape Part;
+    std::vector<gp_Pnt> Free;
+  } cases[] = {
+      {"bore below a pin", Cut(Fuse(block, rod({0, -17, 20}, 3, 12)), rod({0, -30, 5}, 3, 60)), {{0, -10.5, 5}, {0, 0, 5}}},
+      {"clamp with a clip", Fuse(clamp, MakeBox({-10, -12, 14}, {-1.5, -8, 20})), {{-5, 0, 12}, {5, 0, 12}, {0, 0, 7}}}};
+  for (const auto& [name, part, free] : cases) {
+    const auto draft = Create(part, 3, Draft::Add);
+    draft->SetPartingBody(MakePlane(0));
+    EXPECT_EQ(ErrorOf([&] { EXPECT_GT(Measure(*draft, part), 500) << name; }), "") << name;
+    if (!draft->GetResult()) continue;
+    const TopoDS_Shape result = ZorGetShapeOfBody(draft->GetResult());
+    for (const gp_Pnt& place : free)
+      EXPECT_GT(BRepExtrema_DistShapeShape(BRepBuilderAPI_MakeVertex(place), result).Value(), 0.1) << name << " " << place.X();
+  }
+}
+
 // By 5 degrees the sides of the rib would meet at 5.7 of its height. Its ends lean.
 TEST_F(AutoDraft, ThinWallsStay) {
   const TopoDS_Shape part = Fuse(Plate, MakeBox({-20, -0.5, 0}, {20, 0.5, 20}));

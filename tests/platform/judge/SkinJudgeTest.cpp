@@ -6,6 +6,7 @@
 #include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRepPrimAPI_MakeWedge.hxx>
 #include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
@@ -46,6 +47,20 @@ TopoDS_Shape RoundAll(const TopoDS_Shape& iSolid, double iRadius) {
   TopTools_IndexedMapOfShape edges;
   TopExp::MapShapes(iSolid, TopAbs_EDGE, edges);
   for (int i = 1; i <= edges.Extent(); i++) fillet.Add(iRadius, TopoDS::Edge(edges(i)));
+  return fillet.Shape();
+}
+
+// The upright edge at 20, 20.
+TopoDS_Shape RoundCorner(const TopoDS_Shape& iBlock, double iRadius) {
+  BRepFilletAPI_MakeFillet fillet(iBlock);
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(iBlock, TopAbs_EDGE, edges);
+  for (int i = 1; i <= edges.Extent(); i++) {
+    const gp_Pnt ends[] = {BRep_Tool::Pnt(TopExp::FirstVertex(TopoDS::Edge(edges(i)))),
+                           BRep_Tool::Pnt(TopExp::LastVertex(TopoDS::Edge(edges(i))))};
+    if (std::ranges::all_of(ends, [](const gp_Pnt& iEnd) { return std::hypot(iEnd.X() - 20, iEnd.Y() - 20) < 1e-6; }))
+      fillet.Add(iRadius, TopoDS::Edge(edges(i)));
+  }
   return fillet.Shape();
 }
 
@@ -133,8 +148,8 @@ TEST(SkinJudge, Fillets) {
 TEST(SkinJudge, FilletsWithRadiiOfEdges) {
   const TestFactory factory = MakeFactory();
   const TopoDS_Shape shape = MakeBox({0, 0, 0}, {40, 30, 20});
-  const ZorBody *const box = ZorCreateBodyFromShape(factory.get(), shape),
-                *const rounded = ZorCreateBodyFromShape(factory.get(), RoundAll(shape, 6));
+  const ZorBody *const box = ZorCreateBodyFromShape(factory.get(), shape), *const rounded = ZorCreateBodyFromShape(
+                                                                               factory.get(), RoundAll(shape, 6));
   ZorAskedFillet asked{1, 1};
   EXPECT_FALSE(ZorSkinJudge(*box, asked).IsSound(*rounded));
   for (const ZorEdge* edge : box->GetCells<ZorEdge>()) asked.OwnRadii.push_back({edge, 6});
@@ -195,6 +210,7 @@ TEST(SkinJudge, Drafts) {
   };
   const ZorAskedDraft removing{up, angle, false}, adding{up, angle, true};
   const ZorAskedDraft above{up, angle, false, makeParting(0)}, higher{up, angle, false, makeParting(10)};
+  const TopoDS_Shape rounded = Fuse(base, RoundCorner(block, 6));
   ExpectVerdicts(factory.get(),
                  {{"removed above the ground", plinth, less, removing, {}},
                   {"added above the ground", plinth, more, adding, {}},
@@ -204,6 +220,12 @@ TEST(SkinJudge, Drafts) {
                   {"no ground", block, MakeLeaningBlock(40, 0, 20, lean), removing, {"a wall leans that stands on nothing"}},
                   {"below the parting", block, MakeLeaningBlock(40, 0, 20, lean), higher, {"skin has changed below the parting"}},
                   {"three times too much", plinth, Fuse(base, MakeLeaningBlock(40, 0, 20, 3 * lean)), above, {"skin is lost"}},
+                  {"a round corner has become sharp", rounded, more, adding, {"new skin is too far"}},
+                  {"a bump stays before a wall",
+                   plinth,
+                   Fuse(less, MakeBox({15, -8, 0}, {20, 8, 15})),
+                   removing,
+                   {"a new plane neither leans nor goes on"}},
                   {"a channel through it",
                    plinth,
                    Cut(less, MakeCylinder({0, 0, -10}, 1, 40)),

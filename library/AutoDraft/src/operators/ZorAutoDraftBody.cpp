@@ -20,6 +20,7 @@
 #include "cut/ZorHybAssemble.h"
 #include "cut/ZorHybSplit.h"
 #include "cut/ZorKeptCells.h"
+#include "judge/ZorSkinJudge.h"
 #include "lean/ZorMouldDraft.h"
 #include "math/ZorMathConstants.h"
 #include "persistent/ZorAutoBaseRemoveFace.h"
@@ -32,9 +33,13 @@
 #include "topology/ZorBodyFigures.h"
 #include "topology/ZorDynMassProperties3D.h"
 #include "topology/ZorTopBuilder.h"
+#include "topology/ZorTopTools.h"
 
 using Body = ZorAutoDraftBody;
 using Faces = ZorListPtrZorPersistentFace;
+
+Body::ZorAutoDraftBody(ZorTopOracle* iOracle) : ZorAutoBaseOperation(iOracle) {}
+Body::~ZorAutoDraftBody() = default;
 
 void Body::SetTool(ZorAutoDraftTool* iTool) {
   _Tool = iTool;
@@ -192,7 +197,40 @@ void Body::TreatRest(ZorPersistentCellsJournal* ioJournal) {
     SetResultBody(drafted);
 }
 
-// A solid with all walls that can lean by themselves. Null when there are none.
+const ZorSkinJudge& Body::GetJudge() const {
+  if (!_Judge)
+    _Judge =
+        std::make_unique<ZorSkinJudge>(*GetInputBody(false)->GetBody(Oracle()->RetrieveThreadContext()),
+                                       ZorAskedDraft{_Tool->GetPullingDirection(), _Tool->GetDraftAngle() * ZorDegreeToRadian,
+                                                     _Tool->GetMode() == ZorAutoDraftTool::Add, _Tool->GetPartingBody()});
+  return *_Judge;
+}
+
+// The faces of a solid that have become what is wrong with its draft, or else lie beside that.
+static ZorListPtrZorFace FindWallsToBlame(const std::vector<ZorSkinFault>& iFaults, const ZorBody& iDrafted,
+                                          const ZorBody& iSolid, const ZorQelJournalList& iJournal,
+                                          const ZorListPtrZorFace& iKnown) {
+  ZorListPtrZorFace faulty, walls;
+  for (const ZorSkinFault& fault : iFaults)
+    for (ZorFace* const face : fault.Faces) faulty.Append(face);
+  const auto addOrigins = [&](ZorFace* iFace) {
+    ZorQelJournal::Objects origins;
+    iJournal.FindFirsts(iFace, origins);
+    origins.Append(iFace);
+    for (ZorGeometry* const origin : origins)
+      if (auto* const face = dynamic_cast<ZorFace*>(origin); face && iSolid.Contains(face) && !iKnown.Locate(face))
+        walls.Append(face);
+  };
+  for (ZorFace* const face : faulty) addOrigins(face);
+  if (walls.Size() > 0) return walls;
+  for (ZorFace* const face : faulty)
+    for (const ZorEdge* const edge : ZorTopTools::GetAllEdges(face))
+      for (ZorFace* const next : ZorTopTools::GetBorderedFaces(edge, &iDrafted)) addOrigins(next);
+  return walls;
+}
+
+// A solid with all walls that can lean by themselves. Null when there are none. Where the result isn't sound, the walls to blame
+// stay as they are.
 ZorPersistentBody* Body::DraftWalls(ZorPersistentBody* iStart, ZorPersistentCellsJournal* ioJournal) const {
   ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
   ZorBody* const solid = iStart ? iStart->GetBody(context) : nullptr;
@@ -202,34 +240,52 @@ ZorPersistentBody* Body::DraftWalls(ZorPersistentBody* iStart, ZorPersistentCell
   }
   if (!IsSolid(solid)) return nullptr;
 
-  const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(Oracle()->GetSoftwareConfiguration()));
-  ZorTopData topData(Oracle()->GetSoftwareConfiguration(), journal);
   Faces kept = _Tool->GetFacesToKeep();
   kept.Append(_Tool->GetExistingDraftFaces());
-  ZorTemporary<ZorBody> drafted;
-  try {
-    const ZorAutoOpCall call("ZorDraftForMould");
-    drafted.reset(ZorDraftForMould(
-        &topData, solid, GetMouldDraft(ZorPersistentFace::GetListPOfPersistentFacesRepresentation(context, iStart, kept))));
-  } catch (ZorXHContext& caught) {
-    Trace(caught.what());
+  ZorMouldDraft asked = GetMouldDraft(ZorPersistentFace::GetListPOfPersistentFacesRepresentation(context, iStart, kept));
+  asked.FillsShadows = asked.Parting != nullptr;
+  constexpr int mostTurns = 4;
+  for (int turn = 0; turn < mostTurns; turn++) {
+    const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(Oracle()->GetSoftwareConfiguration()));
+    ZorTopData topData(Oracle()->GetSoftwareConfiguration(), journal);
+    ZorTemporary<ZorBody> drafted;
+    try {
+      const ZorAutoOpCall call("ZorDraftForMould");
+      drafted.reset(ZorDraftForMould(&topData, solid, asked));
+    } catch (ZorXHContext& caught) {
+      Trace(caught.what());
+    }
+    if (!drafted) return nullptr;
+    const std::vector<ZorSkinFault> faults = GetJudge().FindFaults(*drafted, true);
+    if (faults.empty()) return TakeDraft(std::move(drafted), iStart, journal, ioJournal);
+    for (const ZorSkinFault& fault : faults) Trace(fault.What);
+    if (std::exchange(asked.FillsShadows, false)) continue;
+    const ZorListPtrZorFace walls = FindWallsToBlame(faults, *drafted, *solid, *journal, asked.KeptFaces);
+    if (walls.Size() == 0) return nullptr;
+    asked.KeptFaces.Append(walls);
   }
-  if (!drafted) return nullptr;
+  return nullptr;
+}
+
+// What has come from nowhere gets an origin.
+ZorPersistentBody* Body::TakeDraft(ZorTemporary<ZorBody> iDrafted, ZorPersistentBody* iStart, ZorQelJournalList* ioDone,
+                                   ZorPersistentCellsJournal* ioJournal) const {
+  const ZorBody* const solid = iStart->GetBody(Oracle()->RetrieveThreadContext());
   ZorListPtrZorCell created;
-  for (ZorFace* const face : drafted->GetCells<ZorFace>()) {
+  for (ZorFace* const face : iDrafted->GetCells<ZorFace>()) {
     if (solid->Contains(face)) continue;
     created.Append(face);
     ZorQelJournal::Objects origins;
-    journal->FindFirsts(face, origins);
+    ioDone->FindFirsts(face, origins);
     if (origins.Size() > 0) continue;
     // It lies on the parting, at the foot of a wall that has grown; else beside what it has taken the place of.
     const bool isOnParting = _Tool->GetPartingBody() && _Tool->GetMode() == ZorAutoDraftTool::Add;
     const ZorBody* const ground = isOnParting ? _Tool->GetPartingBody() : solid;
     const ZorMathPoint place = face->GetSurface()->EvalPoint(face->GetInsideParam());
-    journal->ReportCreation(ZorListPtr<ZorGeometry>(ZorFindNearestOnBody(ground, place).Carrier), face);
+    ioDone->ReportCreation(ZorListPtr<ZorGeometry>(ZorFindNearestOnBody(ground, place).Carrier), face);
   }
-  ZorPersistentBody* const result = Follow(std::move(drafted), iStart, journal);
-  ioJournal->ReportCreationFromQelJournal(journal, created);
+  ZorPersistentBody* const result = Follow(std::move(iDrafted), iStart, ioDone);
+  ioJournal->ReportCreationFromQelJournal(ioDone, created);
   return result;
 }
 
@@ -374,7 +430,7 @@ bool Body::CanBeFinished(ZorPersistentBody* iSewn) const {
   const auto measure = [](const ZorBody* body) { return ZorDynMassProperties3D(body).GetVolume(); };
   const bool isGood = solid && IsSolid(solid) && ZorIsSoundBody(*solid) &&
                       (measure(solid) - measure(input)) * _Tool->GetMode() > 0 &&
-                      ZorIsMouldDraft(solid, input, GetMouldDraft({}));
+                      ZorIsMouldDraft(solid, input, GetMouldDraft({})) && GetJudge().IsSound(*solid, true);
   if (closed && !isClosed) closed->GetPersistentCellFactory()->RemoveBody(closed);
   return isGood;
 }
@@ -416,6 +472,10 @@ void Body::RemoveConicalFaces() {
   for (ZorPersistentFace* const face : remaining) _Tool->AddRemainingConicalFace(face);
   if (ZorVLXAutoBaseCheckData* const counts = Oracle()->ReadCheckData())
     counts->SetNumberOfRemainingConicalFaces(remaining.Size());
+}
+
+bool Body::IsResultSound() const {
+  return GetResultBody() && GetJudge().IsSound(*GetResultBody()->GetBody(Oracle()->RetrieveThreadContext()));
 }
 
 // What lies beside a draft has got a new border, often in the old place.

@@ -242,6 +242,8 @@ void Impl::Run::Finish() {
   bar.StartStep(-63, 1);
   _Body.RemoveConicalFaces();
   _Body.KeepUntouchedCells();
+  if (!_Body.IsResultSound())
+    return _Body.ReportNothingSewn(ZorErrors::TopOpInAutoDraftNoDraftCouldBeCreated_ERR_8103, &_Journal);
   _Body.ReportUndraftedFaces(&_Context);
   _Body.ReportRemainingConicalFaces(&_Context);
   _Result = _Body.GetResultBody()->GetBody(&_Context);
