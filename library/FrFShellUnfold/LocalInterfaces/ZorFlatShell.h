@@ -43,5 +43,5 @@ class ZorFlatFit {
 // Faces of a flat shell that turn over somewhere within their border, or as far as their parameters go. The normal is that of the
 // shell.
 ZorListPtrZorFace ZorFindTwistedFaces(const ZorBody* iShell, const ZorMathVector& iNormal, bool iIsWithinBorder);
-// Whether the border of the flat mesh crosses itself: the skin then covers itself when it is flat.
-bool ZorOverlaps(const ZorSkinMesh& iMesh, ZorFlattener& ioFlattener);
+// Whether the flat mesh covers itself, by more than a strip as wide as the tolerance.
+bool ZorOverlaps(const ZorSkinMesh& iMesh, ZorFlattener& ioFlattener, double iTolerance);

@@ -8,6 +8,7 @@
 
 #include "flatten/ZorTopShellUnfoldCommon.h"
 #include "flatten/ZorTwistAnalysis.h"
+#include "math/ZorBoxTree.h"
 #include "search/ZorFacePosition.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorBodyTable.h"
@@ -132,6 +133,22 @@ std::optional<std::array<ZorSurParam, 3>> GetCorners(const ZorSkinMesh& iMesh, i
   const double size = box.GetLow().DistanceTo(box.GetHigh());
   const ZorMathPoint middle = face->GetSurface()->EvalPoint(GetMiddle(corners));
   return middle.DistanceTo(box.GetLow()) <= 2 * size ? std::optional(corners) : std::nullopt;
+}
+
+using FlatTriangle = std::array<ZorMathPoint2D, 3>;  // counter-clockwise
+
+// By more than a strip as wide as the tolerance: else all of one lies outside some side of the other.
+bool LieOnEachOther(const FlatTriangle& iFirst, const FlatTriangle& iSecond, double iTolerance) {
+  const auto isOutside = [&](const FlatTriangle& triangle, const FlatTriangle& other) {
+    for (std::size_t i = 0; i < 3; i++) {
+      const ZorMathVector2D side = triangle[(i + 1) % 3] - triangle[i];
+      const double reach = iTolerance * side.Norm();
+      if (std::ranges::all_of(other, [&](const ZorMathPoint2D& corner) { return (side ^ (corner - triangle[i])) <= reach; }))
+        return true;
+    }
+    return false;
+  };
+  return !isOutside(iFirst, iSecond) && !isOutside(iSecond, iFirst);
 }
 
 }  // namespace
@@ -264,28 +281,25 @@ ZorListPtrZorFace ZorFindTwistedFaces(const ZorBody* iShell, const ZorMathVector
   return twisted;
 }
 
-bool ZorOverlaps(const ZorSkinMesh& iMesh, ZorFlattener& ioFlattener) {
-  struct Bar {
-    int From, To;
-    ZorMathPoint2D Start, End;
-    double Low, High;  // of x
-  };
-  std::vector<Bar> bars;
-  for (const std::vector<int>& border : iMesh.GetBorders())
-    for (std::size_t i = 0; i < border.size(); i++) {
-      const int from = border[i], to = border[(i + 1) % border.size()];
-      const ZorMathPoint2D start = GetPlace(ioFlattener, from), end = GetPlace(ioFlattener, to);
-      bars.push_back({from, to, start, end, std::min(start.X, end.X), std::max(start.X, end.X)});
+// Triangles that lie on each other show every overlap: borders that cross, a tube that winds about itself without crossing its
+// border, and parts that lie exactly on others.
+bool ZorOverlaps(const ZorSkinMesh& iMesh, ZorFlattener& ioFlattener, double iTolerance) {
+  std::vector<FlatTriangle> triangles;
+  std::vector<ZorMathBox> boxes;
+  for (std::size_t i = 0; i < iMesh.GetTriangles().size(); i += 3) {
+    FlatTriangle& triangle = triangles.emplace_back();
+    ZorMathBox& box = boxes.emplace_back();
+    for (std::size_t corner = 0; corner < 3; corner++) {
+      triangle[corner] = GetPlace(ioFlattener, iMesh.GetTriangles()[i + corner]);
+      box.AddInside({triangle[corner].X, triangle[corner].Y, 0});
     }
-  std::ranges::sort(bars, {}, &Bar::Low);
-  const auto areApart = [](const Bar& bar, const Bar& other) {  // both ends on one side
-    const ZorMathVector2D along = bar.End - bar.Start;
-    return (along ^ (other.Start - bar.Start)) * (along ^ (other.End - bar.Start)) >= 0;
-  };
-  for (auto first = bars.begin(); first != bars.end(); ++first)
-    for (auto second = first + 1; second != bars.end() && second->Low <= first->High; ++second)
-      if (first->From != second->From && first->From != second->To && first->To != second->From && first->To != second->To &&
-          !areApart(*first, *second) && !areApart(*second, *first))
+    if (((triangle[1] - triangle[0]) ^ (triangle[2] - triangle[0])) < 0) std::swap(triangle[1], triangle[2]);
+  }
+  const ZorBoxTree tree(boxes);
+  for (std::size_t i = 0; i < triangles.size(); i++)
+    for (const int other : tree.FindMeeting(boxes[i]))
+      if (static_cast<std::size_t>(other) > i &&
+          LieOnEachOther(triangles[i], triangles[static_cast<std::size_t>(other)], iTolerance))
         return true;
   return false;
 }

@@ -63,11 +63,15 @@ int ZorGetUnfoldSwitch(const char* iName) { return ZorMathDebug::_integerGetEnv(
 ZorSkinMesh::ZorSkinMesh(ZorBody* iSkin, Use iUse, int iFineness, ZorSoftwareConfiguration* iConfiguration) {
   const Fineness fineness = ChooseFineness(iSkin, iFineness, iConfiguration);
   if (iUse == Use::Flattening) {
-    // Small faces are stretched the most where they lie flat: they get as many lines as the limit allows.
+    // Small faces are stretched the most where they lie flat: they get as many lines as the limit allows. A skin of very many
+    // faces gets longer edges, unless somebody asks for short ones.
     constexpr int most = 40000;
+    const bool isFineOnRequest = ZorGetUnfoldSwitch("Qel_UnfoldMesh_RefineRatio") > 1;
     int count = 0;
-    for (const int lines : {12 * iFineness, 12, 5, fineness.Lines}) {
-      Tessellate(iSkin, iUse, fineness, std::max(lines, fineness.Lines), iConfiguration);
+    for (const auto& [lines, coarser] : {std::pair(12 * iFineness, 1.0), {12, 1.0}, {5, 1.0}, {0, 1.0}, {0, 2.0}, {0, 4.0}}) {
+      if (coarser > 1 && isFineOnRequest) break;
+      const Fineness tried{coarser * fineness.Step, coarser * fineness.Sag, fineness.LeastStep, fineness.Lines};
+      Tessellate(iSkin, iUse, tried, std::max(lines, fineness.Lines), iConfiguration);
       count = _Polygon->GetMesh()->GetNumberOfTriangles();
       if (count <= most) break;
     }

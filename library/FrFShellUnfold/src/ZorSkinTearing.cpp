@@ -1,9 +1,11 @@
 #include <algorithm>
+#include <cmath>
 #include <map>
 
 #include "ZorTopFrFShellUnfoldImpl.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorBodyTable.h"
+#include "topology/ZorDirectedEdge.h"
 #include "topology/ZorSmartBodyDuplicator.h"
 #include "topology/ZorTopBuilder.h"
 #include "topology/ZorTopTools.h"
@@ -67,7 +69,34 @@ ZorBody* ZorTopFrFShellUnfoldImpl::MakeTornWire(const ZorBody* iWire) const {
   return edges.Locate(nullptr) ? nullptr : ZorTopBuilder(GetFactory()).CreateBody(edges, senses.data());
 }
 
-// Vertices inside the skin where it is bent sharply: not all around them can lie flat. A single fold through a vertex can.
+// Of all faces of the body round a vertex inside it, together: a whole turn where they can lie flat without a gap or an overlap.
+static double GetAngleAround(const ZorBodyTable& iTable, const ZorVertex* iVertex) {
+  std::vector<const ZorFace*> faces;
+  for (const std::int32_t edge : iTable.EdgesOf(iTable.IndexOf(iVertex)))
+    for (const ZorBodyTable::FaceUse& use : iTable.FacesOf(edge))
+      faces.push_back(iTable.Faces()[static_cast<std::size_t>(use.Face)]);
+  std::ranges::sort(faces);
+  faces.erase(std::unique(faces.begin(), faces.end()), faces.end());
+  double sum = 0;
+  for (const ZorFace* const face : faces)
+    for (const ZorUse<ZorDomain>& loop : face->OwnDomains()) {
+      const std::vector<ZorDirectedEdge> edges = ZorGetDirectedEdges(loop);
+      for (std::size_t i = 0; i < edges.size(); i++) {
+        const ZorDirectedEdge &arriving = edges[i], &leaving = edges[(i + 1) % edges.size()];
+        if (arriving.GetLastVertex() != iVertex) continue;
+        ZorMathDirection normal;
+        const ZorPCurve* const border = leaving.Edge->GetPCurve(face, leaving.Orientation);
+        if (!border || !face->GetNormal(
+                           border->EvalSurParam(leaving.Edge->GetEdgeCurve()->Convert(leaving.GetFirstParam(), border)), normal))
+          return 0;
+        sum += leaving.GetTangent(leaving.GetFirstParam()).GetAngleTo(-arriving.GetTangent(arriving.GetLastParam()), normal);
+      }
+    }
+  return sum;
+}
+
+// Vertices inside the skin where it is bent sharply: not all around them can lie flat. A single fold through a vertex can, and so
+// can several that leave its faces one turn together, as on a map that is folded twice, or where the corner is hardly one.
 ZorListPtrZorCell ZorTopFrFShellUnfoldImpl::FindClosedSharpCorners() const {
   const ZorBodyTable& table = _WorkingBody->GetTable();
   ZorListPtrZorCell corners;
@@ -87,6 +116,7 @@ ZorListPtrZorCell ZorTopFrFShellUnfoldImpl::FindClosedSharpCorners() const {
     }
     if (isOpen || sharp.Size() == 0) continue;
     if (sharp.Size() == 2 && TopologicalBasic::CheckTangencyContinuity(sharp[1], sharp[2], vertex) == 2) continue;
+    if (std::abs(GetAngleAround(table, vertex) - Zor2PI) <= GetFactory()->GetResolution(1)) continue;
     corners.Append(vertex);
   }
   return corners;

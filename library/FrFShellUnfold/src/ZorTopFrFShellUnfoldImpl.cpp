@@ -410,7 +410,8 @@ void ZorTopFrFShellUnfoldImpl::FindInitialEdgeImage() {
 }
 
 void ZorTopFrFShellUnfoldImpl::CheckOverlap() {
-  if (ZorGetUnfoldSwitch("Qbo_FrFSU_DONT_CheckSelfInters") || !ZorOverlaps(*_Mesh, *_Flattener)) return;
+  if (ZorGetUnfoldSwitch("Qbo_FrFSU_DONT_CheckSelfInters") || !ZorOverlaps(*_Mesh, *_Flattener, GetFactory()->GetResolution()))
+    return;
   if (ZorGetUnfoldSwitch("Qbo_FrFSU_CheckSelfInters")) ZorRaise(ZorErrors::TopOpInFrFSUSelfIntersectingResult_ERR_7675);
   const ZorNamedError& overlap = ZorErrors::TopOpInFrFSUSelfIntersectingResult_ERR_7675;
   const auto warning = ZorHandle<ZorQelDiagnosis>::Adopt(new ZorQelDiagnosis(overlap.Key, overlap.Catalog));

@@ -3,6 +3,7 @@
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepBuilderAPI_MakeWire.hxx>
+#include <BRepBuilderAPI_Sewing.hxx>
 #include <BRepLib.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
 #include <BRep_Builder.hxx>
@@ -526,7 +527,28 @@ TEST_F(Unfolding, BlamesCellsOfTheSkinItself) {
   }
 }
 
-// A ramp of more than a turn lies on itself: a warning, or an error when somebody asks for it.
+// Round the middle of a map that is folded twice all creases are sharp, and yet its four pieces make one turn together.
+TEST_F(Unfolding, MapsFoldedTwiceLieFlat) {
+  // Two creases lie in one plane, bent by an angle; the others lean so that the angles beside them add up to half a turn.
+  constexpr double bend = 0.6, along = 0.3, size = 10;
+  const double up = along * std::tan(bend / 2), across = std::sqrt(1 - along * along - up * up);
+  const gp_Pnt ends[] = {{size, 0, 0},
+                         {size * along, size * across, size * up},
+                         {-size * std::cos(bend), 0, -size * std::sin(bend)},
+                         {size * along, -size * across, size * up}};
+  BRepBuilderAPI_Sewing sewing;
+  for (int i = 0; i < 4; i++)
+    sewing.Add(BRepBuilderAPI_MakeFace(BRepBuilderAPI_MakePolygon(gp_Pnt(), ends[i], ends[(i + 1) % 4], true).Wire()).Face());
+  sewing.Perform();
+  ZorBody* const map = BodyOf(sewing.SewedShape());
+  ASSERT_EQ(InnerEdges(map).Size(), 4);
+  const ZorBody* const flat = Flatten(Make(map));
+  const std::vector<double> lengths = LengthsOf(flat), expected = LengthsOf(map);
+  for (std::size_t i = 0; i < lengths.size(); i++) EXPECT_NEAR(lengths[i], expected[i], 1e-5);
+}
+
+// A ramp of more than a turn lies on itself: a warning, or an error when somebody asks for it. So does a steep ring that isn't
+// torn: it winds twice round its middle, and its borders don't even cross.
 TEST_F(Unfolding, WarnsOfASkinThatCoversItself) {
   const auto makeRamp = [&](double turns) {
     TColgp_Array2OfPnt points(1, 61, 1, 5);
@@ -549,6 +571,8 @@ TEST_F(Unfolding, WarnsOfASkinThatCoversItself) {
     warning->Flush();
     return key;
   };
+  const TopoDS_Shape ring = BRepPrimAPI_MakeCone(90, 100, 100).Shape();
+  EXPECT_EQ(warningOn(BodyOf(TopExp_Explorer(ring, TopAbs_FACE).Current())), "TopOpInFrFSUSelfIntersectingResult_ERR_7675");
   ZorBody* const ramp = makeRamp(1.2);
   EXPECT_EQ(warningOn(makeRamp(0.8)), "");
   EXPECT_EQ(warningOn(ramp), "TopOpInFrFSUSelfIntersectingResult_ERR_7675");
