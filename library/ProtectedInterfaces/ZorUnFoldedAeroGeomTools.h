@@ -10,6 +10,9 @@ class ZorUnFoldedAeroDataTransfo;
 
 // Points, planes, sections and curves of an unfolding. 0 is success, E_FAIL failure; bodies that are made stay in the factory.
 //
+// Most of it is kept for callers who carry points and wires by steps of their own: each call stands alone and makes bodies. The
+// unfold operator knows its skins and spines throughout a run, and finds sections, lengths and places on them without any.
+//
 // A body that is cut or walked on has one domain. A point body has a vertex in its first domain.
 class ZorBrindleAPI ZorUnFoldedAeroGeomTools {
  public:

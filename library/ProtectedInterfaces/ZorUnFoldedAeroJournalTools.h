@@ -6,6 +6,7 @@
 
 // Rewrites the journal of a chain of operators so that it leads from the cells of the input to those of the result. 0 is success,
 // E_FAIL failure. The forms that take the pointer by reference put a new journal in the place of the old one and release that.
+// Only the first form for projections is used by operators; the others are kept for callers who chain operators themselves.
 class ZorBrindleAPI ZorUnFoldedAeroJournalTools {
  public:
   // Adds one item for each cell of the result that came from the input; all that was there before is switched off.

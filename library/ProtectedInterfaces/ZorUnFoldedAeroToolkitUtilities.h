@@ -7,6 +7,8 @@
 
 // Measures of wires, points that correspond on two of them, and ends that go back to a border. 0 is success, E_FAIL failure.
 //
+// The operators use what follows the borders of a support, and the curvature of a wire; the rest is kept for callers.
+//
 // Point sets come one for each edge of a wire, in order. A side is +1 for a set that runs with its edge in the wire, else -1.
 class ZorBrindleAPI ZorUnFoldedAeroToolkitUtilities {
  public:

@@ -3,7 +3,8 @@
 #include "ZorUnFoldedAeroHandles.h"
 #include "topology/ZorTopData.h"
 
-// Places, tangents and copies of wires. 0 is success, E_FAIL failure. Bodies that are made stay in the factory.
+// Places, tangents and copies of wires, kept for callers and the other tools. 0 is success, E_FAIL failure. Bodies that are made
+// stay in the factory.
 class ZorBrindleAPI ZorUnFoldedAeroTopoEval {
  public:
   // A place on a wire. The product of the orientations turns the curve's sense into the wire's.

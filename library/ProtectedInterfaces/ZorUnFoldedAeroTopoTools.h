@@ -5,7 +5,7 @@
 #include "topology/ZorTopData.h"
 
 // Projections on supports, normals of shells and extended shells. 0 is success, E_FAIL failure; bodies that are made stay in the
-// factory. Lists are added to.
+// factory. Lists are added to. All but the projection of a wire is kept for callers: the unfold operator needs no bodies for it.
 class ZorBrindleAPI ZorUnFoldedAeroTopoTools {
  public:
   // The nearest part of the projection of a point or wire. A distance above 0 limits it. Top data must have a journal and a
