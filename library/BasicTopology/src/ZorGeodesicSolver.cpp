@@ -129,29 +129,28 @@ static void SearchFan(const Fan& iFan, const std::vector<double>& iAngles, doubl
     double Spread;  // between both directions: what the length may be off, as a share
   };
   std::vector<Pair> pairs;
+  // From where a direction passes the point, what it misses leads there at the latest: no way near it is longer than both
+  // together.
+  const auto lengthWithGap = [](const Aim& aim) { return aim.Approach.Length + aim.Approach.Distance; };
   for (const auto& [crossed, aims] : windows) {
-    bool isBracketed = false;
-    const Sighting* nearest = nullptr;
-    for (std::size_t aim = 0; aim < aims.size(); aim++) {
-      const Sighting& here = aims[aim];
-      if (!nearest || here.Approach.Distance < nearest->Approach.Distance) nearest = &here;
-      if (aim + 1 == aims.size()) break;
-      const Aim& next = aims[aim + 1];
+    const Sighting& best = *std::ranges::min_element(aims, {}, lengthWithGap);
+    bool isBestBracketed = false;
+    for (std::size_t aim = 0; aim + 1 < aims.size(); aim++) {
+      const Sighting &here = aims[aim], &next = aims[aim + 1];
       const double gap = next.Angle - here.Angle, length = std::min(here.Approach.Length, next.Approach.Length);
       // Directions apart pass a point that lies between them no farther than they spread.
       const bool isBetween = here.Approach.Offset * next.Approach.Offset <= 0 &&
                              here.Approach.Distance + next.Approach.Distance <= 4 * gap * length + iResolution;
       if (gap > here.Step || !isBetween) continue;
       pairs.push_back({here, next, length, gap});
-      isBracketed = true;
+      isBestBracketed = isBestBracketed || &here == &best || &next == &best;
     }
-    // A narrow window may hold a single direction.
-    if (!isBracketed && nearest->Approach.Distance < 1.5 * nearest->Step * nearest->Approach.Length)
-      pairs.push_back({*nearest, {nearest->Angle, {}}, nearest->Approach.Length, nearest->Step});
+    // A narrow window may hold a single direction, and the best way of a wide one may lie just beyond its last direction.
+    if (!isBestBracketed && best.Approach.Distance < 1.5 * best.Step * best.Approach.Length)
+      pairs.push_back({best, {best.Angle, {}}, best.Approach.Length, best.Step});
   }
-  // Ways first that are short with what they miss: every way round a tube passes the point's end of it somewhere.
-  const auto lengthWithGap = [](const Pair& pair) { return pair.First.Approach.Length + pair.First.Approach.Distance; };
-  std::ranges::sort(pairs, {}, lengthWithGap);
+  // Every way round a tube passes the point's end of it somewhere: the shortest come first.
+  std::ranges::sort(pairs, {}, [&](const Pair& pair) { return lengthWithGap(pair.First); });
   if (pairs.size() > MostWindows) pairs.resize(MostWindows);
   for (Pair& pair : pairs) {
     if (ioBest && pair.Length > (1 + pair.Spread) * ioBest->Length) continue;
@@ -224,13 +223,14 @@ static std::vector<ZorGeodesicShot> FindTautLine(const ZorGeodesicWalker& iWalke
 }
 
 // A straight way that is shorter than the one known, or nothing. Round a tube there is one for each winding, and the longer the
-// tube, the closer together they set out: the directions tried lie densest beside the known one.
+// tube, the closer together they set out: the directions tried lie densest beside the known one, and beside the opposite one,
+// which leaves the tube's end over its other side.
 static std::optional<ZorGeodesicShot> FindShorterWinding(const ZorGeodesicWalker& iWalker,
                                                          const std::vector<ZorPlaceOnFace>& iStarts, const ZorMathPoint& iTarget,
                                                          const ZorMathVector& iKnown, double iLength, double iResolution) {
   std::vector<double> angles{0, ZorPI};
-  for (double angle = ClosestWinding; angle < ZorPI; angle += std::min(WindingSpread * angle, WidestGap))
-    angles.insert(angles.end(), {-angle, angle});
+  for (double angle = ClosestWinding; angle < ZorPIBY2; angle += std::min(WindingSpread * angle, WidestGap))
+    angles.insert(angles.end(), {-angle, angle, angle - ZorPI, ZorPI - angle});
   std::ranges::sort(angles);
   std::optional<ZorGeodesicShot> best;
   for (const ZorPlaceOnFace& start : iStarts)

@@ -144,6 +144,9 @@ TEST_F(Geodesic, FromEndToEndOfARod) {
   ZorBody* const rod = SkinOf(BRepPrimAPI_MakeCylinder(10, 400).Shape());
   for (const auto& [radius, angle] : {std::pair{8.4, 2.59}, {2.5, 1.11681}, {2.4, 1.12363}, {8.1, 2.61044}})
     EXPECT_NEAR(LengthOf(Join(rod, OnCylinder(radius, angle, 0), OnCylinder(radius, angle, 400))), 2 * (10 - radius) + 400, 1e-4);
+  // From near the middle many ways lead to each side of a long one's end. The length is the least over all places on both rims.
+  ZorBody* const longRod = SkinOf(BRepPrimAPI_MakeCylinder(10, 3000).Shape());
+  EXPECT_NEAR(LengthOf(Join(longRod, OnCylinder(1.457, 3.03, 0), OnCylinder(1.613, 3.175, 3000))), 3016.9303, 1e-3);
 }
 
 // Round a boss on a plate, where corners hide the way from one of its ends.
