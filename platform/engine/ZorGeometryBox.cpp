@@ -77,6 +77,26 @@ std::vector<double> FindPieces(const Direction& iDirection) {
   return pieces;
 }
 
+// The rows of one piece's control points, from those of the span that holds it: first the low end goes into the place of the
+// knots before the span, then the high end into that of those behind it.
+void CutPiece(const Direction& iDirection, std::size_t iSpan, double iLow, double iHigh, std::size_t iWidth,
+              std::vector<double>& ioRows) {
+  const std::size_t degree = iDirection.Degree;
+  const double* const after = &iDirection.Knots[iSpan + 1];
+  const auto mix = [&](std::size_t into, std::size_t other, double share) {
+    double* const values = &ioRows[into * iWidth];
+    const double* const others = &ioRows[other * iWidth];
+    for (std::size_t i = 0; i < iWidth; i++) values[i] += share * (others[i] - values[i]);
+  };
+  for (std::size_t level = 1; level <= degree; level++)
+    for (std::size_t row = 0; row + level <= degree; row++) {
+      const double from = iDirection.Knots[iSpan - degree + row + level], to = after[row];
+      mix(row, row + 1, (iLow - from) / (to - from));
+    }
+  for (std::size_t level = 1; level <= degree; level++)
+    for (std::size_t row = degree; row >= level; row--) mix(row, row - 1, 1 - (iHigh - iLow) / (after[row - level] - iLow));
+}
+
 // The control points of every piece in place of the rows.
 Net Refine(const Direction& iDirection, const Net& iNet) {
   const std::size_t degree = iDirection.Degree, width = iNet.Width;
@@ -84,26 +104,17 @@ Net Refine(const Direction& iDirection, const Net& iNet) {
   const std::vector<double> pieces = FindPieces(iDirection);
   Net refined{width, {}};
   refined.Values.reserve(pieces.size() * (degree + 1) * width);
-  std::vector<double> levels((degree + 1) * width);
+  std::vector<double> rows;
   for (std::size_t piece = 0; piece + 1 < pieces.size(); piece++) {
     const double low = pieces[piece], high = pieces[piece + 1];
     // The span that holds the piece; the outer ones go on beyond the range.
     const auto above = std::upper_bound(knots.begin(), knots.end(), (low + high) / 2) - knots.begin();
     const std::size_t span = std::clamp(static_cast<std::size_t>(above), degree + 1, knots.size() - degree - 1) - 1;
-    for (std::size_t point = 0; point <= degree; point++) {
-      const auto first = iNet.Values.begin() + static_cast<std::ptrdiff_t>((span - degree) * width);
-      std::copy(first, first + static_cast<std::ptrdiff_t>(levels.size()), levels.begin());
-      for (std::size_t level = 1; level <= degree; level++) {
-        const double param = level <= point ? high : low;
-        for (std::size_t row = degree; row >= level; row--) {
-          const double from = knots[span - degree + row], to = knots[span + 1 + row - level];
-          const double share = (param - from) / (to - from);
-          double* const values = &levels[row * width];
-          for (std::size_t i = 0; i < width; i++) values[i] = (1 - share) * values[i - width] + share * values[i];
-        }
-      }
-      refined.Values.insert(refined.Values.end(), levels.end() - static_cast<std::ptrdiff_t>(width), levels.end());
-    }
+    const auto first = iNet.Values.begin() + static_cast<std::ptrdiff_t>((span - degree) * width);
+    rows.assign(first, first + static_cast<std::ptrdiff_t>((degree + 1) * width));
+    CutPiece(iDirection, span, low, high, width, rows);
+    // It begins where the one before it ends.
+    refined.Values.insert(refined.Values.end(), rows.begin() + static_cast<std::ptrdiff_t>(piece == 0 ? 0 : width), rows.end());
   }
   return refined;
 }

@@ -1,10 +1,12 @@
 #include <BRepGProp.hxx>
 #include <GProp_GProps.hxx>
 #include <Geom2dAdaptor_Curve.hxx>
+#include <Geom2d_BSplineCurve.hxx>
 #include <Geom_CylindricalSurface.hxx>
 #include <Geom_Plane.hxx>
 #include <Precision.hxx>
 #include <TColStd_Array1OfReal.hxx>
+#include <TColgp_Array1OfPnt2d.hxx>
 #include <algorithm>
 #include <math.hxx>
 #include <math_Vector.hxx>
@@ -147,13 +149,24 @@ static void AddTurningPoints(const ZorBorderCurve& iPiece, ZorSurLimits& ioLimit
   }
 }
 
+// A spline lies within its control points. Between its ends these often run straight on.
+static bool HoldsControlPoints(const ZorSurLimits& iLimits, const ZorPCurve* iCurve) {
+  const auto spline = Handle(Geom2d_BSplineCurve)::DownCast(EnginePCurveOf(iCurve));
+  if (spline.IsNull()) return false;
+  const ZorSurface* const surface = iCurve->GetSurface();
+  const TColgp_Array1OfPnt2d& poles = spline->Poles();
+  return std::all_of(poles.begin(), poles.end(), [&](const gp_Pnt2d& pole) {
+    return iLimits.IsContaining({pole.X() * surface->GetScaleU(), pole.Y() * surface->GetScaleV()}, Precision::PConfusion()) != 0;
+  });
+}
+
 std::vector<ZorSurLimits> ZorGetBorderLimits(const ZorFace& iFace) {
   std::vector<ZorSurLimits> border;
   for (const ZorBorderCurve& piece : ZorGetBorderCurves(iFace)) {
     ZorSurLimits& limits = border.emplace_back();
     limits.AddInside(piece.EvalAt(0));
     limits.AddInside(piece.EvalAt(1));
-    if (!piece.Curve->IsPLine()) AddTurningPoints(piece, limits);
+    if (!piece.Curve->IsPLine() && !HoldsControlPoints(limits, piece.Curve)) AddTurningPoints(piece, limits);
   }
   return border;
 }
