@@ -20,16 +20,15 @@
 #include "topology/ZorBodyTable.h"
 #include "topology/ZorQelJournal.h"
 
-// What lies between a solid and another one within it. When they have nothing in common the second one's shell bounds a cavity.
-static TopoDS_Shape TakeCavity(MovedFacesResult& ioWhole, MovedFacesResult& ioCavity, bool iMayMeet) {
-  const std::vector<TopoDS_Shape> outer = PartsOfKind(ioWhole.Shape, TopAbs_SHELL),
-                                  inner = PartsOfKind(ioCavity.Shape, TopAbs_SHELL);
-  if (!iMayMeet && outer.size() == 1 && inner.size() == 1) {
+// What lies between a solid and another one within it. When they are known to have nothing in common, the second one's shell
+// bounds a cavity.
+static TopoDS_Shape TakeCavity(MovedFacesResult& ioWhole, MovedFacesResult& ioCavity, bool iAreApart) {
+  if (iAreApart) {
     const BRep_Builder builder;
     TopoDS_Solid solid;
     builder.MakeSolid(solid);
-    builder.Add(solid, outer.front());
-    builder.Add(solid, inner.front().Reversed());
+    builder.Add(solid, PartsOfKind(ioWhole.Shape, TopAbs_SHELL).front());
+    builder.Add(solid, PartsOfKind(ioCavity.Shape, TopAbs_SHELL).front().Reversed());
     return solid;
   }
   BRepAlgoAPI_Cut cut(ioWhole.Shape, ioCavity.Shape, EngineProgress());
@@ -153,9 +152,11 @@ int ZorShellOperator::RunOperator() {
   });
   const auto made = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(nullptr));
   ZorBody* result = nullptr;
+  const bool areApart = openings.Size() == 0 && thinnest > GetFactory()->GetResolution() &&
+                        PartsOfKind(whole.Moved.Shape, TopAbs_SHELL).size() == 1 &&
+                        PartsOfKind(cavity.Moved.Shape, TopAbs_SHELL).size() == 1;
   CallEngine("hollow solid", [&] {
-    const bool mayMeet = openings.Size() > 0 || thinnest <= GetFactory()->GetResolution();
-    TopoDS_Shape wall = TakeCavity(whole.Moved, cavity.Moved, mayMeet);
+    TopoDS_Shape wall = TakeCavity(whole.Moved, cavity.Moved, areApart);
     if (!wall.IsNull() && _SimplificationLevel > 0 && whole.Body == cavity.Body) wall = JoinWall(wall, whole.Moved, cavity.Moved);
     if (wall.IsNull() || PartsOfKind(wall, TopAbs_SOLID).empty() || HasFreeEdges(wall) || !BRepCheck_Analyzer(wall).IsValid())
       return;
@@ -164,10 +165,11 @@ int ZorShellOperator::RunOperator() {
     creations.insert(creations.end(), more.begin(), more.end());
     result = ImportCreated(GetFactory(), wall, creations, made);
   });
-  if (result && !_UnregularizedBody) {
+  ZorListPtr<ZorFace> removed = _RemovedFaces[0];
+  removed.Append(_RemovedFaces[1]);
+  const bool isJudged = areApart && removed.Size() == 0;  // each side by itself, when it was moved
+  if (result && !_UnregularizedBody && !isJudged) {
     ZorTemporary<ZorBody> hollowed(result);
-    ZorListPtr<ZorFace> removed = _RemovedFaces[0];
-    removed.Append(_RemovedFaces[1]);
     const ZorSkinJudge judge(*_Body, ZorAskedOffset{valueOf(true), valueOf(false), openings, removed});
     if (const ZorListPtr<ZorFace> wrong = judge.FindFacesToBlame(*hollowed, true); wrong.Size() > 0) Refuse(inner, wrong, 0);
     hollowed.release();
