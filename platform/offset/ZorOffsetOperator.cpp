@@ -218,13 +218,16 @@ void ZorOffsetOperator::MoveBothSides(const std::function<void(int)>& iMove) {
 void ZorOffsetOperator::RaiseRefusal(const ZorListPtr<ZorFace>& iFaces) const {
   constexpr ZorNamedError named = ZorErrors::TopOpInInvalidOperator;
   auto* const error = new ZorTopOpInError(named.Id, named.Key, named.Catalog);
-  for (const short side : {0, 1})
-    if (_Refused[side].Number == static_cast<int>(OffsetRefusal::Curved)) {
-      char reason[64];
-      std::snprintf(reason, sizeof reason, "faces bend too tightly to move by %g mm", std::abs(GetRefusedWay(side)));
-      const char* const texts[] = {reason};
-      error->SetParameters(1, texts);
-    }
+  char reason[64] = "";
+  for (const short side : {0, 1}) {
+    const bool isCurved = _Refused[side].Number == static_cast<int>(OffsetRefusal::Curved);
+    const double way = std::abs(GetRefusedWay(side));
+    if (way > 0 && (isCurved || !*reason))
+      std::snprintf(reason, sizeof reason,
+                    isCurved ? "faces bend too tightly to move by %g mm" : "no sound skin lies %g mm away from these faces", way);
+  }
+  const char* const texts[] = {reason};
+  if (*reason) error->SetParameters(1, texts);
   if (iFaces.Size() > 0) {
     auto* const diagnosis = new ZorQelDiagnosis(named.Key, named.Catalog);
     diagnosis->SetLocation(ZorTopBuilder(GetFactory()).CreateBody(iFaces), {}, 0);
