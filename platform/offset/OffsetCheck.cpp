@@ -29,22 +29,23 @@ constexpr double DistanceSlack = 0.1;  // of the way
 constexpr double FarthestTip = 1000;   // in ways, that a sharp corner may reach out
 constexpr int EdgeSamples = 8, FaceSamples = 6;
 
-double AreaOf(const TopoDS_Shape& iShape) {
+double AreaOf(const TopoDS_Shape& iShape, double iPrecision = 1e-4) {
   GProp_GProps properties;
-  BRepGProp::SurfaceProperties(iShape, properties, 1e-4);
+  BRepGProp::SurfaceProperties(iShape, properties, iPrecision);
   return std::abs(properties.Mass());
 }
 
 // While a face moves, its area changes like the product of two lengths: what it sweeps lies between a frustum and a wedge.
 bool HasSweptVolume(const TopoDS_Shape& iOld, const FaceMoves& iMoves, const MovedFacesResult& iResult, double iSlack) {
+  const double finest = 0.1 * iSlack;  // a finer one would take long
   double low = 0, high = 0, all = 0;
   for (const TopoDS_Face& face : FacesIn(iOld)) {
     const double move = iMoves.Offset(face);
     if (move == 0) continue;
-    const double before = AreaOf(face);
+    const double before = AreaOf(face, finest);
     double after = 0;
     if (const TopTools_ListOfShape* const images = iResult.Images.Seek(face))
-      for (const TopoDS_Shape& image : *images) after += AreaOf(image);
+      for (const TopoDS_Shape& image : *images) after += AreaOf(image, finest);
     const double frustum = move * (before + std::sqrt(before * after) + after) / 3, wedge = move * (before + after) / 2;
     low += std::min(frustum, wedge);
     high += std::max(frustum, wedge);
