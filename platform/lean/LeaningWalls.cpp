@@ -23,6 +23,7 @@
 #include "lean/FollowingRounds.h"
 #include "lean/MouldSkin.h"
 #include "lean/WallRim.h"
+#include "lean/WallWedges.h"
 #include "offset/MovedSheet.h"
 
 namespace {
@@ -495,6 +496,12 @@ class WallLeaner {
     return isPassed && isBetween;
   }
 
+  // Whether a wall is as wide as a face beside it, but for so much at the ends.
+  static bool IsBefore(const TopoDS_Shape& iFace, const Wall& iWall, double iMore) {
+    const DraftWay::Span own = iWall.Profile.FindWidth(iWall.Face), other = iWall.Profile.FindWidth(iFace);
+    return other.Low > own.Low - iMore - Near && other.High < own.High + iMore + Near;
+  }
+
   // A round at the far end of a wall that curves away from its new place before it can meet that.
   bool IsLeftBehind(const TopoDS_Shape& iFace, const TopoDS_Edge& iEdge, const Wall& iWall, double iPivot) const {
     const auto border = BorderAt(iEdge, TopoDS::Face(iWall.Face), 0.5);
@@ -571,11 +578,13 @@ class WallLeaner {
     if (iGroups.size() > 1) {
       LeanTogether(iGroups.first(iGroups.size() / 2));
       LeanTogether(iGroups.subspan(iGroups.size() / 2));
+    } else if (LeanOnWedges(iGroups[0])) {
+      return;
     } else if (const std::vector<int>& walls = iGroups[0].Walls; walls.size() > 1) {
       LeanOneByOne(walls);
     } else if (!_Walls[walls[0]].Face.IsNull()) {
       const Group alone{walls, FindPivot(walls), 0};
-      if (alone.Pivot != iGroups[0].Pivot) Lean(std::span(&alone, 1));
+      if (alone.Pivot != iGroups[0].Pivot && !Lean(std::span(&alone, 1))) LeanOnWedges(alone);
     }
   }
 
@@ -598,8 +607,8 @@ class WallLeaner {
         if (_Walls[wall].Face.IsNull() || _Result.Leaning.Contains(_Walls[wall].Face)) continue;
         if (hasFollowed(wall) && LeanBetween(_Walls[wall].Face)) continue;
         const Group alone{{wall}, FindPivot({wall}), 0}, inLine{{wall}, FindPivotInLine(wall), 0};
-        if (Lean(std::span(&inLine, 1)) || alone.Pivot == inLine.Pivot) continue;
-        Lean(std::span(&alone, 1));
+        if (Lean(std::span(&inLine, 1)) || LeanOnWedges(inLine) || alone.Pivot == inLine.Pivot) continue;
+        if (!Lean(std::span(&alone, 1))) LeanOnWedges(alone);
       }
       if (std::ranges::none_of(iGroup, hasFollowed)) break;
       _Result = result;
@@ -609,6 +618,32 @@ class WallLeaner {
       _Maps = FaceMaps(_Result.Shape);
     }
     _MayWallsFollow = false;
+  }
+
+  // Where borders beside the walls come or go.
+  bool LeanOnWedges(const Group& iGroup) {
+    constexpr double mostSteps = 1e-3;
+    std::vector<NewSurface> surfaces;
+    for (const int wall : iGroup.Walls) {
+      const auto& [face, profile] = _Walls[wall];
+      if (face.IsNull()) continue;
+      const DraftWay::Span span = FindSpan(face, [&](const gp_Pnt& iPoint) { return profile.HeightOf(iPoint); });
+      surfaces.push_back({face, profile.LeanFrom(iGroup.Pivot, span.Low, span.High, iGroup.Walls.size() > 1)});
+      if (surfaces.back().Surface.IsNull()) return false;
+    }
+    // It takes long: the oftener it has failed, the larger a wall must be.
+    constexpr double least = 0.002, growth = 1.5;
+    double area = 0, all = 0;
+    for (const NewSurface& wall : surfaces) area += AreaOf(wall.Face);
+    for (const Wall& wall : _Walls)
+      if (!wall.Face.IsNull()) all += AreaOf(wall.Face);
+    if (surfaces.empty() || area < least * std::pow(growth, _FailedWedges) * all) return false;
+    ++_FailedWedges;
+    const Resurfaced moved = PutOnWedges(_Result.Shape, _Maps, surfaces, _Way, mostSteps);
+    if (moved.Shape.IsNull() || !IsOpen(surfaces, moved)) return false;
+    Accept(surfaces, {}, moved);
+    --_FailedWedges;
+    return true;
   }
 
   bool LeanBetween(const TopoDS_Shape& iRound) {
@@ -657,7 +692,7 @@ class WallLeaner {
           VisitEdges(TopoDS_Shape(surfaces[k].Face), [&](const TopoDS_Edge& iEdge) {
             for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge))
               if (!known.Contains(next) && !_Kept.Contains(next) &&
-                  (IsPassed(next, profile, group.Pivot) ||
+                  ((IsPassed(next, profile, group.Pivot) && IsBefore(next, _Walls[wall], reach)) ||
                    (k == first && IsLeftBehind(next, iEdge, _Walls[wall], group.Pivot)))) {
                 known.Add(next);
                 surfaces.push_back({next, surface});
@@ -765,6 +800,7 @@ class WallLeaner {
   bool _CouldLean = false;       // any of those otherwise
   bool _HasWideRims = false;     // beside the walls that were to lean last
   bool _MayWallsFollow = false;  // rounds among them, until they lean themselves
+  int _FailedWedges = 0;
   TopTools_MapOfShape _Kept, _Shaded;
   LeaningWalls _Result;
   std::vector<Wall> _Walls;

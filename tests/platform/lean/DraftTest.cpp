@@ -583,6 +583,17 @@ TEST(MouldDraft, WallsLeanWithWhatTheyCarry) {
   }
 }
 
+// As a wall comes forward over a bore that grazes the ground, borders of the bore go and others come.
+TEST(MouldDraft, WallsLeanOverBoresAtTheirFoot) {
+  const TopoDS_Shape block = Fuse(MakeBox({-100, -100, -10}, {100, 100, 0}), MakeBox({-20, -10, 0}, {20, 10, 30}));
+  const TopoDS_Shape bore = BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(5, -11, 1.2), gp::DY()), 1.3, 22).Shape();
+  const MouldDraft drafted = DraftForMould(Divide(Cut(block, bore)), {Up, Angle, true});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  for (const TopoDS_Face& side : FindWalls(drafted.Shape, [](const gp_Pnt& iPoint) { return iPoint.Z() > 3; }))
+    EXPECT_NEAR(FindPointInside(side)->Outwards.Z(), std::sin(Angle), 1e-6);
+}
+
 // A pocket has left parts of a boss flush with its sides. As these lean the cone beside them goes on to their new places.
 TEST(MouldDraft, RoundWallsGoOnBesideFlatOnes) {
 #ifdef __SANITIZE_ADDRESS__

@@ -1,0 +1,720 @@
+#include "lean/WallWedges.h"
+
+#include <BRepAdaptor_Curve.hxx>
+#include <BRepAlgoAPI_Cut.hxx>
+#include <BRepAlgoAPI_Fuse.hxx>
+#include <BRepAlgoAPI_Splitter.hxx>
+#include <BRepBuilderAPI_MakeEdge.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakePolygon.hxx>
+#include <BRepPrimAPI_MakePrism.hxx>
+#include <BRepPrimAPI_MakeRevol.hxx>
+#include <BRepTools.hxx>
+#include <BRepTools_ReShape.hxx>
+#include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
+#include <ElCLib.hxx>
+#include <ElSLib.hxx>
+#include <GeomAdaptor_Surface.hxx>
+#include <ShapeAnalysis_Surface.hxx>
+#include <Standard_Failure.hxx>
+#include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopTools_DataMapOfShapeInteger.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Compound.hxx>
+#include <TopoDS_Shell.hxx>
+#include <TopoDS_Solid.hxx>
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <numbers>
+#include <optional>
+#include <utility>
+
+#include "engine/EngineProgress.h"
+#include "lean/DraftCells.h"
+#include "lean/DraftedBody.h"
+#include "lean/MouldSkin.h"
+#include "lean/TouchingFiller.h"
+#include "offset/MovedSheet.h"
+
+namespace {
+
+constexpr double Touching = 1e-5;  // where the new surface meets the old one
+
+Handle(Geom_Surface) PlainSurfaceOf(const TopoDS_Face& iFace) {
+  ParamBox box{};
+  BRepTools::UVBounds(iFace, box.LowU, box.HighU, box.LowV, box.HighV);
+  const Handle(Geom_Surface) surface = BRep_Tool::Surface(iFace), known = RecogniseSurface(surface, box);
+  return known.IsNull() ? surface : known;
+}
+
+// In the middle of its parameters, with an outward normal.
+std::pair<gp_Pnt, gp_Vec> PlaceWithin(const TopoDS_Face& iFace) {
+  ParamBox box{};
+  BRepTools::UVBounds(iFace, box.LowU, box.HighU, box.LowV, box.HighV);
+  const gp_XY middle = box.At(0.5, 0.5);
+  gp_Pnt point;
+  gp_Vec u, v;
+  BRep_Tool::Surface(iFace)->D1(middle.X(), middle.Y(), point, u, v);
+  const gp_Vec normal = iFace.Orientation() == TopAbs_REVERSED ? v ^ u : u ^ v;
+  return {point, normal};
+}
+
+std::vector<gp_Pnt> PointsOn(const TopoDS_Edge& iEdge) {
+  constexpr int steps = 12;
+  std::vector<gp_Pnt> points;
+  const BRepAdaptor_Curve curve(iEdge);
+  const double first = curve.FirstParameter(), step = (curve.LastParameter() - first) / steps;
+  for (int k = 0; k <= steps; ++k) points.push_back(curve.Value(first + k * step));
+  return points;
+}
+
+struct WedgeSection {
+  TopoDS_Face Face;
+  TopoDS_Edge Back;  // at the wall
+};
+// Three corners: where the surfaces meet, and their far ends.
+WedgeSection MakeSection(const gp_Pnt& iTip, const gp_Pnt& iAtWall, const gp_Pnt& iAtNew) {
+  BRepBuilderAPI_MakePolygon border(iTip, iAtWall);
+  const TopoDS_Edge back = border.Edge();
+  border.Add(iAtNew);
+  border.Close();
+  return {BRepBuilderAPI_MakeFace(border.Wire(), true).Face(), back};
+}
+
+// The space between a wall and its new surface, as a body that goes further than the wall on all sides.
+class WedgeBlock {
+ public:
+  // Sides: 1 for a wedge outside the matter, else -1.
+  static std::optional<WedgeBlock> Find(const NewSurface& iWall, const FaceMaps& iMaps, double iSide) {
+    WedgeBlock block;
+    const TopoDS_Face& face = TopoDS::Face(iWall.Face);
+    const GeomAdaptor_Surface from(PlainSurfaceOf(face)), to(iWall.Surface);
+    VisitEdges(face, [&](const TopoDS_Edge& iEdge) {
+      const std::vector<gp_Pnt> points = PointsOn(iEdge);
+      block._Border.insert(block._Border.end(), points.begin(), points.end());
+      // A round beside it may meet the new surface far from the border only.
+      for (const TopoDS_Shape& next : iMaps.OfEdge.FindFromKey(iEdge))
+        if (!next.IsSame(face) && IsSmooth(iEdge, face, TopoDS::Face(next)))
+          VisitEdges(next, [&](const TopoDS_Edge& iOther) {
+            const std::vector<gp_Pnt> others = PointsOn(iOther);
+            block._Beside.insert(block._Beside.end(), others.begin(), others.end());
+          });
+    });
+    block._Side = iSide;
+    gp_Vec normal;
+    VisitBorders(face, [&](const WallBorder& iBorder) { normal = iBorder.Normal; });
+    const bool isMade = from.GetType() == GeomAbs_Plane && to.GetType() == GeomAbs_Plane
+                            ? block.BetweenPlanes(from.Plane(), to.Plane(), normal)
+                            : block.BetweenRounds(from, to, face);
+    if (!isMade) return {};
+    return block;
+  }
+
+  const TopoDS_Shape& GetShape() const { return _Shape; }
+  const TopoDS_Face& GetBack() const { return _Back; }  // at the wall
+  double GetDepth() const { return _Depth; }            // the longest way of the wall
+  double GetMargin() const { return _Margin; }
+  double DepthAt(const gp_Pnt& iPoint) const { return _DepthAt(iPoint); }
+
+ private:
+  void SetDepth() {
+    for (const gp_Pnt& point : _Border) _Depth = std::max(_Depth, _DepthAt(point));
+    _Margin = 3 * _Depth;
+    _Overlap = std::max(0.02 * _Depth, 5e-3);
+  }
+  template <class Sweep>
+  void Take(Sweep&& ioSweep, const WedgeSection& iSection) {
+    _Shape = ioSweep.Shape();
+    _Back = TopoDS::Face(ioSweep.Generated(iSection.Back).First());
+  }
+
+  // A prism along the line where they meet.
+  bool BetweenPlanes(const gp_Pln& iFrom, const gp_Pln& iTo, const gp_Vec& iOut) {
+    gp_Vec to(iTo.Axis().Direction()), normal(iFrom.Axis().Direction());
+    if (normal * iOut < 0) normal.Reverse();
+    if (to * normal < 0) to.Reverse();
+    gp_Vec along = normal ^ to;
+    if (along.Magnitude() < 1e-9) return false;
+    along.Normalize();
+    gp_Vec down = along ^ normal;
+    if (-(down * to) * _Side < 0) {
+      down.Reverse();
+    }
+    const double slope = -(down * to) / (normal * to);  // outwards
+    const gp_Pnt apex = iFrom.Location().Translated(down * (gp_Vec(iFrom.Location(), iTo.Location()) * to / (down * to)));
+    _DepthAt = [=](const gp_Pnt& iPoint) { return std::abs(slope) * (down * gp_Vec(apex, iPoint)); };
+    SetDepth();
+    double left = 1e300, right = -1e300, low = 0;
+    for (const gp_Pnt& point : _Border) {
+      if (_DepthAt(point) < -10 * Touching) return false;  // it crosses the wall
+      left = std::min(left, along * gp_Vec(apex, point));
+      right = std::max(right, along * gp_Vec(apex, point));
+      low = std::max(low, down * gp_Vec(apex, point));
+    }
+    for (const gp_Pnt& point : _Beside) {
+      left = std::min(left, along * gp_Vec(apex, point));
+      right = std::max(right, along * gp_Vec(apex, point));
+      low = std::max(low, down * gp_Vec(apex, point));
+    }
+    low += _Margin;
+    const gp_Pnt start = apex.Translated(along * (left - _Margin)), foot = start.Translated(down * low);
+    const WedgeSection section =
+        MakeSection(start, foot.Translated(normal * (-_Side * _Overlap)), foot.Translated(normal * (slope * low)));
+    Take(BRepPrimAPI_MakePrism(section.Face, along * (right - left + 2 * _Margin)), section);
+    return true;
+  }
+
+  // Of a cylinder or cone, and a cone about the same axis.
+  bool BetweenRounds(const GeomAdaptor_Surface& iFrom, const GeomAdaptor_Surface& iTo, const TopoDS_Face& iFace) {
+    const auto isRound = [](const GeomAdaptor_Surface& iSurface) {
+      return iSurface.GetType() == GeomAbs_Cylinder || iSurface.GetType() == GeomAbs_Cone;
+    };
+    if (!isRound(iFrom) || !isRound(iTo)) return false;
+    const auto axisOf = [](const GeomAdaptor_Surface& iSurface) {
+      return iSurface.GetType() == GeomAbs_Cone ? iSurface.Cone().Axis() : iSurface.Cylinder().Axis();
+    };
+    const gp_Ax1 axis = axisOf(iTo), other = axisOf(iFrom);
+    if (!axis.IsCoaxial(other, 1e-6, 1e-5)) return false;
+    const gp_Vec up(axis.Direction());
+    struct Line {
+      double Radius, Slope;  // at the axis' place, and with the height over it
+    };
+    const auto lineOf = [&](const GeomAdaptor_Surface& iSurface) {
+      if (iSurface.GetType() == GeomAbs_Cylinder) return Line{iSurface.Cylinder().Radius(), 0};
+      const gp_Cone cone = iSurface.Cone();
+      const gp_Vec own(cone.Axis().Direction());
+      const double slope = std::tan(cone.SemiAngle()) * (own * up > 0 ? 1 : -1);
+      return Line{cone.RefRadius() - slope * (up * gp_Vec(axis.Location(), cone.Location())), slope};
+    };
+    const Line from = lineOf(iFrom), to = lineOf(iTo);
+    if (std::abs(from.Slope - to.Slope) < 1e-9) return false;
+    const double tip = (from.Radius - to.Radius) / (to.Slope - from.Slope);
+    const auto heightOf = [=](const gp_Pnt& iPoint) { return up * gp_Vec(axis.Location(), iPoint); };
+    const gp_Vec normal = PlaceWithin(iFace).second, middle = MiddleOf(iFace, axis);
+    const double outwards = normal * middle > 0 ? 1 : -1;           // the matter lies within
+    const double way = (to.Slope - from.Slope) * outwards * _Side;  // of the wedge, with the height
+    _DepthAt = [=](const gp_Pnt& iPoint) { return way * (heightOf(iPoint) - tip); };
+    SetDepth();
+    double far = tip, turn = 0;
+    for (const gp_Pnt& point : _Border) {
+      if (_DepthAt(point) < -10 * Touching) return false;
+      if (std::abs(heightOf(point) - tip) > std::abs(far - tip)) far = heightOf(point);
+      gp_Vec out(axis.Location(), point);
+      out -= up * (out * up);
+      turn = std::max(turn, middle.Angle(out));
+    }
+    if (far == tip) return false;
+    for (const gp_Pnt& point : _Beside)
+      if ((heightOf(point) - far) * (far - tip) > 0) far = heightOf(point);
+    far += far > tip ? _Margin : -_Margin;
+    const auto radiusAt = [&](const Line& iLine) { return iLine.Radius + iLine.Slope * far; };
+    double least = std::min(radiusAt(from), radiusAt(to));
+    if (least < 1e-3) return false;
+    turn += _Margin / least;
+    const bool isWhole = turn > 0.95 * std::numbers::pi;
+    const gp_Vec start = isWhole ? middle : middle.Rotated(axis, -turn);
+    const auto at = [&](double iRadius, double iHeight) { return axis.Location().Translated(start * iRadius + up * iHeight); };
+    const WedgeSection section = MakeSection(at(from.Radius + from.Slope * tip, tip),
+                                             at(radiusAt(from) - outwards * _Side * _Overlap, far), at(radiusAt(to), far));
+    Take(isWhole ? BRepPrimAPI_MakeRevol(section.Face, axis) : BRepPrimAPI_MakeRevol(section.Face, axis, 2 * turn), section);
+    return true;
+  }
+  static gp_Vec MiddleOf(const TopoDS_Face& iFace, const gp_Ax1& iAxis) {
+    const gp_Vec up(iAxis.Direction()), out(iAxis.Location(), PlaceWithin(iFace).first);
+    return (out - up * (out * up)).Normalized();
+  }
+
+  TopoDS_Shape _Shape;
+  TopoDS_Face _Back;
+  std::vector<gp_Pnt> _Border, _Beside;
+  double _Side = 1, _Depth = 0, _Margin = 0;
+  double _Overlap = 0;  // with the wall, as the engine may stumble over faces that lie on each other
+  std::function<double(const gp_Pnt&)> _DepthAt;
+};
+
+// Where wedges end, at the border of a wall.
+class WedgeEnds {
+ public:
+  WedgeEnds(const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls, double iSide)
+      : _Maps(iMaps), _Walls(iWalls), _Side(iSide) {}
+
+  TopTools_ListOfShape Find(const TopoDS_Face& iWall, const WedgeBlock& iBlock) {
+    _Ends.Clear();
+    _Neighbours.clear();
+    _Margin = iBlock.GetMargin();
+    std::vector<TopoDS_Edge> straight;
+    TopTools_IndexedDataMapOfShapeListOfShape around;
+    VisitEdges(iWall, [&](const TopoDS_Edge& iEdge) {
+      TopExp::MapShapesAndAncestors(iEdge, TopAbs_VERTEX, TopAbs_EDGE, around);
+      double depth = 0;
+      for (const gp_Pnt& point : PointsOn(iEdge)) depth = std::max(depth, iBlock.DepthAt(point));
+      if (depth < 10 * Touching) return;
+      for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge))
+        if (!next.IsSame(iWall) && EndsStraight(iEdge, iWall, TopoDS::Face(next))) straight.push_back(iEdge);
+    });
+    for (const TopoDS_Edge& edge : straight) {
+      const gp_Vec normal = BorderAt(edge, iWall, 0.5)->Normal;
+      if (!AppendCylinder(edge, iWall)) AppendSwept(edge, normal);
+      // Beside others than such ones it goes on.
+      for (TopExp_Explorer end(edge, TopAbs_VERTEX); end.More(); end.Next())
+        if (!std::ranges::all_of(around.FindFromKey(end.Current()), [&](const TopoDS_Shape& iEdge) {
+              return std::ranges::any_of(straight, [&](const TopoDS_Edge& iOther) { return iOther.IsSame(iEdge); });
+            }))
+          AppendTail(edge, TopoDS::Vertex(end.Current()), normal);
+    }
+    for (const auto& [face, points] : _Neighbours) Extend(face, points);
+    return _Ends;
+  }
+
+ private:
+  // Whether the wedge ends across the wall. Neighbours that slant are noted; others have no part in it.
+  bool EndsStraight(const TopoDS_Edge& iEdge, const TopoDS_Face& iWall, const TopoDS_Face& iNext) {
+    constexpr double smooth = 0.02, same = 1e-6;
+    TopoDS_Edge mate;
+    for (TopExp_Explorer each(iNext, TopAbs_EDGE); each.More() && mate.IsNull(); each.Next())
+      if (each.Current().IsSame(iEdge)) mate = TopoDS::Edge(each.Current());
+    double rise = 0, turn = 0, slant = 0;
+    std::optional<WallBorder> first;
+    for (const double ratio : {0.5, 0.1, 0.9}) {
+      const auto own = BorderAt(iEdge, iWall, ratio), across = BorderAt(mate, iNext, ratio);
+      if (!own || !across) return false;
+      if (!first) {
+        first = own;
+        rise = across->Inward * own->Normal * _Side;  // the neighbour comes towards the new place
+      }
+      turn = std::max(turn, (own->Normal - first->Normal).Magnitude());
+      slant = std::max(slant, std::abs(across->Normal * own->Normal));
+    }
+    if (rise > smooth) return false;
+    if (rise < -smooth) {
+      if (turn < same && slant < same) return true;
+      auto known = std::ranges::find_if(_Neighbours, [&](const auto& iKnown) { return iKnown.first.IsSame(iNext); });
+      if (known == _Neighbours.end()) known = _Neighbours.insert(_Neighbours.end(), {iNext, {}});
+      const std::vector<gp_Pnt> points = PointsOn(iEdge);
+      known->second.insert(known->second.end(), points.begin(), points.end());
+      return false;
+    }
+    // A round that comes towards the new place ends the wedge by itself.
+    double farthest = 0;
+    VisitBorders(iNext, [&](const WallBorder& iBorder) {
+      const double here = first->Normal * gp_Vec(first->Point, iBorder.Point);
+      if (std::abs(here) > std::abs(farthest)) farthest = here;
+    });
+    return farthest * _Side < Touching ||
+           std::ranges::any_of(_Walls, [&](const NewSurface& iOther) { return iOther.Face.IsSame(iNext); });
+  }
+
+  // On the neighbour's own surface, so that they can become one face.
+  bool AppendCylinder(const TopoDS_Edge& iEdge, const TopoDS_Face& iWall) {
+    for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge)) {
+      if (next.IsSame(iWall)) continue;
+      const Handle(Geom_Surface) surface = PlainSurfaceOf(TopoDS::Face(next));
+      const GeomAdaptor_Surface adaptor(surface);
+      if (adaptor.GetType() != GeomAbs_Cylinder) return false;
+      const ParamBox box = FindBounds(adaptor, TopoDS::Face(next), PointsOn(iEdge));
+      if (box.HighV - box.LowV > Touching) return false;  // it runs along the axis
+      _Ends.Append(
+          BRepBuilderAPI_MakeFace(surface, box.LowU, box.HighU, box.LowV - 2 * _Margin, box.HighV + 2 * _Margin, 1e-6).Face());
+      return true;
+    }
+    return false;
+  }
+  void AppendSwept(const TopoDS_Edge& iEdge, const gp_Vec& iNormal) {
+    gp_Trsf back;
+    back.SetTranslation(iNormal * (-2 * _Margin));
+    _Ends.Append(BRepPrimAPI_MakePrism(iEdge.Moved(back), iNormal * (4 * _Margin)).Shape());
+  }
+  void AppendTail(const TopoDS_Edge& iEdge, const TopoDS_Vertex& iEnd, const gp_Vec& iNormal) {
+    const BRepAdaptor_Curve curve(iEdge);
+    const gp_Pnt end = BRep_Tool::Pnt(iEnd);
+    gp_Pnt point, first;
+    gp_Vec tangent, atFirst;
+    curve.D1(curve.FirstParameter(), first, atFirst);
+    curve.D1(curve.LastParameter(), point, tangent);
+    if (first.Distance(end) < point.Distance(end)) tangent = -atFirst;
+    AppendSwept(BRepBuilderAPI_MakeEdge(end, end.Translated(tangent.Normalized() * (3 * _Margin))).Edge(), iNormal);
+  }
+
+  void Extend(const TopoDS_Face& iFace, const std::vector<gp_Pnt>& iPoints) {
+    const Handle(Geom_Surface) surface = PlainSurfaceOf(iFace);
+    const GeomAdaptor_Surface adaptor(surface);
+    const double more = 2 * _Margin;
+    if (!(adaptor.GetType() <= GeomAbs_Torus)) {
+      _Ends.Append(BRepBuilderAPI_MakeFace(ExtendSurface(surface, more), 1e-6).Face());
+      return;
+    }
+    if (adaptor.GetType() == GeomAbs_Plane) {
+      const ParamBox near = FindBounds(adaptor, iFace, iPoints);
+      _Ends.Append(
+          BRepBuilderAPI_MakeFace(surface, near.LowU - more, near.HighU + more, near.LowV - more, near.HighV + more, 1e-6)
+              .Face());
+      return;
+    }
+    ParamBox box = FindBounds(adaptor, iFace, PointsRound(iFace));
+    GoOnRound(iFace, adaptor, box);
+    switch (adaptor.GetType()) {
+      case GeomAbs_Cylinder:
+        box.LowV -= more;
+        box.HighV += more;
+        break;
+      case GeomAbs_Cone: {
+        const gp_Cone cone = adaptor.Cone();
+        const double tip = -cone.RefRadius() / std::sin(cone.SemiAngle()), before = 1e-2 * std::abs(box.LowV - tip);
+        const bool isOver = box.LowV + box.HighV > 2 * tip;
+        box.LowV = isOver ? std::max(box.LowV - more, tip + before) : box.LowV - more;
+        box.HighV = isOver ? box.HighV + more : std::min(box.HighV + more, tip - before);
+        break;
+      }
+      default:
+        surface->Bounds(box.LowU, box.HighU, box.LowV, box.HighV);
+    }
+    _Ends.Append(BRepBuilderAPI_MakeFace(surface, box.LowU, box.HighU, box.LowV, box.HighV, 1e-6).Face());
+  }
+
+  static std::vector<gp_Pnt> PointsRound(const TopoDS_Face& iFace) {
+    std::vector<gp_Pnt> all;
+    VisitEdges(iFace, [&](const TopoDS_Edge& iEdge) {
+      const std::vector<gp_Pnt> points = PointsOn(iEdge);
+      all.insert(all.end(), points.begin(), points.end());
+    });
+    return all;
+  }
+
+  // Round its axis. Faces on the same surface meet half-way, at most.
+  void GoOnRound(const TopoDS_Face& iFace, const GeomAdaptor_Surface& iSurface, ParamBox& ioBox) const {
+    constexpr double whole = 2 * std::numbers::pi, most = std::numbers::pi / 4;
+    double below = whole - ioBox.HighU + ioBox.LowU, above = below;  // room on both sides
+    for (const auto& [face, points] : _Neighbours) {
+      if (face.IsSame(iFace) || !LieOn(iSurface, points)) continue;
+      const ParamBox other = FindBounds(iSurface, face, PointsRound(face));
+      above = std::min(above, ElCLib::InPeriod(other.LowU - ioBox.HighU, -Touching, whole - Touching));
+      below = std::min(below, ElCLib::InPeriod(ioBox.LowU - other.HighU, -Touching, whole - Touching));
+    }
+    ioBox.HighU += std::clamp(above / 2, 0., most);
+    ioBox.LowU -= std::clamp(below / 2, 0., most);
+  }
+  static bool LieOn(const GeomAdaptor_Surface& iSurface, const std::vector<gp_Pnt>& iPoints) {
+    return std::ranges::all_of(iPoints, [&](const gp_Pnt& iPoint) {
+      const gp_XY place = ParametersOf(iSurface, iPoint);
+      return iSurface.Value(place.X(), place.Y()).Distance(iPoint) < Touching;
+    });
+  }
+
+  static gp_XY ParametersOf(const GeomAdaptor_Surface& iSurface, const gp_Pnt& iPoint) {
+    double u = 0, v = 0;
+    if (iSurface.GetType() == GeomAbs_Plane) ElSLib::Parameters(iSurface.Plane(), iPoint, u, v);
+    if (iSurface.GetType() == GeomAbs_Cylinder) ElSLib::Parameters(iSurface.Cylinder(), iPoint, u, v);
+    if (iSurface.GetType() == GeomAbs_Cone) ElSLib::Parameters(iSurface.Cone(), iPoint, u, v);
+    return {u, v};
+  }
+  // Of a face, or of some of its places. Round faces are narrower than a whole turn.
+  static ParamBox FindBounds(const GeomAdaptor_Surface& iSurface, const TopoDS_Face& iFace, const std::vector<gp_Pnt>& iPoints) {
+    const double middle = ParametersOf(iSurface, PlaceWithin(iFace).first).X();
+    ParamBox box{1e300, -1e300, 1e300, -1e300};
+    for (const gp_Pnt& point : iPoints) {
+      gp_XY place = ParametersOf(iSurface, point);
+      if (iSurface.GetType() != GeomAbs_Plane)
+        place.SetX(ElCLib::InPeriod(place.X(), middle - std::numbers::pi, middle + std::numbers::pi));
+      box.LowU = std::min(box.LowU, place.X());
+      box.HighU = std::max(box.HighU, place.X());
+      box.LowV = std::min(box.LowV, place.Y());
+      box.HighV = std::max(box.HighV, place.Y());
+    }
+    return box;
+  }
+
+  const FaceMaps& _Maps;
+  const std::vector<NewSurface>& _Walls;
+  double _Side, _Margin = 0;
+  std::vector<std::pair<TopoDS_Face, std::vector<gp_Pnt>>> _Neighbours;
+  TopTools_ListOfShape _Ends;
+};
+
+class WallsOnWedges {
+ public:
+  WallsOnWedges(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls, const DraftWay& iWay,
+                double iMostSteps)
+      : _Shape(iShape), _Maps(iMaps), _Walls(iWalls), _Way(iWay), _MostSteps(iMostSteps) {}
+
+  Resurfaced Run() {
+    if (!FindOwnSolid()) return {};
+    const double side = _Way.IsAdding() ? 1 : -1;
+    WedgeEnds ends(_Maps, _Walls, side);
+    for (const NewSurface& wall : _Walls) {
+      const auto block = WedgeBlock::Find(wall, _Maps, side);
+      if (!block) return {};
+      if (block->GetDepth() < Touching) continue;
+      if (!CutBlock(TopoDS::Face(wall.Face), *block, ends.Find(TopoDS::Face(wall.Face), *block))) return {};
+    }
+    if (_Wedges.IsEmpty()) return {};
+    return Combine();
+  }
+
+ private:
+  bool FindOwnSolid() {
+    for (TopExp_Explorer solid(_Shape, TopAbs_SOLID); solid.More(); solid.Next()) {
+      TopTools_IndexedMapOfShape faces;
+      TopExp::MapShapes(solid.Current(), TopAbs_FACE, faces);
+      if (std::ranges::all_of(_Walls, [&](const NewSurface& iWall) { return faces.Contains(iWall.Face); }))
+        _Solid = solid.Current();
+    }
+    return !_Solid.IsNull();
+  }
+
+  // Where an end goes on into a piece it leaves faces and edges there that bound nothing.
+  static TopoDS_Shape WithoutTails(const TopoDS_Shape& iPiece) {
+    TopTools_MapOfShape borders;
+    BRepTools_ReShape reshape;
+    const auto isTail = [](const TopoDS_Shape& iCell) { return iCell.Orientation() > TopAbs_REVERSED; };
+    bool isAny = false;
+    for (TopExp_Explorer face(iPiece, TopAbs_FACE); face.More(); face.Next()) {
+      if (isTail(face.Current())) {
+        reshape.Remove(face.Current());
+        isAny = true;
+        continue;
+      }
+      for (TopExp_Explorer edge(face.Current(), TopAbs_EDGE); edge.More(); edge.Next())
+        if (!isTail(edge.Current())) borders.Add(edge.Current());
+    }
+    for (TopExp_Explorer edge(iPiece, TopAbs_EDGE); edge.More(); edge.Next())
+      if (!borders.Contains(edge.Current())) {
+        reshape.Remove(edge.Current());
+        isAny = true;
+      }
+    return isAny ? reshape.Apply(iPiece) : iPiece;
+  }
+
+  // Takes the pieces that lie at the wall.
+  bool CutBlock(const TopoDS_Face& iWall, const WedgeBlock& iBlock, const TopTools_ListOfShape& iEnds) {
+    if (iEnds.IsEmpty()) {
+      _Wedges.Append(iBlock.GetShape());
+      return true;
+    }
+    TopTools_ListOfShape block;
+    block.Append(iBlock.GetShape());
+    BRepAlgoAPI_Splitter splitter;
+    splitter.SetArguments(block);
+    splitter.SetTools(iEnds);
+    splitter.SetNonDestructive(true);
+    splitter.Build(EngineProgress());
+    if (!splitter.IsDone() || splitter.HasErrors()) return false;
+    ShapeAnalysis_Surface surface(BRep_Tool::Surface(iWall));
+    const BRepTopAdaptor_FClass2d classifier(iWall, 1e-7);
+    TopTools_MapOfShape atWall;
+    TopTools_ListOfShape backs = splitter.Modified(iBlock.GetBack());
+    if (backs.IsEmpty()) backs.Append(iBlock.GetBack());
+    for (const TopoDS_Shape& back : backs)
+      if (AnyPlaceIfNarrow(TopoDS::Face(back), [&](const gp_Pnt& iPoint, const gp_Vec&) {
+            return classifier.Perform(surface.ValueOfUV(iPoint, 1e-7)) == TopAbs_IN;
+          }))
+        atWall.Add(back);
+    TopTools_ListOfShape pieces;
+    for (TopExp_Explorer piece(splitter.Shape(), TopAbs_SOLID); piece.More(); piece.Next())
+      for (TopExp_Explorer face(piece.Current(), TopAbs_FACE); face.More(); face.Next())
+        if (atWall.Contains(face.Current())) {
+          pieces.Append(piece.Current());
+          break;
+        }
+    return !pieces.IsEmpty() && Join(pieces);
+  }
+
+  // Pieces of one block have faces in common, which go.
+  bool Join(const TopTools_ListOfShape& iPieces) {
+    TopTools_IndexedMapOfShape faces;
+    std::vector<int> uses;
+    for (const TopoDS_Shape& piece : iPieces)
+      for (TopExp_Explorer face(piece, TopAbs_FACE); face.More(); face.Next()) {
+        if (face.Current().Orientation() > TopAbs_REVERSED) continue;
+        const int index = faces.Add(face.Current()) - 1;
+        uses.resize(faces.Extent());
+        ++uses[index];
+      }
+    TopTools_IndexedDataMapOfShapeListOfShape owners;
+    for (int face = 1; face <= faces.Extent(); ++face)
+      if (uses[face - 1] == 1) TopExp::MapShapesAndAncestors(faces(face), TopAbs_EDGE, TopAbs_FACE, owners);
+    const BRep_Builder make;
+    for (int first = 1; first <= faces.Extent(); ++first) {
+      if (std::exchange(uses[first - 1], 0) != 1) continue;
+      TopoDS_Shell shell;
+      make.MakeShell(shell);
+      TopTools_ListOfShape front;
+      for (front.Append(faces(first)); !front.IsEmpty(); front.RemoveFirst()) {
+        const TopoDS_Shape face = front.First();
+        make.Add(shell, face);
+        for (TopExp_Explorer edge(face, TopAbs_EDGE); edge.More(); edge.Next()) {
+          const TopTools_ListOfShape& around = owners.FindFromKey(edge.Current());
+          if (around.Extent() > 2) continue;  // they may touch along an edge
+          for (const TopoDS_Shape& next : around)
+            if (const int index = faces.FindIndex(next); std::exchange(uses[index - 1], 0) == 1) front.Append(faces(index));
+        }
+      }
+      shell.Closed(BRep_Tool::IsClosed(shell));
+      TopoDS_Solid solid;
+      make.MakeSolid(solid);
+      make.Add(solid, shell);
+      if (!shell.Closed() || VolumeInside(solid) < 0) return false;
+      _Wedges.Append(WithoutTails(solid));
+    }
+    return true;
+  }
+
+  Resurfaced Combine() {
+    TopTools_ListOfShape solid;
+    solid.Append(_Solid);
+    TouchingFiller filler;
+    filler.AddArgument(_Solid);
+    for (const TopoDS_Shape& wedge : _Wedges) filler.AddArgument(wedge);
+    filler.SetNonDestructive(true);
+    filler.SetRunParallel(true);
+    filler.Perform(EngineProgress());
+    if (filler.HasErrors()) return {};
+    BRepAlgoAPI_Fuse fusion(filler);
+    BRepAlgoAPI_Cut cut(filler);
+    BRepAlgoAPI_BooleanOperation& joining = _Way.IsAdding() ? static_cast<BRepAlgoAPI_BooleanOperation&>(fusion) : cut;
+    joining.SetArguments(solid);
+    joining.SetTools(_Wedges);
+    joining.SetNonDestructive(true);
+    joining.Build(EngineProgress());
+    const TopoDS_Shape made = FindSolid(joining);
+    if (made.IsNull() || made.NbChildren() != _Solid.NbChildren()) return {};
+    return Trace(joining, made);
+  }
+
+  // The wall whose new surface a face lies on, from 1; else 0.
+  int FindWall(const TopoDS_Face& iFace) const {
+    gp_Pnt place;
+    VisitBorders(iFace, [&](const WallBorder& iBorder) { place = iBorder.Point.Translated(iBorder.Inward * 1e-3); });
+    const auto found = std::ranges::find_if(_Walls, [&](const NewSurface& iWall) {
+      const GeomAdaptor_Surface surface(iWall.Surface);
+      double u = 0, v = 0;
+      surface.GetType() == GeomAbs_Plane ? ElSLib::Parameters(surface.Plane(), place, u, v)
+                                         : ElSLib::Parameters(surface.Cone(), place, u, v);
+      return surface.Value(u, v).Distance(place) < Touching;
+    });
+    return found == _Walls.end() ? 0 : static_cast<int>(found - _Walls.begin()) + 1;
+  }
+
+  // What has come beside the new walls goes on from their neighbours, with which it is joined; else it is a step.
+  Resurfaced Trace(BRepAlgoAPI_BooleanOperation& ioJoining, const TopoDS_Shape& iMade) const {
+    TopTools_IndexedMapOfShape result;
+    TopExp::MapShapes(iMade, result);
+    Resurfaced moved;
+    TopTools_MapOfShape old;
+    TopTools_DataMapOfShapeInteger walls;  // new faces, by the numbers of those whose place they take
+    for (const TopAbs_ShapeEnum kind : {TopAbs_FACE, TopAbs_EDGE, TopAbs_VERTEX}) {
+      TopTools_IndexedMapOfShape cells;
+      TopExp::MapShapes(_Solid, kind, cells);
+      for (int k = 1; k <= cells.Extent(); ++k) {
+        TopTools_ListOfShape images;
+        for (const TopoDS_Shape& image : ioJoining.Modified(cells(k)))
+          if (const int index = result.FindIndex(image)) images.Append(result(index));
+        if (images.IsEmpty() && result.Contains(cells(k))) {
+          old.Add(cells(k));
+          continue;
+        }
+        for (const TopoDS_Shape& image : images) old.Add(image);
+        moved.Images.Bind(cells(k), images);
+      }
+    }
+    TopTools_IndexedDataMapOfShapeListOfShape owners;
+    TopExp::MapShapesAndAncestors(iMade, TopAbs_EDGE, TopAbs_FACE, owners);
+    TopTools_MapOfShape between;
+    std::vector<TopoDS_Shape> beside;
+    double leaning = 0;
+    for (TopExp_Explorer face(iMade, TopAbs_FACE); face.More(); face.Next()) {
+      if (old.Contains(face.Current())) continue;
+      if (const int wall = FindWall(TopoDS::Face(face.Current()))) {
+        walls.Bind(face.Current(), wall);
+        leaning += AreaOf(face.Current());
+        continue;
+      }
+      beside.push_back(face.Current());
+    }
+    if (walls.IsEmpty()) return {};
+    const auto isFlat = [](const TopoDS_Shape& iFace) {
+      return BRepAdaptor_Surface(TopoDS::Face(iFace), false).GetType() == GeomAbs_Plane;
+    };
+    const auto goesOn = [&](const TopoDS_Shape& iEdge, const TopoDS_Shape& iFace, const TopoDS_Shape& iNext) {
+      if (walls.IsBound(iFace) || walls.IsBound(iNext))
+        return walls.IsBound(iFace) && walls.IsBound(iNext) && walls.Find(iFace) == walls.Find(iNext);
+      const bool isOld = old.Contains(iFace), isNextOld = old.Contains(iNext);
+      if (!isOld && !isNextOld) return isFlat(iFace);  // no closed faces
+      return isOld != isNextOld || !old.Contains(iEdge);
+    };
+    for (int k = 1; k <= owners.Extent(); ++k)
+      if (owners(k).Extent() == 2 && goesOn(owners.FindKey(k), owners(k).First(), owners(k).Last()))
+        between.Add(owners.FindKey(k));
+
+    TopTools_DataMapOfShapeListOfShape joinedImages;
+    TopoDS_Shape whole = iMade;
+    if (!between.IsEmpty()) {
+      const JoinedPieces joined = JoinAcross(iMade, between);
+      whole = joined.Shape;
+      joinedImages = joined.Images;
+    }
+    const auto imagesOf = [&](const TopoDS_Shape& iCell) {
+      TopTools_ListOfShape images;
+      if (const TopTools_ListOfShape* const found = joinedImages.Seek(iCell))
+        images = *found;
+      else
+        images.Append(iCell);
+      return images;
+    };
+    TopTools_MapOfShape kept;
+    for (TopTools_MapOfShape::Iterator cell(old); cell.More(); cell.Next())
+      if (cell.Value().ShapeType() == TopAbs_FACE)
+        for (const TopoDS_Shape& image : imagesOf(cell.Value())) kept.Add(image);
+    double steps = 0;
+    for (const TopoDS_Shape& face : beside)
+      for (const TopoDS_Shape& image : imagesOf(face))
+        if (!kept.Contains(image)) steps += AreaOf(image);
+    if (steps > _MostSteps * leaning) return {};
+
+    FollowImages(moved.Images, joinedImages);
+    for (TopTools_DataMapOfShapeInteger::Iterator wall(walls); wall.More(); wall.Next())
+      for (const TopoDS_Shape& image : imagesOf(wall.Key())) Append(moved, _Walls[wall.Value() - 1].Face, image);
+    // As they are in the solid, which tells the sense of faces.
+    TopTools_IndexedMapOfShape cells;
+    TopExp::MapShapes(whole, cells);
+    for (TopTools_DataMapOfShapeListOfShape::Iterator known(moved.Images); known.More(); known.Next())
+      for (const TopoDS_Shape& image : std::exchange(known.ChangeValue(), {}))
+        if (const int index = cells.FindIndex(image)) known.ChangeValue().Append(cells(index));
+    moved.Shape = whole;
+    if (!_Shape.IsSame(_Solid)) {
+      const BRep_Builder make;
+      TopoDS_Compound all;
+      make.MakeCompound(all);
+      for (TopExp_Explorer solid(_Shape, TopAbs_SOLID); solid.More(); solid.Next())
+        make.Add(all, solid.Current().IsSame(_Solid) ? whole : solid.Current());
+      moved.Shape = all;
+    }
+    moved.Changed = whole;
+    return moved;
+  }
+  static void Append(Resurfaced& ioMoved, const TopoDS_Shape& iOld, const TopoDS_Shape& iImage) {
+    if (!ioMoved.Images.IsBound(iOld)) ioMoved.Images.Bind(iOld, {});
+    if (!ioMoved.Images.Find(iOld).Contains(iImage)) ioMoved.Images.ChangeFind(iOld).Append(iImage);
+  }
+
+  const TopoDS_Shape& _Shape;
+  const FaceMaps& _Maps;
+  const std::vector<NewSurface>& _Walls;
+  const DraftWay& _Way;
+  const double _MostSteps;
+  TopoDS_Shape _Solid;
+  TopTools_ListOfShape _Wedges;
+};
+
+}  // namespace
+
+Resurfaced PutOnWedges(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls,
+                       const DraftWay& iWay, double iMostSteps) {
+  try {
+    return WallsOnWedges(iShape, iMaps, iWalls, iWay, iMostSteps).Run();
+  } catch (const Standard_Failure&) {
+    return {};
+  }
+}
