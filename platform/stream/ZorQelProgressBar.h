@@ -37,7 +37,7 @@ class ZorPlatformAPI ZorQelProgressBar : public ZorBaseUnknown {
   bool IsStopRequested() const;  // here or on a parent
 
  protected:
-  // Called with each new progress, one call at a time. Answers false when the user wants to stop.
+  // Called with each new progress, one call at a time, from any thread that the run works on. False: the user wants to stop.
   virtual bool OnProgress(double iProgress);
 
  private:

@@ -88,6 +88,24 @@ TEST_F(Hollow, TheWallLiesBetweenBothOffsets) {
   }
 }
 
+// The wall round a void grows together with the floor, or stands free in the cavity. Where both only touch it may be refused.
+TEST_F(Hollow, VoidsGetAWallOfTheirOwn) {
+  for (const double height : {7., 8., 9.}) {
+    SCOPED_TRACE(height);
+    ZorBody* const body =
+        ZorCreateBodyFromShape(Factory, Cut(MakeBox({0, 0, 0}, {40, 40, 20}), MakeBox({15, 15, height}, {25, 25, height + 5})));
+    ZorShellOperator hollow(body, nullptr, -4, 0);
+    hollow.AppendOpening(TopOf(body));
+    if (const std::string error = ErrorOf([&] { hollow.Run(); }); !error.empty()) {
+      EXPECT_EQ(height, 8) << error;
+      continue;
+    }
+    EXPECT_EQ(hollow.GetResult()->GetCells<ZorVolume>().Size(), height < 9 ? 1 : 2);
+    const double wall = 18 * 18 * (height + 9 - std::max(4., height - 4));  // within the cavity
+    EXPECT_NEAR(ZorBodyFigures(*hollow.GetResult()).Volume, 32000 - 32 * 32 * 16 + wall - 500, 0.01);
+  }
+}
+
 // Two cubes side by side make a block with ten faces, of which six go on from each other.
 TEST_F(Hollow, FacesInOnePlaneAreJoinedOnDemand) {
   ZorBody* const body =
