@@ -3,7 +3,7 @@
 //
 //   damaged-records 100000              that many in all
 //   damaged-records 100000 Draft Thick  of creation functions whose names hold one of these
-//   SEED=5 damaged-records 1 Draft      that one again, as it is told
+//   SEED=5 damaged-records 1 Draft      that one again, as it is told, with the numbers that have changed
 //
 // PATIENCE=10 in the environment gives all of them ten times as long.
 #include <sys/mman.h>
@@ -49,12 +49,9 @@ void Replay(const std::string& iFile) {
     }
 }
 
-std::vector<SoundRun> RecordSoundRuns(char** iNames) {
+std::vector<SoundRun> RecordSoundRuns(const char* const* iNames) {
   std::vector<SoundRun> runs;
-  for (const Creation& creation : GetAllCreations()) {
-    bool isChosen = !*iNames;
-    for (char** name = iNames; *name; name++) isChosen |= creation.Name.find(*name) != std::string::npos;
-    if (!isChosen) continue;
+  for (const Creation& creation : FindCreations(iNames)) {
     std::ostringstream file;
     {
       CreationInputs inputs;
@@ -74,7 +71,7 @@ std::vector<SoundRun> RecordSoundRuns(char** iNames) {
 
 // One to four places of the first run's inputs: a number that is none or far too large, another byte, a bit, or a lost end. The
 // checksum fits again, so that the damage gets farther than that.
-std::string Damage(const std::string& iFile, std::mt19937& ioRandom) {
+std::string Damage(const std::string& iFile, std::mt19937& ioRandom, bool iIsTold) {
   std::string file = iFile;
   ZorReplayChunk chunk;
   char* const head = file.data() + sizeof ZorReplaySignature;
@@ -96,6 +93,14 @@ std::string Damage(const std::string& iFile, std::mt19937& ioRandom) {
     else
       bytes[pick(chunk.Size)] ^= static_cast<char>(1 << pick(8));
   }
+  const char* const sound = iFile.data() + (bytes - file.data());
+  for (const std::size_t place : iIsTold ? numbers : std::vector<std::size_t>())
+    if (std::memcmp(bytes + place, sound + place, sizeof(double)) != 0) {
+      double was, is;
+      std::memcpy(&was, sound + place, sizeof was);
+      std::memcpy(&is, bytes + place, sizeof is);
+      std::printf("at %zu %g becomes %g\n", place, was, is);
+    }
   chunk.Checksum = ZorGetChecksum(std::as_bytes(std::span(bytes, chunk.Size)));
   std::memcpy(head, &chunk, sizeof chunk);
   return file;
@@ -115,36 +120,46 @@ int main(int iCount, char** iArguments) {
   const std::vector<SoundRun> runs = RecordSoundRuns(iArguments + 2);
   std::printf("%zu creation functions leave records\n", runs.size());
   std::fflush(stdout);
+  if (runs.empty()) return 2;
 
   // A process goes on until it dies; the next one begins after the record that killed it.
   auto* const now =
       static_cast<unsigned*>(mmap(nullptr, sizeof(unsigned), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
-  unsigned bad = 0;
-  for (unsigned next = first; next < first + count;) {
-    *now = next;
+  const auto replay = [&](unsigned from, unsigned end) {  // answers how that has ended; 0: well
+    *now = from;
     if (const pid_t worker = fork(); worker == 0) {
-      for (; *now < first + count; ++*now) {
+      for (; *now < end; ++*now) {
         std::mt19937 random(*now);
         const SoundRun& run = runs[*now % runs.size()];
-        const std::string file = Damage(run.File, random);
+        const std::string file = Damage(run.File, random, count == 1);
         const double limit = patience * std::max(1.0, 10 * run.Seconds);
         itimerval timer{{0, 0}, {static_cast<time_t>(limit), static_cast<suseconds_t>(1e6 * std::fmod(limit, 1))}};
         setitimer(ITIMER_PROF, &timer, nullptr);
         Replay(file);
       }
+      std::fflush(stdout);
       std::_Exit(0);
     }
     int status = 0;
     wait(&status);
+    return status;
+  };
+  const auto isLate = [](int status) { return WIFSIGNALED(status) && WTERMSIG(status) == SIGPROF; };
+  unsigned bad = 0;
+  for (unsigned next = first; next < first + count;) {
+    int status = replay(next, first + count);
     if (status == 0) break;
-    const bool isLate = WIFSIGNALED(status) && WTERMSIG(status) == SIGPROF;
-    std::printf("%s, SEED=%u: %s\n", runs[*now % runs.size()].Name.c_str(), *now,
-                isLate                ? "runs too long"
+    const unsigned fatal = *now;
+    next = fatal + 1;
+    // A busy machine makes all runs seem longer: late is what is so again and again.
+    for (int tries = 0; tries < 3 && isLate(status); tries++) status = replay(fatal, next);
+    if (status == 0) continue;
+    std::printf("%s, SEED=%u: %s\n", runs[fatal % runs.size()].Name.c_str(), fatal,
+                isLate(status)        ? "runs too long"
                 : WIFSIGNALED(status) ? strsignal(WTERMSIG(status))
                                       : "fails");
     std::fflush(stdout);
     bad++;
-    next = *now + 1;
   }
   std::printf("%u of %u damaged records do harm\n", bad, count);
   return bad == 0 ? 0 : 1;

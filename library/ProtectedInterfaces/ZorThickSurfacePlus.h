@@ -59,6 +59,6 @@ class ZorBrindleAPI ZorThickSurfacePlus : public ZorRobustOffsetOperator {
   ZorDynBooleanType _BooleanType = 0;
   ZorHandle<ZorBody> _BooleanOperand;
   ZorQelJournalList* _BooleanJournal = nullptr;
-  ZorBody* _BooleanResult = nullptr;
+  ZorRemovable<ZorBody> _BooleanResult;
   std::unique_ptr<ZorThickSurface> _FirstTry;
 };

@@ -36,7 +36,7 @@ class ZorBrindleAPI ZorTopExtractCells : public ZorTopOperator {
   ZorBody* Assemble(const ZorListPtrZorBody& iBodies);
 
   std::vector<ZorHandle<ZorCell>> _Cells;
-  ZorBody* _Draft = nullptr;
+  ZorRemovable<ZorBody> _Draft;
   bool _IsAssembled = false;
   bool _HasRun = false;
 };

@@ -40,15 +40,25 @@ static MovedEdge MoveEdge(ZorEdge* iEdge, const ZorFace* iFace, ZorSurface* iSur
   return {iEdge, made, made->Convert(from, made), made->Convert(to, made)};
 }
 
+// What a cell lay on goes with all that it was built on, unless something else uses it.
+static void RemoveUnused(const ZorHandle<ZorGeometry>& iLeft) {
+  if (iLeft && !iLeft->IsUsed()) iLeft->GetFactory()->Remove(iLeft, 1);
+}
+
 void ZorPutOnSurface(ZorFace* ioFace, ZorSurface* iSurface) {
   std::vector<MovedEdge> moved;
   for (ZorCell* edge : ioFace->GetBoundary(1)) moved.push_back(MoveEdge(static_cast<ZorEdge*>(edge), ioFace, iSurface));
   for (const MovedEdge& edge : moved) {
     ZorVertex *const start = edge.Edge->GetStartVertex(), *const end = edge.Edge->GetEndVertex();
-    for (const auto& [vertex, param] : {std::pair(start, edge.Start), std::pair(end, edge.End)})
+    for (const auto& [vertex, param] : {std::pair(start, edge.Start), std::pair(end, edge.End)}) {
+      const ZorHandle<ZorGeometry> left(vertex->GetPoint());
       vertex->SetPoint(iSurface->GetFactory()->CreatePoint(edge.Curve, param));
+      RemoveUnused(left);
+    }
+    const ZorHandle<ZorGeometry> left(edge.Edge->GetEdgeCurve());
     edge.Edge->SetEdgeCurve(edge.Curve, edge.Start <= edge.End ? 1 : -1);
     edge.Edge->SetEnds(start, edge.Start, end, edge.End);
+    RemoveUnused(left);
   }
   short orientation = 1;
   ioFace->GetSurface(&orientation);

@@ -15,6 +15,11 @@ constexpr double Margin = 0.9;
 constexpr int UsualDegree = 5, HighestDegree = 14;
 constexpr double ShortestArc = 1.0 / 2048;  // of the way between two breaks: what jumps there is never followed
 
+// What a fit may cost. Smooth surfaces need a dozen arcs between two breaks at most, and a hundred on the whole; kinks across
+// both directions need them without number.
+constexpr int MostArcs = 400, MostArcsBetweenBreaks = 20;
+constexpr int MostPatches = 20000, MostPatchesBetweenBreaks = 4;
+
 // The surface along one of its parameters. The other one takes a few values that stand for all.
 struct FitDirection {
   const SurfaceFormula& Surface;
@@ -81,15 +86,16 @@ class ArcTest {
   std::vector<Test> _Tests;
 };
 
-Knots ChooseKnots(const FitDirection& iDirection, int iDegree, double iTolerance) {
+// Stops when there are more arcs than allowed.
+Knots ChooseKnots(const FitDirection& iDirection, int iDegree, double iTolerance, int iMostArcs) {
   const std::vector<double>& breaks = iDirection.Side.Breaks;
   if (iDirection.Side.IsStraight) return {1, {breaks.front(), breaks.back()}, {2, 2}};
   const ArcTest test(iDirection, iDegree, iTolerance);
   Knots knots{iDegree, {breaks.front()}, {iDegree + 1}};
-  for (std::size_t i = 0; i + 1 < breaks.size(); i++) {
+  for (std::size_t i = 0; i + 1 < breaks.size() && knots.GetArcs() <= iMostArcs; i++) {
     std::vector<double> ends{breaks[i + 1]};
     double from = breaks[i];
-    while (!ends.empty()) {
+    while (!ends.empty() && knots.GetArcs() <= iMostArcs) {
       if (ends.back() - from > ShortestArc * (breaks[i + 1] - breaks[i]) && !test.IsOneArc(from, ends.back())) {
         ends.push_back((from + ends.back()) / 2);
         continue;
@@ -150,10 +156,13 @@ Handle(Geom_BSplineSurface) Interpolate(const SurfaceFormula& iSurface, const Kn
 // Few arcs of a higher degree where many of the usual one are too many.
 std::optional<Knots> ChooseKnotsWithin(const FitDirection& iDirection, const Bounds& iBounds, double iTolerance) {
   const int lowest = iBounds.Continuity + 1, highest = std::min(iBounds.MaxDegree, HighestDegree);
-  if (iDirection.Side.IsStraight && highest >= 1) return ChooseKnots(iDirection, 1, iTolerance);
+  const int affordable = MostArcs + MostArcsBetweenBreaks * static_cast<int>(iDirection.Side.Breaks.size());
+  const int most = iBounds.MaxArcs > 0 ? std::min(iBounds.MaxArcs, affordable) : affordable;
+  if (iDirection.Side.IsStraight && highest >= 1) return ChooseKnots(iDirection, 1, iTolerance, most);
   for (int degree = std::min(highest, UsualDegree); degree >= lowest && degree <= highest; degree += 3) {
-    Knots knots = ChooseKnots(iDirection, degree, iTolerance);
-    if (iBounds.MaxArcs <= 0 || knots.GetArcs() <= iBounds.MaxArcs) return knots;
+    Knots knots = ChooseKnots(iDirection, degree, iTolerance, most);
+    if (knots.GetArcs() <= most) return knots;
+    if (iBounds.MaxArcs <= 0) break;
   }
   return std::nullopt;
 }
@@ -204,10 +213,12 @@ SurfaceFormula::Side SideOf(const GeomAdaptor_Surface& iSurface, bool iIsU) {
 SurfaceFit FitSurface(const SurfaceFormula& iSurface, const Bounds& iU, const Bounds& iV, double iTolerance) {
   const FitDirection u{iSurface, iSurface.U, true, SpreadOver(iSurface.V.Breaks)},
       v{iSurface, iSurface.V, false, SpreadOver(iSurface.U.Breaks)};
+  const int mostPatches =
+      MostPatches + MostPatchesBetweenBreaks * static_cast<int>(iSurface.U.Breaks.size() * iSurface.V.Breaks.size());
   for (double share = 0.4; share > 1e-3; share /= 4) {
     const std::optional<Knots> knotsU = ChooseKnotsWithin(u, iU, share * iTolerance);
     const std::optional<Knots> knotsV = ChooseKnotsWithin(v, iV, share * iTolerance);
-    if (!knotsU || !knotsV) return {};
+    if (!knotsU || !knotsV || knotsU->GetArcs() * knotsV->GetArcs() > mostPatches) return {};
     SurfaceFit fit;
     fit.Spline = Interpolate(iSurface, *knotsU, *knotsV, fit.Deviation);
     if (!fit.Spline.IsNull() && fit.Deviation <= Margin * iTolerance) return fit;

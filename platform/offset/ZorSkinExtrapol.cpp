@@ -66,8 +66,8 @@ ZorBody* ZorSkinExtrapol::MoveToFactory(ZorBody* iResult) {
 }
 
 ZorBody* ZorSkinExtrapol::GetResult(ZorQelJournalList* iJournal) {
-  if (!_MovedResult) return ZorTopOperator::GetResult(iJournal);
-  return _WorkFactory->Contains(_MovedResult) ? _MovedResult : nullptr;
+  if (_MovedResult.HasBeenThere()) return _MovedResult;
+  return ZorTopOperator::GetResult(iJournal);
 }
 
 // To border edges that go on in the same direction.

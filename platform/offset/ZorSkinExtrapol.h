@@ -47,7 +47,7 @@ class ZorPlatformAPI ZorSkinExtrapol : public ZorTopOperator {
   bool _Propagates = false, _MayBePartial = false;
   int _ExtremitiesMode = 0;
   ZorHandle<ZorGeoFactory> _WorkFactory;
-  ZorBody* _MovedResult = nullptr;  // that one's
+  ZorRemovable<ZorBody> _MovedResult;  // that one's
 };
 // The name under which some callers make it.
 using ZorSkinExtrapolThickPlus = ZorSkinExtrapol;

@@ -21,6 +21,7 @@ constexpr double ShortestInterval = 2e-4;  // of the skin's extent
 constexpr double Overshoot = 0.005;        // of the range of values
 constexpr double Straight = 1e-3;          // of its length a part of a wire may stand off its chord
 constexpr double Even = 5e-5;              // mm that a value may stand off the mean of those beside it
+constexpr int MostHalvings = 10;           // so far values of 50 mm are followed evenly
 
 // From 0 to 1.
 double Ease(double iRatio, bool iIsLevelAtStart, bool iIsLevelAtEnd) {
@@ -54,7 +55,7 @@ class ZorTopVarOffsetBridge::Track {
   std::vector<ToldValue> GetPolyline() const {
     std::vector<ToldValue> line{At(0)};
     const std::vector<double> breaks = GetBreaks();
-    for (std::size_t i = 1; i < breaks.size(); i++) Divide(breaks[i - 1], breaks[i], line);
+    for (std::size_t i = 1; i < breaks.size(); i++) Divide(breaks[i - 1], breaks[i], MostHalvings, line);
     return line;
   }
   std::vector<double> GetBreaks() const {  // ends of edges and told places
@@ -91,15 +92,15 @@ class ZorTopVarOffsetBridge::Track {
   double GetHigh() const { return std::ranges::max_element(_Values, {}, &std::pair<const double, double>::second)->second; }
 
  private:
-  void Divide(double iFrom, double iTo, std::vector<ToldValue>& ioLine) const {
+  void Divide(double iFrom, double iTo, int iHalvings, std::vector<ToldValue>& ioLine) const {
     const ToldValue end = At(iTo), middle = At((iFrom + iTo) / 2);
     const double length = (iTo - iFrom) * GetLength();
-    if ((middle.Place - (ioLine.back().Place + end.Place) / 2).Modulus() <= Straight * length &&
-        std::abs(middle.Value - (ioLine.back().Value + end.Value) / 2) <= Even) {
+    if (iHalvings == 0 || ((middle.Place - (ioLine.back().Place + end.Place) / 2).Modulus() <= Straight * length &&
+                           std::abs(middle.Value - (ioLine.back().Value + end.Value) / 2) <= Even)) {
       ioLine.push_back(end);
     } else {
-      Divide(iFrom, (iFrom + iTo) / 2, ioLine);
-      Divide((iFrom + iTo) / 2, iTo, ioLine);
+      Divide(iFrom, (iFrom + iTo) / 2, iHalvings - 1, ioLine);
+      Divide((iFrom + iTo) / 2, iTo, iHalvings - 1, ioLine);
     }
   }
   double FindRatio(const gp_XYZ& iPoint) const {

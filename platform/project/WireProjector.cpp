@@ -17,6 +17,7 @@ namespace {
 constexpr int FewestStations = 24;
 constexpr int SpansBetweenStations = 4;  // of a spline: far less than a turn of it, which could lead to the same face again
 constexpr int MostCellsBetweenStations = 100;
+constexpr int MostHalvings = 60;      // of a stretch of parameters: nothing is left between its ends then
 constexpr double SmoothAngle = 0.05;  // radians between normals
 
 using Settings = ZorProjectionSettings;
@@ -257,7 +258,8 @@ class EdgeTracer {
     for (int i = 0; i < MostCellsBetweenStations; i++) {
       if (GoOn(ioTrace, iGoal)) return true;
       double beyond = iGoal;
-      while (WayTo(ioTrace.back().Param, beyond) > _Settings.Resolution / 10) {
+      for (int halving = 0; halving < MostHalvings && WayTo(ioTrace.back().Param, beyond) > _Settings.Resolution / 10;
+           halving++) {
         const double middle = (ioTrace.back().Param + beyond) / 2;
         if (!GoOn(ioTrace, middle)) beyond = middle;
       }
@@ -379,7 +381,7 @@ class EdgeTracer {
              WayTo(ioTrace[first].Param, last.Param) <= 4 * _Settings.Resolution)
         first--;
       double before = ioTrace[first].Param, after = last.Param;
-      while (WayTo(before, after) > _Settings.Resolution / 100) {
+      for (int step = 0; step < 2 * MostHalvings && WayTo(before, after) > _Settings.Resolution / 100; step++) {
         const double lower = before + (after - before) / 3, upper = after - (after - before) / 3;
         if (gapAt(lower) < gapAt(upper))
           after = upper;

@@ -135,7 +135,7 @@ void ZorReplayRecorder::Recording::WriteOutput() {
     ZorQelStream own, stream;
     _Operator.WriteOutput(own);
     const auto* const top = dynamic_cast<const ZorTopOperator*>(&_Operator);
-    const ZorBody* const result = top ? top->GetLivingResult() : nullptr;
+    const ZorBody* const result = top ? top->_Result : nullptr;
     ZorModelWriter model;
     model.Add(result);
     for (const ZorBody* body : own.GetNamedBodies()) model.Add(body);

@@ -54,30 +54,24 @@ struct BaseRecord {
 };
 }  // namespace
 
-static std::vector<std::int32_t> GetTags(const ZorListPtr<ZorIQelObject>& iObjects) {
+static std::vector<std::int32_t> GetTags(const std::vector<ZorHandle<ZorIQelObject>>& iObjects) {
   std::vector<std::int32_t> tags;
   for (const ZorIQelObject* object : iObjects) tags.push_back(static_cast<std::int32_t>(object->GetPersistentTag()));
   return tags;
 }
 
-// What the operator declares now; when that is nothing, what its loader has defined and is still there.
+// What the operator declares now; when that is nothing, what its loader has defined.
 ZorTopOperator::Inputs ZorTopOperator::CollectInputs() {
   if (_Extension && _Extension->HasNoInputObjects()) return {};
   Inputs defined = std::exchange(_Inputs, {});
   RequireDefinitionOfInputAndOutputObjects();
   const Inputs declared = std::exchange(_Inputs, defined);
-  if (declared.First.Size() + declared.Second.Size() > 0) return declared;
-  for (ZorListPtr<ZorIQelObject>* inputs : {&defined.First, &defined.Second}) {
-    for (ZorIQelObject*& input : *inputs)
-      if (!_Factory || !_Factory->Contains(input)) input = nullptr;
-    inputs->RemoveNulls();
-  }
-  return defined;
+  return declared.First.empty() && declared.Second.empty() ? defined : declared;
 }
 
 void ZorTopOperator::WriteBaseRecord(ZorQelStream& ioStream) {
   const Inputs inputs = CollectInputs();
-  const ZorBody* const result = GetLivingResult();
+  const ZorBody* const result = _Result;
   const std::uint64_t identity = _Factory ? _Factory->GetIdentity() : 0;
   const ZorSoftwareConfiguration* const configuration = _TopData.GetSoftwareConfiguration();
   ioStream.OpenWriteStreamHeader(1);
@@ -91,7 +85,7 @@ void ZorTopOperator::WriteBaseRecord(ZorQelStream& ioStream) {
                                       .Second = GetTags(inputs.Second),
                                       .Result = result ? result->GetPersistentTag() : 0});
   ZorModelWriter model;
-  for (const ZorListPtr<ZorIQelObject>& list : {inputs.First, inputs.Second})
+  for (const auto& list : {inputs.First, inputs.Second})
     for (const ZorIQelObject* input : list) {
       if (input->GetFactory() != _Factory) ZorRaiseNotImplemented("record of inputs of another factory");
       model.Add(input);

@@ -90,7 +90,7 @@ int ZorTopOperator::RunOperator() {
 }
 
 void ZorTopOperator::DumpOutput(ZorQelOutput& ioOutput) {
-  const ZorBody* const result = GetLivingResult();
+  const ZorBody* const result = _Result;
   ioOutput << "Result : ";
   if (!result) {
     ioOutput << "none\n";
@@ -105,7 +105,7 @@ bool ZorTopOperator::ValidateTopOutput(ZorTopCheckJournal* iRecorded, ZorQelOutp
     ZorQelnull();
     return false;
   }
-  const ZorBody *const recorded = iRecorded->GetOutputBody(), *const result = GetLivingResult();
+  const ZorBody *const recorded = iRecorded->GetOutputBody(), *const result = _Result;
   if (!result || !recorded) {
     const bool isSame = !result && !recorded;
     if (!isSame) ioReport << (recorded ? "Result is missing\n" : "Recorded run had no result\n");
@@ -121,7 +121,7 @@ bool ZorTopOperator::ValidateTopOutput(ZorTopCheckJournal* iRecorded, ZorQelOutp
 }
 
 int ZorTopOperator::CheckResult(ZorQelOutput& ioReport) const {
-  const ZorBody* const result = GetLivingResult();
+  const ZorBody* const result = _Result;
   if (!result || ZorIsSoundBody(*result)) return 0;
   ioReport << "Result " << result->GetPersistentTag() << " is not a sound body\n";
   return 2;
@@ -130,13 +130,12 @@ int ZorTopOperator::CheckResult(ZorQelOutput& ioReport) const {
 void ZorTopOperator::DumpBase(ZorQelOutput& ioOutput) {
   const Inputs inputs = CollectInputs();
   ioOutput << "Operator : " << GetOperatorId() << "\nFreeze mode : " << _FreezeMode << "\nInputs :";
-  for (const ZorListPtr<ZorIQelObject>& list : {inputs.First, inputs.Second})
+  for (const auto& list : {inputs.First, inputs.Second})
     for (const ZorIQelObject* input : list) ioOutput << " " << input->GetPersistentTag();
   ioOutput << "\n";
 }
 
-// Without a factory nobody can tell whether it lives.
-ZorBody* ZorTopOperator::GetResult(ZorQelJournalList*) { return _Factory ? GetLivingResult() : _Result; }
+ZorBody* ZorTopOperator::GetResult(ZorQelJournalList*) { return _Result; }
 ZorBody* ZorTopOperator::GetResult() { return GetResult(nullptr); }
 int ZorTopOperator::GivesBodyAsResult() { return 1; }
 bool ZorTopOperator::HasConsistentResult(int& oCount, ZorError**& oErrors) {
@@ -147,10 +146,8 @@ bool ZorTopOperator::HasConsistentResult(int& oCount, ZorError**& oErrors) {
 
 void ZorTopOperator::SetResult(ZorBody* iResult) {
   _Result = iResult;
-  if (_Result && _FreezeMode == 1) _Result->Freeze();
+  if (iResult && _FreezeMode == 1) iResult->Freeze();
 }
-
-ZorBody* ZorTopOperator::GetLivingResult() const { return _Factory && _Factory->Contains(_Result) ? _Result : nullptr; }
 
 ZorExtTopOperator* ZorTopOperator::GetTopExtensible(int iRequest) {
   if (!_Extension && iRequest == 1) {
@@ -163,12 +160,12 @@ ZorExtTopOperator* ZorTopOperator::GetTopExtensible(int iRequest) {
 void ZorTopOperator::AddInputBody(ZorBody* iBody, int iType) { AddInputObject(iBody, iType); }
 
 void ZorTopOperator::AddInputObject(ZorIQelObject* iObject, int iType) {
-  if (iObject) (iType == ZorModifiedInput ? _Inputs.First : _Inputs.Second).Append(iObject);
+  if (iObject) (iType == ZorModifiedInput ? _Inputs.First : _Inputs.Second).emplace_back(iObject);
 }
 
 void ZorTopOperator::DefineInputAndOutputObjects(const ZorListPtr<ZorIQelObject>& iFirst,
                                                  const ZorListPtr<ZorIQelObject>& iSecond, ZorBody* iResult, void*) {
-  _Inputs = {iFirst, iSecond};
+  _Inputs = {{iFirst.begin(), iFirst.end()}, {iSecond.begin(), iSecond.end()}};
   _Result = iResult;
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "geometry/ZorRemovable.h"
 #include "stream/ZorExtQelReplay.h"
 #include "stream/ZorQelOutput.h"
 #include "stream/ZorQelStream.h"
@@ -102,20 +103,19 @@ class ZorPlatformAPI ZorTopOperator : public ZorQelOperator {
   ZorTopOpInError* GetWarning() const;  // null when none; the caller flushes it
 
  protected:
-  ZorBody* _Result = nullptr;
+  ZorRemovable<ZorBody> _Result;  // the caller's, once he has it
 
  private:
   friend class ZorQelOperator;
   friend class ZorExtTopOperator;
   friend class ZorReplayRecorder;
   struct Inputs {
-    ZorListPtr<ZorIQelObject> First, Second;
+    std::vector<ZorHandle<ZorIQelObject>> First, Second;
   };
   Inputs CollectInputs();
   void WriteBaseRecord(ZorQelStream& ioStream);
   void DumpBase(ZorQelOutput& ioOutput);
   int CheckResult(ZorQelOutput& ioReport) const;
-  ZorBody* GetLivingResult() const;  // null when the caller has removed it
 
   ZorHandle<ZorGeoFactory> _Factory;
   ZorTopData _TopData;
@@ -149,9 +149,9 @@ class ZorPlatformAPI ZorExtTopOperator : public ZorBaseUnknown {
   // Stored for operators that look at them.
   void SetBehaviour(int iBehaviour) { _Behaviour = iBehaviour; }
   int GetBehaviour() const { return _Behaviour; }
-  // This is how an operator gets a bar: `made->GetTopExtensible()->SetParentProgressBar(bar, 0, 100)`. The run moves it between the
-  // two. Once the bar says so, the run ends within about a second: it raises "TopOpInterrupted", has no result and leaves nothing
-  // in the factory. The bar stays the caller's, and outlives the run.
+  // This is how an operator gets a bar: `made->GetTopExtensible()->SetParentProgressBar(bar, 0, 100)`. The run moves it between
+  // the two. Once the bar says so, the run ends within about a second: it raises "TopOpInterrupted", has no result and leaves
+  // nothing in the factory. The bar stays the caller's, and outlives the run.
   void SetParentProgressBar(ZorQelProgressBar* iBar, double iFrom, double iTo) {
     _ParentBar = iBar;
     _ParentFrom = iFrom;
@@ -206,7 +206,7 @@ class ZorPlatformAPI ZorTopMultiResult : public ZorTopOperator {
 
  private:
   struct Solution {
-    ZorBody* Body;
+    ZorRemovable<ZorBody> Body;
     ZorHandle<ZorQelJournalList> Journal;
     bool IsTaken;
   };

@@ -8,9 +8,11 @@
 #include <BRepBuilderAPI_Sewing.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <Geom_CylindricalSurface.hxx>
+#include <algorithm>
 #include <climits>
 #include <gp_Circ.hxx>
 #include <gp_Pln.hxx>
+#include <iterator>
 #include <limits>
 #include <memory>
 #include <optional>
@@ -269,17 +271,70 @@ bool Spoil(In&, Any*& ioObject, int iWay) {
 
 // --- Calls
 
-void Use(ZorBody* iBody, const Creation::Look& iLook) { iLook(iBody); }
+// Keeps results, and counts what stays in the factories when these and their operator have gone, also when a run is refused.
+class ResultKeeper {
+ public:
+  explicit ResultKeeper(In& ioInputs) : Inputs(ioInputs) {}
+  ResultKeeper(const ResultKeeper&) = delete;
+  ~ResultKeeper() {
+    RemoveResults();
+    Inputs.Journal = nullptr;  // it refers to what was made
+    Inputs.Data = ZorTopData(Inputs.Newest);
+    Inputs.Leftovers = CountLeftovers(Inputs.Factory, _Newest[0]) + CountLeftovers(Inputs.Other, _Newest[1]);
+  }
+  void Show(ZorBody* iResult, const Creation::Look& iLook) {
+    _Results.emplace_back(iResult);
+    iLook(iResult);
+  }
+  void RemoveResults() {  // but no inputs
+    for (ZorBody* const result : _Results)
+      if (result && result->GetPersistentTag() > _Newest[result->GetFactory() == Inputs.Other])
+        result->GetFactory()->Remove(result, 1);
+  }
+  In& Inputs;
+
+ private:
+  static std::uint32_t FindNewest(ZorGeoFactory* iFactory) {
+    return ZorTemporary<ZorPoint>(iFactory->CreatePoint(ZorMathPoint()))->GetPersistentTag();
+  }
+  // What the run has made and nothing uses. Some operators put vertices into their supports, as they are asked to.
+  static int CountLeftovers(ZorGeoFactory* iFactory, std::uint32_t iNewestBefore) {
+    int count = 0;
+    for (std::uint32_t tag = FindNewest(iFactory); tag > iNewestBefore; tag--)
+      if (const ZorIQelObject* const object = iFactory->FindObject(tag); object && !object->IsUsed()) count++;
+    return count;
+  }
+  const std::uint32_t _Newest[2] = {FindNewest(Inputs.Factory), FindNewest(Inputs.Other)};
+  std::vector<ZorRemovable<ZorBody>> _Results;
+};
+
+void Use(ZorBody* iBody, ResultKeeper& ioKeeper, const Creation::Look& iLook) { ioKeeper.Show(iBody, iLook); }
 template <class Made>
-void Use(Made* iMade, const Creation::Look& iLook) {
+void Use(Made* iMade, ResultKeeper& ioKeeper, const Creation::Look& iLook) {
   const std::unique_ptr<Made> made(iMade);
-  ZorBody* result = nullptr;
   if (!made) return;
-  if constexpr (requires { made->Run(); }) made->Run();
-  if constexpr (requires { made->GivesBodyAsResult(); })
-    if (!made->GivesBodyAsResult()) return;
-  if constexpr (requires { result = made->GetResult(); }) result = made->GetResult();
-  iLook(result);
+  const auto show = [&] {
+    ZorBody* result = nullptr;
+    if constexpr (requires { made->GivesBodyAsResult(); })
+      if (!made->GivesBodyAsResult()) return;
+    if constexpr (requires { result = made->GetResult(); }) result = made->GetResult();
+    ioKeeper.Show(result, iLook);
+    if constexpr (requires { made->NextResult(); }) {
+      made->BeginningResult();
+      for (int left = result ? made->GetNumberOfResults() : 0; left > 0 && made->NextResult(); left--)
+        ioKeeper.Show(made->GetResult(), iLook);
+    }
+  };
+  const In& inputs = ioKeeper.Inputs;
+  if (inputs.AsksBeforeRun) show();
+  for (int run = 1; run <= inputs.Runs; run++) {
+    if (run > 1 && inputs.RemovesResults) {
+      ioKeeper.RemoveResults();
+      show();
+    }
+    if constexpr (requires { made->Run(); }) made->Run();
+    show();
+  }
 }
 
 // Sets what the creation function doesn't take. A setter may refuse it.
@@ -320,9 +375,10 @@ void Add(const char* iName, Make iMake, Give iGive) {
     int place = 0;
     std::apply([&](auto&... each) { ((isThere |= place++ == argument && Spoil(inputs, each, way)), ...); }, arguments);
     if (!isThere) return false;
+    ResultKeeper keeper(inputs);
     auto* const made = std::apply(iMake, arguments);
     for (ZorBody* body : inputs.RemovedBeforeRun) inputs.Factory->Remove(body, 1);
-    Use(made, look);
+    Use(made, keeper, look);
     return true;
   };
   creations.push_back(creation);
@@ -642,8 +698,9 @@ void AddConversions() {
         if (u) points.SetPoint(0, 0, corner);
         const std::unique_ptr<ZorTopGridToNupbsSurOperator> writing(
             ZorCreateTopGridToNupbsSurOperator(factory, data, body, face, points, u, v));
-        if (writing) writing->Run();
-        return static_cast<Body>(nullptr);
+        if (!writing) return static_cast<Body>(nullptr);
+        writing->Run();
+        return writing->GetResult();
       },
       [](In& in) {
         ZorBody* const skin = spline(in);
@@ -1029,4 +1086,14 @@ const std::vector<Creation>& GetAllCreations() {
     AddDressUp();
   }
   return creations;
+}
+
+std::vector<Creation> FindCreations(const char* const* iNames) {
+  std::vector<Creation> found;
+  std::ranges::copy_if(GetAllCreations(), std::back_inserter(found), [&](const Creation& creation) {
+    bool isChosen = !*iNames;
+    for (const char* const* name = iNames; *name; name++) isChosen |= creation.Name.find(*name) != std::string::npos;
+    return isChosen;
+  });
+  return found;
 }

@@ -49,6 +49,11 @@ class CreationInputs {
   ZorTopData Data{Newest};
   ZorHandle<ZorQelJournalList> Journal;  // for the top data, when one is needed
   std::vector<ZorBody*> RemovedBeforeRun;
+  // What else a caller may do.
+  int Runs = 1;
+  bool AsksBeforeRun = false;   // for the result
+  bool RemovesResults = false;  // between runs
+  int Leftovers = 0;  // of the last call: objects that are still in the factories when its result has gone
 };
 
 // An exported creation function, or a class that stands for one, with sound arguments.
@@ -61,3 +66,4 @@ struct Creation {
   int Arguments = 0;
 };
 const std::vector<Creation>& GetAllCreations();
+std::vector<Creation> FindCreations(const char* const* iNames);  // whose names hold one of these; null ends them; all without any

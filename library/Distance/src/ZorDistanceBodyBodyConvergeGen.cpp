@@ -306,7 +306,7 @@ ZorMathDiagnostic ZorDistanceBodyBodyConvergeGen::Step(int iLowest, int iHighest
     if (!Measure(oFirst, oSecond, oDistance)) return ZorMathFailure;
     // A place that has just come to an edge or vertex stands where that one is, up to the resolution away.
     if (oDistance - _Distance <= (oIsChanged ? tolerance.Length() : tolerance.Parameter())) return ZorMathOK;
-    if (std::hypot(first.GetStepNorm(), second.GetStepNorm()) / 2 < tolerance.Parameter()) return ZorMathFailure;
+    if (!(std::hypot(first.GetStepNorm(), second.GetStepNorm()) / 2 >= tolerance.Parameter())) return ZorMathFailure;
     out << "Looping again\n";
     GoBack(first, second, 0.5);
   }

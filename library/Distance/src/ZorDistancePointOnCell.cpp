@@ -2,6 +2,8 @@
 
 #include "search/ZorFacePosition.h"
 
+static constexpr double MostDamping = 1e12;  // so steps have become nothing
+
 ZorDistancePointOnCell ZorDistancePointOnCell::OnVertex(ZorVertex* iVertex) {
   ZorDistancePointOnCell site;
   site.Cell = iVertex;
@@ -179,7 +181,7 @@ class Descent {
         matrix[row][row] += damping;
         values[row] = -slopes[free[row]];
       }
-      if (ZorSolvePositive(matrix, values, count) || damping > 1e12) break;
+      if (ZorSolvePositive(matrix, values, count) || !(damping <= MostDamping)) break;
     }
     double longest = 0;
     for (int row = 0; row < count; row++) longest = std::max(longest, std::abs(values[row]));
@@ -267,7 +269,7 @@ double ZorClimbSite(ZorDistancePointOnCell& ioSite, const ZorMathVector& iDirect
         matrix[row][row] += damping;
         values[row] = slopes[free[row]];
       }
-      if (ZorSolvePositive(matrix, values, count) || damping > 1e12) break;
+      if (ZorSolvePositive(matrix, values, count) || !(damping <= MostDamping)) break;
     }
     double length = 0;
     for (int row = 0; row < count; row++) length = std::max(length, std::abs(values[row]) * iLongestStep);

@@ -10,6 +10,9 @@ namespace {
 using Link = ZorDirectedEdge;
 using Links = std::vector<Link>;
 
+// Through a net of edges that are all shorter than a gap may be, ways grow without number.
+constexpr std::size_t MostBranches = 1000;
+
 bool Holds(const Links& iLinks, const ZorEdge* iEdge) {
   return std::ranges::any_of(iLinks, [&](const Link& link) { return link.Edge == iEdge; });
 }
@@ -197,6 +200,10 @@ class ChainWalker {
         }
       }
       branches = std::move(grown);
+      if (branches.size() > MostBranches) {
+        Stop(ZorTopEdgePropagation::SeveralWays);
+        return {};
+      }
     }
     std::erase_if(branches, [&](const Branch& branch) { return !isComplete(branch); });
     if (branches.size() == 1) return branches.front().Passed;

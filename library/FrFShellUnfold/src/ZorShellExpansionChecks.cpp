@@ -2,10 +2,13 @@
 
 #include "ZorTopFrFShellUnfoldImpl.h"
 #include "system/ZorNamedErrors.h"
+#include "topology/ZorOperatorDoor.h"
 
 // Faces that stand across the line can't be unrolled from it, nor can sections be found where a surface has no two directions.
 void ZorTopFrFShellUnfoldImpl::CheckExpansion() {
-  if (_Expansion->Direction.Norm() == 0) ZorRaise(ZorErrors::TopOpIntInvalidInput);
+  const bool isInModel =
+      ZorIsWithinModel(GetFactory(), _Expansion->Origin) && ZorIsWithinModel(GetFactory(), _Expansion->Direction);
+  if (_Expansion->Direction.Norm() == 0 || !isInModel) ZorRaise(ZorErrors::TopOpIntInvalidInput);
   const double angle = ZorGetDefaultTolerance().Angle();
   const auto areParallel = [&](const ZorMathVector& first, const ZorMathVector& second) {
     const double between = first.GetAngleTo(second);

@@ -415,7 +415,7 @@ void ZorTopFrFShellUnfoldImpl::CheckOverlap() {
   if (ZorGetUnfoldSwitch("Qbo_FrFSU_CheckSelfInters")) ZorRaise(ZorErrors::TopOpInFrFSUSelfIntersectingResult_ERR_7675);
   const ZorNamedError& overlap = ZorErrors::TopOpInFrFSUSelfIntersectingResult_ERR_7675;
   const auto warning = ZorHandle<ZorQelDiagnosis>::Adopt(new ZorQelDiagnosis(overlap.Key, overlap.Catalog));
-  warning->SetLocation(_Result, {}, 0);
+  warning->SetLocation(ZorListPtr<ZorBody>(_Result), {}, 0);
   AppendWarning(warning);
   ZorQelOutput::GetOut() << "WARNING: the flat skin covers itself\n";
 }

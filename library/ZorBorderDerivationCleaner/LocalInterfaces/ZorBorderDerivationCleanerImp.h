@@ -1,5 +1,6 @@
 #pragma once
 
+#include "geometry/ZorRemovable.h"
 #include "system/ZorQelVirtual.h"
 #include "topology/ZorBody.h"
 
@@ -19,7 +20,7 @@ class ZorBorderDerivationCleanerImp : public ZorQelVirtual {
 
   ZorHandle<ZorBody> BaseSkin, OffsetSkin;
   ZorListPtrZorEdge HookingEdges;
-  ZorBody* Result = nullptr;
+  ZorRemovable<ZorBody> Result;  // the caller's
 
  private:
   void Warn(const std::vector<ZorEdge*>& iLeftEdges) const;

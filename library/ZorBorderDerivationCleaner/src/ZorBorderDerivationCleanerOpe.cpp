@@ -29,7 +29,7 @@ ZorBorderDerivationCleanerImp* CreateZorBorderDerivationCleanerImp(ZorTopOperato
 }
 
 int ZorBorderDerivationCleanerOpe::RunOperator() {
-  if (_Result) return 1;
+  if (_Result.HasBeenThere()) return 1;
   _Implementation->Run();
   SetResult(_Implementation->Result);
   return 1;

@@ -57,7 +57,7 @@ std::unique_ptr<ZorShellOperator> ZorShellOperatorPlus::MakeShell(const ZorRegul
 
 int ZorShellOperatorPlus::RunOperator() {
   ZorQelOutput::GetOut() << "ShellOperatorPLUS\n";
-  if (_Result) return 1;
+  if (_Result.HasBeenThere()) return 1;
   _FirstTry = MakeShell(ZorRegularisedBody(_Input));
   return RunOrRetry(*_FirstTry, [&] { return RunOnSmootherFaces(); });
 }

@@ -49,7 +49,7 @@ std::unique_ptr<ZorThick> ZorThickPlus::MakeThick(const ZorRegularisedBody& iBod
 }
 
 int ZorThickPlus::RunOperator() {
-  if (_Result) return 1;
+  if (_Result.HasBeenThere()) return 1;
   _FirstTry = MakeThick(ZorRegularisedBody(_Input));
   _TrickyFaces = {};
   _RegularisationError = {};
@@ -143,7 +143,7 @@ void ZorThickPlus::WarnOfReplacedFaces(ZorTopOpInError& ioRefusal) {
 
 void ZorThickPlus::GetTrickyFaces(ZorListPtrZorFace& oFaces) const {
   oFaces = {};
-  if (_Result || !_FirstTry) return;
+  if (_Result.HasBeenThere() || !_FirstTry) return;
   if (_BlamesTrickyFacesOnly && _TrickyFaces.Size() > 0)
     oFaces = _TrickyFaces;
   else
@@ -152,11 +152,11 @@ void ZorThickPlus::GetTrickyFaces(ZorListPtrZorFace& oFaces) const {
 void ZorThickPlus::GetFacesToRegularise(ZorListPtrZorFace& oFaces, ZorRawCollint& oNumbers) const {
   oFaces = {};
   oNumbers = {};
-  if (!_Result && _FirstTry) _FirstTry->GetFacesToRegularise(oFaces, oNumbers);
+  if (!_Result.HasBeenThere() && _FirstTry) _FirstTry->GetFacesToRegularise(oFaces, oNumbers);
 }
 void ZorThickPlus::GetFacesToIgnore(ZorListPtrZorFace& oFaces) const {
   oFaces = {};
-  if (!_Result && _FirstTry) _FirstTry->GetFacesToIgnore(oFaces);
+  if (!_Result.HasBeenThere() && _FirstTry) _FirstTry->GetFacesToIgnore(oFaces);
 }
 
 const ZorString& ZorThickPlus::GetOperatorId() const { return ZorOperatorIds::ZorThickPlus; }

@@ -38,7 +38,7 @@ std::unique_ptr<ZorThickSurface> ZorThickSurfacePlus::MakeThickSurface(const Zor
 }
 
 int ZorThickSurfacePlus::RunOperator() {
-  if (!_Result && Thicken() == 0) return 0;
+  if (!_Result.HasBeenThere() && Thicken() == 0) return 0;
   Combine();
   return 1;
 }

@@ -72,12 +72,12 @@ void ZorHybridVariableOffsetOpe::ComputeConstraints() {
 }
 short ZorHybridVariableOffsetOpe::RunOnSubBody(ZorBody* iSkin) { return _Implementation->RunOnSubBody(iSkin) ? 0 : 1; }
 void ZorHybridVariableOffsetOpe::RunJoin() {
-  if (_Result) ZorhvoRaiseInternalData();  // the journal would tell everything twice
+  if (_Result.HasBeenThere()) ZorhvoRaiseInternalData();  // the journal would tell everything twice
   SetResult(_Implementation->RunJoin());
 }
 
 int ZorHybridVariableOffsetOpe::RunOperator() {
-  if (_RunsInSteps || _Result) return 1;
+  if (_RunsInSteps || _Result.HasBeenThere()) return 1;
   ZorBody* result = nullptr;
   const auto run = [&] { result = _Implementation->Run(); };
   const bool isDone = ZorRunUntilStopped(GetFactory(), _Implementation->Context.ProgressBar, 0, 100, run);

@@ -42,6 +42,28 @@ TEST_P(BadArguments, AreRefusedOrTaken) {
       } catch (const std::exception& foreign) {
         ADD_FAILURE() << foreign.what();
       }
+      EXPECT_LE(inputs.Leftovers, 0);
     }
+}
+
+// Sound arguments, but a caller who asks too early, runs again, and removes results in between.
+TEST_P(BadArguments, AreNoneWhenOperatorsRunAgain) {
+  for (const bool removesResults : {false, true}) {
+    SCOPED_TRACE(removesResults);
+    CreationInputs inputs;
+    inputs.Runs = 3;
+    inputs.AsksBeforeRun = true;
+    inputs.RemovesResults = removesResults;
+    const auto look = [&](const ZorBody* result) {
+      ASSERT_TRUE(!result || inputs.Factory->Contains(result) || inputs.Other->Contains(result));
+    };
+    try {
+      GetParam().Call(inputs, -1, 0, look);
+    } catch (const ZorXHContext&) {  // a second run may be refused
+    } catch (const std::exception& foreign) {
+      ADD_FAILURE() << foreign.what();
+    }
+    EXPECT_EQ(inputs.Leftovers, 0);
+  }
 }
 INSTANTIATE_TEST_SUITE_P(Of, BadArguments, testing::ValuesIn(GetAllCreations()), NameOf);

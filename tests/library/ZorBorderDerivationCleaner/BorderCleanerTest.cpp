@@ -113,6 +113,11 @@ TEST_F(BorderCleaner, BordersRunOnToTheHookingEdge) {
     const double added = isDouble ? 10 * 2 : 10 * 2 / 2;
     EXPECT_NEAR(ZorBodyFigures(*cleaner->GetCleanedBody()).Area - ZorBodyFigures(*Offset).Area, added, 1e-3);
     EXPECT_EQ(cleaner->GetCleanedBody()->GetNumberOfDomains(), 1);
+
+    // The journal tells of the first run now, which is no matter of the offset skin.
+    const auto second = MakeCleaner();
+    ASSERT_EQ(second->Run(), 1);
+    EXPECT_NEAR(ZorBodyFigures(*second->GetCleanedBody()).Area, ZorBodyFigures(*cleaner->GetCleanedBody()).Area, 1e-6);
   }
 }
 

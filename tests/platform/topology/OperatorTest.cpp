@@ -117,6 +117,20 @@ TEST(Operator, FreezesItsResultUnlessAskedNotTo) {
   }
 }
 
+// Also when another body has taken its place in memory.
+TEST(Operator, HasNoResultOnceThatIsRemoved) {
+  const TestFactory factory = MakeFactory();
+  Scripted operation(factory.get());
+  operation.Run();
+  const ZorBody* const result = operation.GetResult();
+  ASSERT_TRUE(result);
+  factory->Remove(operation.GetResult(), 1);
+  EXPECT_EQ(operation.GetResult(), nullptr);
+  bool isTaken = false;
+  for (int i = 0; i < 100 && !isTaken; i++) isTaken = factory->CreateBody() == result;
+  EXPECT_EQ(operation.GetResult(), nullptr);
+}
+
 TEST(Operator, KeepsWarningsOfOneRunInTheirModeAlone) {
   const TestFactory factory = MakeFactory();
   Scripted scripted(factory.get());
