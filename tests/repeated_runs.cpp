@@ -27,7 +27,7 @@ int main(int iCount, char** iArguments) {
       if (run == warm) before = static_cast<double>(mallinfo2().uordblks + mallinfo2().hblkhd);
       CreationInputs inputs;
       creation.Call(inputs, -1, 0, [](ZorBody*) {});
-      leftovers += inputs.Leftovers;
+      leftovers += inputs.CountLeftovers();
     }
     const double grown = (static_cast<double>(mallinfo2().uordblks + mallinfo2().hblkhd) - before) / count;
     if (leftovers == 0 && grown < mostBytes) continue;

@@ -11,6 +11,7 @@
 #include "offset/OffsetBody.h"
 #include "offset/ZorMaxOffset.h"
 #include "system/ZorNamedErrors.h"
+#include "topology/ZorBodyQueries.h"
 #include "topology/ZorBodyTable.h"
 #include "topology/ZorQelJournal.h"
 #include "topology/ZorTopBuilder.h"
@@ -206,8 +207,9 @@ void ZorOffsetOperator::MoveBothSides(const std::function<void(int)>& iMove) {
   for (const int side : {0, 1}) {
     try {
       iMove(side);
-    } catch (ZorXHContext&) {
+    } catch (const ZorXHContext& caught) {
       if (_Refused[side].Faces.Size() == 0) throw;
+      ZorRemoveShownBodies(*caught.Get());  // one error tells of both sides
       refused.Append(_Refused[side].Named);
     }
   }

@@ -37,3 +37,17 @@ ZorTopOpInError* MakeDiagError(const char* iKey, ZorGeoFactory* iFactory, const 
   error->SetDiagnosisList(ZorListPtr<ZorQelDiagnosis>(diagnosis), 0);
   return error;
 }
+
+void ZorRemoveShownBodies(const ZorError& iError) {
+  const auto* const refusal = dynamic_cast<const ZorTopOpInError*>(&iError);
+  if (!refusal) return;
+  ZorListPtr<ZorQelDiagnosis> diagnoses;
+  refusal->GetDiagnosisList(diagnoses, 1);
+  for (const ZorQelDiagnosis* const diagnosis : diagnoses) {
+    ZorListPtr<ZorBody> shown, others;
+    diagnosis->GetLocation(shown, others, 1);
+    shown.Append(others);
+    for (ZorBody* const body : shown)
+      if (body) body->GetFactory()->Remove(body, 1);
+  }
+}

@@ -16,3 +16,5 @@ class ZorPlatformAPI ZorCXTools {
 
 // An input error whose diagnosis holds a body of these cells; null without cells. The caller raises it.
 ZorPlatformAPI ZorTopOpInError* MakeDiagError(const char* iKey, ZorGeoFactory* iFactory, const ZorListPtr<ZorCell>& iCells);
+// Who ends an error instead of passing it on removes the bodies that it shows: they are for the caller.
+ZorPlatformAPI void ZorRemoveShownBodies(const ZorError& iError);

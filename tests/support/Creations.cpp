@@ -87,6 +87,22 @@ CreationInputs::~CreationInputs() {
   ZorCloseQelContainer(Factory);
   ZorCloseQelContainer(Other);
 }
+static std::uint32_t FindNewestTag(ZorGeoFactory* iFactory) {
+  return ZorTemporary<ZorPoint>(iFactory->CreatePoint(ZorMathPoint()))->GetPersistentTag();
+}
+void CreationInputs::NoteNewest() {
+  for (const int i : {0, 1}) _NewestTags[i] = FindNewestTag(i == 0 ? Factory : Other);
+}
+bool CreationInputs::IsNew(const ZorIQelObject* iObject) const {
+  return iObject->GetPersistentTag() > _NewestTags[iObject->GetFactory() == Other];
+}
+int CreationInputs::CountLeftovers() const {
+  int count = 0;
+  for (ZorGeoFactory* const factory : {Factory, Other})
+    for (std::uint32_t tag = FindNewestTag(factory); tag > _NewestTags[factory == Other]; tag--)
+      if (const ZorIQelObject* const object = factory->FindObject(tag); object && !object->IsUsed()) count++;
+  return count;
+}
 ZorBody* CreationInputs::Point(double iX, double iY, double iZ) { return ZorCreateTopPointXYZ(Factory, &Data, iX, iY, iZ); }
 ZorBody* CreationInputs::Polyline(const std::vector<gp_Pnt>& iPoints) {
   BRepBuilderAPI_MakePolygon line;
@@ -271,16 +287,15 @@ bool Spoil(In&, Any*& ioObject, int iWay) {
 
 // --- Calls
 
-// Keeps results, and counts what stays in the factories when these and their operator have gone, also when a run is refused.
+// Keeps results, and removes them when their operator has gone.
 class ResultKeeper {
  public:
-  explicit ResultKeeper(In& ioInputs) : Inputs(ioInputs) {}
+  explicit ResultKeeper(In& ioInputs) : Inputs(ioInputs) { Inputs.NoteNewest(); }
   ResultKeeper(const ResultKeeper&) = delete;
   ~ResultKeeper() {
     RemoveResults();
     Inputs.Journal = nullptr;  // it refers to what was made
     Inputs.Data = ZorTopData(Inputs.Newest);
-    Inputs.Leftovers = CountLeftovers(Inputs.Factory, _Newest[0]) + CountLeftovers(Inputs.Other, _Newest[1]);
   }
   void Show(ZorBody* iResult, const Creation::Look& iLook) {
     _Results.emplace_back(iResult);
@@ -288,23 +303,11 @@ class ResultKeeper {
   }
   void RemoveResults() {  // but no inputs
     for (ZorBody* const result : _Results)
-      if (result && result->GetPersistentTag() > _Newest[result->GetFactory() == Inputs.Other])
-        result->GetFactory()->Remove(result, 1);
+      if (result && Inputs.IsNew(result)) result->GetFactory()->Remove(result, 1);
   }
   In& Inputs;
 
  private:
-  static std::uint32_t FindNewest(ZorGeoFactory* iFactory) {
-    return ZorTemporary<ZorPoint>(iFactory->CreatePoint(ZorMathPoint()))->GetPersistentTag();
-  }
-  // What the run has made and nothing uses. Some operators put vertices into their supports, as they are asked to.
-  static int CountLeftovers(ZorGeoFactory* iFactory, std::uint32_t iNewestBefore) {
-    int count = 0;
-    for (std::uint32_t tag = FindNewest(iFactory); tag > iNewestBefore; tag--)
-      if (const ZorIQelObject* const object = iFactory->FindObject(tag); object && !object->IsUsed()) count++;
-    return count;
-  }
-  const std::uint32_t _Newest[2] = {FindNewest(Inputs.Factory), FindNewest(Inputs.Other)};
   std::vector<ZorRemovable<ZorBody>> _Results;
 };
 

@@ -53,7 +53,15 @@ class CreationInputs {
   int Runs = 1;
   bool AsksBeforeRun = false;   // for the result
   bool RemovesResults = false;  // between runs
-  int Leftovers = 0;  // of the last call: objects that are still in the factories when its result has gone
+
+  // What the last call has made, that is still in the factories, and that nothing uses. Results have gone with it; some operators
+  // put vertices into their supports, as they are asked to.
+  int CountLeftovers() const;
+  void NoteNewest();
+  bool IsNew(const ZorIQelObject* iObject) const;
+
+ private:
+  std::uint32_t _NewestTags[2] = {0, 0};  // before that, in each factory
 };
 
 // An exported creation function, or a class that stands for one, with sound arguments.

@@ -59,6 +59,7 @@ ZorTop3DCorner::ZorTop3DCorner(ZorGeoFactory* iFactory, ZorTopData* iTopData, Zo
 ZorTop3DCorner::~ZorTop3DCorner() { Reset(); }
 
 void ZorTop3DCorner::Reset() {
+  if (_Inner) _Inner->ReleaseResults();  // those that nobody has lifted
   _Inner.reset();
   for (ZorBody* corner : _PlanarCorners) GetFactory()->Remove(corner, 1);
   _PlanarCorners.clear();

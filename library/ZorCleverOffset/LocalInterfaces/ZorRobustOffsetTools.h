@@ -8,19 +8,7 @@
 #include "stream/ZorRecordFields.h"
 #include "system/ZorError.h"
 #include "topology/ZorBody.h"
-
-// Bodies that an error shows, once nobody will read it.
-inline void ZorRemoveShownBodies(const ZorTopOpInError& iError) {
-  ZorListPtr<ZorQelDiagnosis> diagnoses;
-  iError.GetDiagnosisList(diagnoses, 1);
-  for (const ZorQelDiagnosis* const diagnosis : diagnoses) {
-    ZorListPtr<ZorBody> shown, others;
-    diagnosis->GetLocation(shown, others, 1);
-    shown.Append(others);
-    for (ZorBody* const body : shown)
-      if (body) body->GetFactory()->Remove(body, 1);
-  }
-}
+#include "topology/ZorBodyQueries.h"
 
 // Runs an offset. When it refuses its input the retry gets that error and a chance: it answers 0, or raises, when it fails too,
 // and then the first error is raised after all.
@@ -34,7 +22,8 @@ int ZorRunOrRetry(bool iMayRetry, const Run& iRun, const Retry& iRetry) {
     int answer = 0;
     try {
       answer = iRetry(*refusal);
-    } catch (ZorXHContext&) {  // the first one tells more
+    } catch (const ZorXHContext& second) {  // the first one tells more
+      ZorRemoveShownBodies(*second.Get());
     }
     if (answer == 0) throw;
     ZorRemoveShownBodies(*refusal);
