@@ -99,6 +99,40 @@ std::vector<ZorBorderCurve> ZorGetBorderCurves(const ZorFace& iFace) {
   return border;
 }
 
+// Smooth stretches on which the curve may turn back along an axis. A spline goes on there as its control points do, so most of
+// its stretches need no look.
+static std::vector<ZorMathInterval> FindTurningStretches(const ZorPCurve* iCurve, const Geom2dAdaptor_Curve& iPart) {
+  std::vector<ZorMathInterval> stretches;
+  const auto spline = Handle(Geom2d_BSplineCurve)::DownCast(EnginePCurveOf(iCurve));
+  if (spline.IsNull() || spline->IsPeriodic() || spline->IsRational()) {
+    TColStd_Array1OfReal ends(1, iPart.NbIntervals(GeomAbs_C3) + 1);
+    iPart.Intervals(ends, GeomAbs_C3);
+    for (int end = 1; end < ends.Upper(); end++) stretches.push_back({ends(end), ends(end + 1)});
+    return stretches;
+  }
+  const TColgp_Array1OfPnt2d& poles = spline->Poles();
+  const TColStd_Array1OfReal& knots = spline->KnotSequence();
+  const int degree = spline->Degree(), last = poles.Upper();
+  for (int span = degree + 1; span <= last; span++) {
+    const ZorMathInterval stretch{std::max(knots(span), iPart.FirstParameter()),
+                                  std::min(knots(span + 1), iPart.LastParameter())};
+    if (!(stretch.Low < stretch.High)) continue;
+    bool mayTurn = false;
+    for (const int axis : {1, 2}) {
+      bool rises = false, falls = false;
+      // One more on both sides: it may turn where two stretches meet.
+      for (int pole = std::max(span - degree - 1, 1); pole <= std::min(span, last - 1); pole++) {
+        const double step = poles(pole + 1).Coord(axis) - poles(pole).Coord(axis);
+        rises = rises || step > Precision::PConfusion();
+        falls = falls || step < -Precision::PConfusion();
+      }
+      mayTurn = mayTurn || (rises && falls);
+    }
+    if (mayTurn) stretches.push_back(stretch);
+  }
+  return stretches;
+}
+
 // Besides its ends a curve reaches farthest where it turns back: where its speed along an axis changes its sign.
 static void AddTurningPoints(const ZorBorderCurve& iPiece, ZorSurLimits& ioLimits) {
   const Geom2dAdaptor_Curve curve(EnginePCurveOf(iPiece.Curve), std::min(iPiece.From, iPiece.To),
@@ -134,30 +168,17 @@ static void AddTurningPoints(const ZorBorderCurve& iPiece, ZorSurLimits& ioLimit
     add(low.Place);
   };
 
-  constexpr int samples = 8;  // for each smooth piece
-  TColStd_Array1OfReal pieces(1, curve.NbIntervals(GeomAbs_C3) + 1);
-  curve.Intervals(pieces, GeomAbs_C3);
-  for (int piece = 1; piece < pieces.Upper(); piece++) {
-    Sample last = eval(pieces(piece));
+  constexpr int samples = 8;  // for each stretch
+  for (const auto& [low, high] : FindTurningStretches(iPiece.Curve, curve)) {
+    Sample last = eval(low);
     add(last.Place);
     for (int i = 1; i <= samples; i++) {
-      const Sample next = eval(pieces(piece) + (pieces(piece + 1) - pieces(piece)) * i / samples);
+      const Sample next = eval(low + (high - low) * i / samples);
       for (const int axis : {1, 2}) addTurn(axis, last, next);
       last = next;
     }
     add(last.Place);
   }
-}
-
-// A spline lies within its control points. Between its ends these often run straight on.
-static bool HoldsControlPoints(const ZorSurLimits& iLimits, const ZorPCurve* iCurve) {
-  const auto spline = Handle(Geom2d_BSplineCurve)::DownCast(EnginePCurveOf(iCurve));
-  if (spline.IsNull()) return false;
-  const ZorSurface* const surface = iCurve->GetSurface();
-  const TColgp_Array1OfPnt2d& poles = spline->Poles();
-  return std::all_of(poles.begin(), poles.end(), [&](const gp_Pnt2d& pole) {
-    return iLimits.IsContaining({pole.X() * surface->GetScaleU(), pole.Y() * surface->GetScaleV()}, Precision::PConfusion()) != 0;
-  });
 }
 
 std::vector<ZorSurLimits> ZorGetBorderLimits(const ZorFace& iFace) {
@@ -166,7 +187,7 @@ std::vector<ZorSurLimits> ZorGetBorderLimits(const ZorFace& iFace) {
     ZorSurLimits& limits = border.emplace_back();
     limits.AddInside(piece.EvalAt(0));
     limits.AddInside(piece.EvalAt(1));
-    if (!piece.Curve->IsPLine() && !HoldsControlPoints(limits, piece.Curve)) AddTurningPoints(piece, limits);
+    if (!piece.Curve->IsPLine()) AddTurningPoints(piece, limits);
   }
   return border;
 }

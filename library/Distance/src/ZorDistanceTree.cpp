@@ -20,9 +20,12 @@ ZorDistanceTree::ZorDistanceTree(std::span<const ZorMathBox> iBoxes, int iFirstI
   for (std::size_t item = 0; item < iBoxes.size(); item++)
     if (!iBoxes[item].IsEmpty()) items.push_back(static_cast<int>(item));
   if (items.empty()) return;
+  std::vector<ZorMathVector> middles;  // twice their coordinates
+  middles.reserve(iBoxes.size());
+  for (const ZorMathBox& box : iBoxes) middles.push_back((box.GetLow() - ZorMathPoint()) + (box.GetHigh() - ZorMathPoint()));
   _Nodes.reserve(2 * items.size());
   _Nodes.emplace_back();
-  Build(0, iBoxes, items);
+  Build(0, iBoxes, middles, items);
   for (std::size_t number = _Nodes.size(); number-- > 0;) {  // children before their parent
     Node& node = _Nodes[number];
     if (node.Child >= 0) {
@@ -35,7 +38,8 @@ ZorDistanceTree::ZorDistanceTree(std::span<const ZorMathBox> iBoxes, int iFirstI
   }
 }
 
-void ZorDistanceTree::Build(std::size_t iNode, std::span<const ZorMathBox> iBoxes, std::span<int> ioItems) {
+void ZorDistanceTree::Build(std::size_t iNode, std::span<const ZorMathBox> iBoxes, std::span<const ZorMathVector> iMiddles,
+                            std::span<int> ioItems) {
   ZorMathBox box;
   for (const int item : ioItems) box.AddInside(iBoxes[static_cast<std::size_t>(item)]);
   const ZorMathVector half = (box.GetHigh() - box.GetLow()) / 2;
@@ -46,19 +50,19 @@ void ZorDistanceTree::Build(std::size_t iNode, std::span<const ZorMathBox> iBoxe
     _Nodes[iNode].Item = ioItems.front();
     return;
   }
-  const auto coordinate = [&](const ZorMathVector& vector) {
-    return half.X >= half.Y && half.X >= half.Z ? vector.X : half.Y >= half.Z ? vector.Y : vector.Z;
-  };
-  const auto place = [&](int item) {
-    const ZorMathBox& own = iBoxes[static_cast<std::size_t>(item)];
-    return std::pair(coordinate(own.GetLow() - ZorMathPoint()) + coordinate(own.GetHigh() - ZorMathPoint()), item);
-  };
+  double ZorMathVector::*const axis = half.X >= half.Y && half.X >= half.Z ? &ZorMathVector::X
+                                      : half.Y >= half.Z                   ? &ZorMathVector::Y
+                                                                           : &ZorMathVector::Z;
   const std::size_t middle = ioItems.size() / 2;
   std::nth_element(ioItems.begin(), ioItems.begin() + static_cast<std::ptrdiff_t>(middle), ioItems.end(),
-                   [&](int one, int other) { return place(one) < place(other); });
+                   [&](int one, int other) {
+                     const double first = iMiddles[static_cast<std::size_t>(one)].*axis,
+                                  second = iMiddles[static_cast<std::size_t>(other)].*axis;
+                     return first < second || (first == second && one < other);
+                   });
   const std::size_t child = _Nodes.size();
   _Nodes[iNode].Child = static_cast<int>(child);
   _Nodes.resize(child + 2);
-  Build(child, iBoxes, ioItems.first(middle));
-  Build(child + 1, iBoxes, ioItems.subspan(middle));
+  Build(child, iBoxes, iMiddles, ioItems.first(middle));
+  Build(child + 1, iBoxes, iMiddles, ioItems.subspan(middle));
 }

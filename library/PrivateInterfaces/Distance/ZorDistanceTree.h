@@ -65,7 +65,8 @@ class ZorDistanceTree {
   std::span<const Node> GetNodes() const { return _Nodes; }  // the first one is the root; children come after their parent
 
  private:
-  void Build(std::size_t iNode, std::span<const ZorMathBox> iBoxes, std::span<int> ioItems);
+  void Build(std::size_t iNode, std::span<const ZorMathBox> iBoxes, std::span<const ZorMathVector> iMiddles,
+             std::span<int> ioItems);
   std::vector<Node> _Nodes;
 };
 
