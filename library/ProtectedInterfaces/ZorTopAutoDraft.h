@@ -16,6 +16,9 @@ using ZorListPtrZorAutoBaseScan = ZorListPtr<ZorAutoBaseScan>;
 // alone has none, and raises 8103 until it gets a parting. Angles are in degrees, from 0.5 to 15. A pulling direction without
 // length counts as x.
 //
+// Hollows that open sideways, such as holes and slots in a wall, stay hollow. But matter that is added may fill the space below
+// what stands out from a wall, down to the parting, so that the wall leans as a whole: a warning names the faces that it covers.
+//
 // `Run` raises a ZorTopOpInError when there is no result:
 //   "TopOpInAutoDraftNoDraftCouldBeCreated_ERR_8103"     places were found, but no draft could be made
 //   "TopOpInAutoDraftResultCannotBeClosed_ERR_8104"      the drafted skin doesn't become a solid again
@@ -27,7 +30,11 @@ using ZorListPtrZorAutoBaseScan = ZorListPtr<ZorAutoBaseScan>;
 //   "TopOpInAutoDraftNoDraftToBeDone_ERR_8111"           there is nothing to draft
 //   "TopOpInAutoDraftFunctionalFacesDoNotBelongToInputBody_ERR_8113"
 //   "TopOpInAutoDraftPartingFacesBelongToInputBody_ERR_8115"
-// Warnings are kept in warning mode 701. Options may be set until `Run`. The virtual operations keep this order.
+// Warnings are kept in warning mode 701:
+//   "TopOpInAutoDraftFewDraftsCouldNotBeCreated_8101"    these walls stay as they are
+//   "TopOpInAutoDraftConicalFacesRemain_8102"            cones at the ends of drafts
+//   "TopOpInAutoDraftSpaceFilled_8116"                   the space before these faces was filled
+// Options may be set until `Run`. The virtual operations keep this order.
 class ZorBrindleAPI ZorTopAutoDraft : public ZorTopOperator {
  public:
   enum ZorAutoDraftMode : int { Remove = -1, Add = 1 };  // matter

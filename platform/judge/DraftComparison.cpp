@@ -175,14 +175,16 @@ class LeaningFaces {
 }  // namespace
 
 // Walls lean by the angle about the parting or the ground. Matter that is added may also fill what lies in the shadow of old
-// matter, and only what is removed must keep all openings through.
+// matter. All openings through stay where walls lean about their ground; above a parting a wall may lean right into the next
+// hole.
 void SkinComparison::Judge(const ZorAskedDraft& iAsked) {
   const MeshedSkin::Figures &before = _Old.GetFigures(), &after = _New.GetFigures();
   // Where strips meet, small faces may have no mesh yet: such a hole hides what hangs together.
   if (_New.IsWhole()) {
     JudgeSolid({true});
     constexpr int opening = 2;  // skins that touch in a vertex count for one
-    if (!iAsked.IsAdding && _Old.IsWhole() && after.Open == 0 && std::abs(after.Euler - before.Euler) >= opening)
+    if (!iAsked.IsAdding && !iAsked.Parting && _Old.IsWhole() && after.Open == 0 &&
+        std::abs(after.Euler - before.Euler) >= opening)
       Blame("another number of openings through", _Size);
   }
   if (!CanSeePlaces()) return;
@@ -204,11 +206,13 @@ void SkinComparison::Judge(const ZorAskedDraft& iAsked) {
   const BlindSpots blind(_New);
 
   PlacesToBlame wrong;
+  std::vector<Place> covered;
   const std::vector<Place> old = _Old.Spread(_Size / 30, 6), now = _New.Spread(_Size / 30, 6);
   for (const Place& place : old) {
     const double far = _New.GetDistance(place.Point);
     if (far <= tolerance || blind.Hold(place.Point)) continue;
     if (_New.IsInside(place.Point) != iAsked.IsAdding) wrong.Add("skin has gone to the wrong side", place, far);
+    if (iAsked.IsAdding && far > findMost(place)) covered.push_back(place);
     if (!iAsked.IsAdding && far > findMost(place) && !isInMitre(place)) wrong.Add("skin is lost", place, far);
     if (parting.IsOver(place.Point, iAsked.Pull, tolerance)) wrong.Add("skin has changed below the parting", place, far);
   }
@@ -232,6 +236,11 @@ void SkinComparison::Judge(const ZorAskedDraft& iAsked) {
   }
   constexpr double leastShare = 1e-3, leastVolume = 5e-3;  // of the skin, of the part
   wrong.Tell(leastShare * area, [&](const char* iWhat, const Place& iPlace, double iLength) { Blame(iWhat, iPlace, iLength); });
+  double coveredArea = 0;
+  for (const Place& place : covered) coveredArea += place.Area;
+  if (coveredArea > leastShare * area)
+    for (const Place& place : covered) _Covered.Append(place.Face);
+  _Covered.RemoveDuplicates();
   for (const Place& place : leaning.FindWithoutGround(_New, leastVolume * before.Volume))
     Blame("a wall leans that stands on nothing", place, _Unit);
 }

@@ -15,6 +15,7 @@ class SkinComparison {
   void Judge(const ZorAskedOffset& iAsked);
   void Judge(const ZorAskedDraft& iAsked);
   std::vector<ZorSkinFault> TakeFaults() { return std::move(_Faults); }
+  const ZorListPtr<ZorFace>& GetCoveredFaces() const { return _Covered; }  // see ZorSkinJudge
 
  private:
   using Place = MeshedSkin::Place;
@@ -38,4 +39,5 @@ class SkinComparison {
   const MeshedSkin& _Old;
   MeshedSkin _New;
   std::vector<ZorSkinFault> _Faults;
+  ZorListPtr<ZorFace> _Covered;
 };

@@ -70,7 +70,7 @@ struct ZorSkinJudge::Before {
 ZorSkinJudge::ZorSkinJudge(const ZorBody& iBefore, Asked iAsked) : _Before(new Before{iBefore, std::move(iAsked)}) {}
 ZorSkinJudge::~ZorSkinJudge() = default;
 
-std::vector<ZorSkinFault> ZorSkinJudge::FindFaults(const ZorBody& iAfter, bool iIsChecked) const {
+std::vector<ZorSkinFault> ZorSkinJudge::FindFaults(const ZorBody& iAfter, bool iIsChecked, ZorListPtr<ZorFace>* oCovered) const {
   if (!iIsChecked)
     if (const std::vector<ZorFace*> faces = FindInvalidFaces(_Before->Body, iAfter); !faces.empty()) {
       std::vector<ZorMathPoint> places;
@@ -82,6 +82,7 @@ std::vector<ZorSkinFault> ZorSkinJudge::FindFaults(const ZorBody& iAfter, bool i
   const MeshedSkin& skin = _Before->GetSkin();
   SkinComparison comparison(skin, _Before->Body, iAfter, _Before->Unit);
   std::visit([&](const auto& iWhat) { comparison.Judge(iWhat); }, _Before->What);
+  if (oCovered) *oCovered = comparison.GetCoveredFaces();
   return comparison.TakeFaults();
 }
 

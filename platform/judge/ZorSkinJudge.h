@@ -63,8 +63,10 @@ class ZorPlatformAPI ZorSkinJudge {
   ZorSkinJudge(const ZorBody& iBefore, Asked iAsked);  // refers to the body, and looks at it when there is a result
   ~ZorSkinJudge();
 
-  // Also asks the engine whether cells fit together, which takes as long as the rest, unless the caller has done so.
-  std::vector<ZorSkinFault> FindFaults(const ZorBody& iAfter, bool iIsChecked = false) const;
+  // Also asks the engine whether cells fit together, which takes as long as the rest, unless the caller has done so. Tells on
+  // request which faces of the body before a draft has covered deeper than walls lean, as it has filled the space before them.
+  std::vector<ZorSkinFault> FindFaults(const ZorBody& iAfter, bool iIsChecked = false,
+                                       ZorListPtr<ZorFace>* oCovered = nullptr) const;
   bool IsSound(const ZorBody& iAfter, bool iIsChecked = false) const { return FindFaults(iAfter, iIsChecked).empty(); }
   // The faces of the body before where something is wrong; none for a sound result, and never none for another one.
   ZorListPtr<ZorFace> FindFacesToBlame(const ZorBody& iAfter, bool iIsChecked = false) const;

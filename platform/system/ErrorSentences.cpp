@@ -367,6 +367,8 @@ constexpr NamedSentence NamedSentences[] = {
      "These faces enclose voids, which can't be drawn out of a mould. They stay as they are."},
     {ZorErrors::TopOpInAutoDraftPartingFacesBelongToInputBody_ERR_8115.Key,
      "Faces of the parting lie within the solid. Give a parting that goes through it."},
+    {ZorErrors::TopOpInAutoDraftSpaceFilled_8116.Key,
+     "The space before these faces lay below something that stands out, and was filled. Remove matter instead, or move the parting, to keep it."},
     {ZorErrors::TopOpInAutoFilletSharpEdgeGenerated_8151.Key,
      "These edges beside new faces are sharp. Try a smaller radius there."},
     {ZorErrors::TopOpInWTANonManifold_ERR_8251.Key,

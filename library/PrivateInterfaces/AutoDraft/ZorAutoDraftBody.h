@@ -38,7 +38,8 @@ class ZorBrindleTested ZorAutoDraftBody : public ZorAutoBaseOperation {
   void RemoveConicalFaces();
   void KeepUntouchedCells();  // of the input
   void ReportRemainingConicalFaces(ZorAutoBaseThreadContext* iContext) const;
-  bool IsResultSound() const;  // as the judge of skins says
+  bool IsResultSound();            // as the judge of skins says
+  void ReportFilledSpace() const;  // that the judge has seen
 
  private:
   bool IsNewest() const;
@@ -60,6 +61,7 @@ class ZorBrindleTested ZorAutoDraftBody : public ZorAutoBaseOperation {
                             const ZorQelJournalList* iJournal) const;
 
   ZorAutoDraftTool* _Tool = nullptr;
-  bool _HasDraftedAtOnce = false;                // or tried to
+  bool _HasDraftedAtOnce = false;  // or tried to
+  ZorListPtr<ZorFace> _CoveredFaces;
   mutable std::unique_ptr<ZorSkinJudge> _Judge;  // of what becomes of the input
 };

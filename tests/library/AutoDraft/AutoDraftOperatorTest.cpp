@@ -589,7 +589,7 @@ TEST_F(AutoDraft, RoundsOverWallsLeanEnough) {
   EXPECT_EQ(WarningsOf(*draft), "");
 }
 
-// Under a solid that leans over, matter reaches down to the parting. Its own sides stay where they lean enough.
+// Under a solid that leans over, matter reaches down to the parting, and that is told. Its own sides stay where they lean enough.
 TEST_F(AutoDraft, LeaningSolidsLeaveTheMould) {
   const gp_Dir axis(0.3, 0.4, 0.85);
   const TopoDS_Shape solid = BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(gp_Vec(axis).XYZ() * -10), axis), 5, 20);
@@ -597,7 +597,9 @@ TEST_F(AutoDraft, LeaningSolidsLeaveTheMould) {
   draft->SetPartingBody(MakePlane(0));
   draft->SetWarningMode(701);
   ASSERT_EQ(ErrorOf([&] { EXPECT_GT(Measure(*draft, solid), 0); }), "");
-  EXPECT_EQ(WarningsOf(*draft), "");
+  EXPECT_EQ(WarningsOf(*draft), "TopOpInAutoDraftSpaceFilled_8116");
+  const std::vector<TopoDS_Face> covered = FacesNamedByWarning(*draft, "TopOpInAutoDraftSpaceFilled_8116");
+  EXPECT_TRUE(std::ranges::any_of(covered, [](const TopoDS_Face& iFace) { return FindPointInside(iFace)->Outwards.Z() < -0.1; }));
   for (TopExp_Explorer face(ZorGetShapeOfBody(draft->GetResult()), TopAbs_FACE); face.More(); face.Next()) {
     const auto inside = FindPointInside(TopoDS::Face(face.Current()));
     if (!inside || inside->Point.Z() < 1e-3) continue;

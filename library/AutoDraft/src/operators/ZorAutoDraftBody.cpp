@@ -474,8 +474,13 @@ void Body::RemoveConicalFaces() {
     counts->SetNumberOfRemainingConicalFaces(remaining.Size());
 }
 
-bool Body::IsResultSound() const {
-  return GetResultBody() && GetJudge().IsSound(*GetResultBody()->GetBody(Oracle()->RetrieveThreadContext()));
+bool Body::IsResultSound() {
+  return GetResultBody() &&
+         GetJudge().FindFaults(*GetResultBody()->GetBody(Oracle()->RetrieveThreadContext()), false, &_CoveredFaces).empty();
+}
+
+void Body::ReportFilledSpace() const {
+  if (_CoveredFaces.Size() > 0) WarnOfFaces(Oracle(), ZorErrors::TopOpInAutoDraftSpaceFilled_8116, _CoveredFaces);
 }
 
 // What lies beside a draft has got a new border, often in the old place.

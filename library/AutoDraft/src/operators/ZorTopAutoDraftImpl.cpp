@@ -245,6 +245,7 @@ void Impl::Run::Finish() {
   if (!_Body.IsResultSound())
     return _Body.ReportNothingSewn(ZorErrors::TopOpInAutoDraftNoDraftCouldBeCreated_ERR_8103, &_Journal);
   _Body.ReportUndraftedFaces(&_Context);
+  _Body.ReportFilledSpace();
   _Body.ReportRemainingConicalFaces(&_Context);
   _Result = _Body.GetResultBody()->GetBody(&_Context);
   if (!_Result) return ZorQelnull();
