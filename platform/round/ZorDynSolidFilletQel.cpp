@@ -1,10 +1,12 @@
 #include "round/ZorDynSolidFilletQel.h"
 
 #include <algorithm>
+#include <functional>
 
 #include "cut/ZorGenericHealing.h"
 #include "engine/ZorEngineAccess.h"
 #include "round/FilletRibbons.h"
+#include "stream/ZorQelProgressBar.h"
 #include "system/ZorNamedErrors.h"
 
 ZorImplementClass(ZorDynSolidFilletQel, 1, ZorDynSolidXQel, "ZorNull");
@@ -53,12 +55,29 @@ ZorBody* ZorDynSolidFilletQel::MakeRibbons() {
   };
   look(_FaceFaceRibbons);
   look(_RemoveFaceRibbons);
+  // Of several ribbons some may be had without the others.
+  ZorHandle<ZorError> failure;
+  bool isAnyMade = false;
+  const auto attempt = [&](const std::function<void()>& iMake) {
+    try {
+      CallEngine("fillet", iMake);
+      isAnyMade = true;
+    } catch (ZorXHContext& caught) {
+      if (!_IsPartial || dynamic_cast<ZorQelInterruptionError*>(caught.Get())) throw;
+      failure = ZorHandle<ZorError>::Adopt(caught.Take());
+    }
+  };
   const auto add = [&](const auto& iRibbons, auto... iIsLinear) {
-    for (const auto* ribbon : iRibbons) ribbons.Add(*ribbon, !isSkinAlone || ribbon->GetMaxOption() == 1, iIsLinear...);
+    for (const auto* ribbon : iRibbons)
+      attempt([&] { ribbons.Add(*ribbon, !isSkinAlone || ribbon->GetMaxOption() == 1, iIsLinear...); });
   };
   add(_FaceFaceRibbons);
   add(_RemoveFaceRibbons);
   add(_EdgeRibbons, _RadiusLawMode == 1);
+  if (!isAnyMade && failure) {
+    failure->AddRef();
+    failure->Throw();
+  }
   if (isSkinAlone) return ribbons.ImportSkin(GetTopData(), _HasSupportInfo);
   if (ZorBody* const body = ribbons.ImportBody(GetTopData(), _HasSupportInfo)) return body;
   // Along edges the ends find other ways.

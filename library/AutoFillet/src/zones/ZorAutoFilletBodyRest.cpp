@@ -16,6 +16,7 @@
 #include "ZorDynAdvancedFillet.h"
 #include "cut/ZorFaceDivision.h"
 #include "persistent/ZorPersistentCellsJournal.h"
+#include "search/ZorBodySearch.h"
 #include "stream/ZorQelProgressBar.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "topology/ZorTopTools.h"
@@ -113,7 +114,7 @@ ZorPersistentBody* Fillet::RoundRest(ZorPersistentBody* iBody, const std::vector
   Refusal refusal;
   ZorPersistentBody* const result = RunFillet(iBody, append, iCall, iKept, ioJournal, &refusal);
   if (!refusal.IsAny()) return result;
-  const std::vector<RestEdge> others = FindOthers(iEdges, refusal, iRefusals);
+  const std::vector<RestEdge> others = FindOthers(iEdges, iBody->GetBody(Oracle()->RetrieveThreadContext()), refusal, iRefusals);
   if (others.size() == iEdges.size()) return nullptr;
   if (refusal.Faults.empty()) return RoundRest(iBody, others, iCall, iKept, ioJournal, iRefusals);
   for (const RestEdge& edge : iEdges)
@@ -122,10 +123,10 @@ ZorPersistentBody* Fillet::RoundRest(ZorPersistentBody* iBody, const std::vector
   return RoundRest(iBody, others, iCall, iKept, ioJournal, iRefusals + 1);
 }
 
-// Without those to blame: of a spoilt skin the nearest edges to each place. Half of them where there is no place, or all are
-// near.
-std::vector<Fillet::RestEdge> Fillet::FindOthers(const std::vector<RestEdge>& iEdges, const Refusal& iRefusal,
-                                                 int iRefusals) const {
+// Without those to blame: of a spoilt skin the nearest edges to each place, of those between the faces that it was made from if
+// there are any. Half of them where there is no place, or all are near.
+std::vector<Fillet::RestEdge> Fillet::FindOthers(const std::vector<RestEdge>& iEdges, const ZorBody* iBody,
+                                                 const Refusal& iRefusal, int iRefusals) const {
   std::vector<RestEdge> others = iEdges;
   std::erase_if(others, [&](const RestEdge& edge) {
     return iRefusal.Cells.Locate(edge.Edge) || iRefusal.Cells.Locate(edge.Edge->GetStartVertex()) ||
@@ -134,25 +135,56 @@ std::vector<Fillet::RestEdge> Fillet::FindOthers(const std::vector<RestEdge>& iE
   if (iRefusal.Faults.empty() || others.size() < iEdges.size()) return others;
 
   std::vector<std::vector<ZorMathPoint>> spots;
-  for (const RestEdge& edge : iEdges) spots.push_back(FindSpotsAlong(*edge.Edge, edge.Radius));
+  std::vector<ZorListPtrZorFace> sides;
+  for (const RestEdge& edge : iEdges) {
+    spots.push_back(FindSpotsAlong(*edge.Edge, edge.Radius));
+    sides.push_back(ZorTopTools::GetBorderedFaces(edge.Edge, iBody));
+  }
   const double beside = 0.5 * _Tool->GetMaxRadius() * (1 << iRefusals);
   std::vector<bool> isBlamed(iEdges.size());
-  for (const ZorSkinFault& fault : iRefusal.Faults)
-    for (const ZorMathPoint& place : fault.Places) {
-      std::vector<double> distances;
-      for (const std::vector<ZorMathPoint>& own : spots) {
-        double least = ZorMathInfinite;
-        for (const ZorMathPoint& spot : own) least = std::min(least, spot.DistanceTo(place));
-        distances.push_back(least);
-      }
-      const double nearest = std::ranges::min(distances);
-      for (std::size_t i = 0; i < distances.size(); ++i) isBlamed[i] = isBlamed[i] || distances[i] <= nearest + beside;
+  const auto blame = [&](const ZorMathPoint& iPlace, const ZorListPtrZorCell& iSupports) {
+    const auto isBetween = [&](const ZorListPtrZorFace& iSides) {
+      return std::ranges::all_of(iSides, [&](ZorFace* iSide) { return iSupports.Locate(iSide) > 0; });
+    };
+    const bool isAnyBetween = std::ranges::any_of(sides, isBetween);
+    std::vector<double> distances;
+    for (std::size_t i = 0; i < spots.size(); ++i) {
+      double least = ZorMathInfinite;
+      if (!isAnyBetween || isBetween(sides[i]))
+        for (const ZorMathPoint& spot : spots[i]) least = std::min(least, spot.DistanceTo(iPlace));
+      distances.push_back(least);
     }
+    const double nearest = std::ranges::min(distances);
+    for (std::size_t i = 0; i < distances.size(); ++i) isBlamed[i] = isBlamed[i] || distances[i] <= nearest + beside;
+  };
+  for (std::size_t i = 0; i < iRefusal.Faults.size(); ++i)
+    for (std::size_t k = 0; k < iRefusal.Faults[i].Places.size(); ++k)
+      blame(iRefusal.Faults[i].Places[k], iRefusal.Supports[i][k]);
   others.clear();
   for (std::size_t i = 0; i < iEdges.size(); ++i)
     if (!isBlamed[i]) others.push_back(iEdges[i]);
   if (others.empty() || others.size() == iEdges.size()) others.assign(iEdges.begin(), iEdges.begin() + std::ssize(iEdges) / 2);
   return others;
+}
+
+// The faces of the body before that new skin was made from there.
+static ZorListPtrZorCell FindSupportsAt(const ZorMathPoint& iPlace, const ZorBody* iBefore, const ZorBody* iAfter,
+                                        const ZorQelJournalList& iJournal) {
+  ZorListPtrZorCell supports;
+  ZorCell* const cell = ZorFindNearestOnBody(iAfter, iPlace).Cell;
+  ZorListPtrZorFace faces;
+  if (auto* const face = dynamic_cast<ZorFace*>(cell))
+    faces.Append(face);
+  else if (auto* const edge = dynamic_cast<ZorEdge*>(cell))
+    faces = ZorTopTools::GetBorderedFaces(edge, iAfter);
+  for (ZorFace* const face : faces) {
+    if (iBefore->Contains(face)) continue;
+    ZorQelJournal::Objects firsts(face);
+    iJournal.FindFirsts(face, firsts);
+    for (ZorGeometry* const first : firsts)
+      if (auto* const support = dynamic_cast<ZorFace*>(first); support && iBefore->Contains(support)) supports.Append(support);
+  }
+  return supports;
 }
 
 ZorPersistentBody* Fillet::RunFillet(ZorPersistentBody* iBody, const std::function<void(ZorDynAdvancedFillet&)>& iAppend,
@@ -189,7 +221,12 @@ ZorPersistentBody* Fillet::RunFillet(ZorPersistentBody* iBody, const std::functi
     const ZorTemporary<ZorBody> refused(rounded);
     for (const ZorSkinFault& fault : faults)
       AutoFilletTrace(("#t : Fillet operation refused: " + std::string(fault.What)).c_str());
-    if (oRefusal) oRefusal->Faults = std::move(faults);
+    if (!oRefusal) return nullptr;
+    for (const ZorSkinFault& fault : faults) {
+      std::vector<ZorListPtrZorCell>& supports = oRefusal->Supports.emplace_back();
+      for (const ZorMathPoint& place : fault.Places) supports.push_back(FindSupportsAt(place, body, rounded, *journal));
+    }
+    oRefusal->Faults = std::move(faults);
     return nullptr;
   }
 

@@ -320,7 +320,8 @@ void Fillet::RoundNarrowPlaces(ZorPersistentCellsJournal* ioJournal) {
     if (first.Size() > 0 && second.Size() > 0 && iClosing.Size() > 0)
       ioRibbons.push_back(std::make_unique<ZorDynRemoveFaceFilletRibbon>(first, second, iClosing));
   };
-  // Most places know nothing of each other: one fillet goes over all of them, or over half. What it can't do is done one by one.
+  // Most places know nothing of each other: one fillet goes over all of them, or over some. What it can't do is done one by one.
+  constexpr int mostHalvings = 3;
   const auto roundTogether = [&](const auto& iSelf, std::span<const Band> iBands, int iHalvings) -> void {
     std::vector<std::unique_ptr<ZorDynRemoveFaceFilletRibbon>> ribbons;
     ZorListPtrZorFace taken;
@@ -335,7 +336,7 @@ void Fillet::RoundNarrowPlaces(ZorPersistentCellsJournal* ioJournal) {
     iSelf(iSelf, iBands.first(iBands.size() / 2), iHalvings - 1);
     iSelf(iSelf, iBands.subspan(iBands.size() / 2), iHalvings - 1);
   };
-  roundTogether(roundTogether, std::vector<Band>(bands), 1);
+  roundTogether(roundTogether, std::vector<Band>(bands), mostHalvings);
   for (std::size_t i = 0; i < bands.size(); ++i) {
     const Band band = bands[i];
     ZorListPtrZorFace closing = findClosing(band);
