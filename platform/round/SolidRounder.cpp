@@ -218,7 +218,7 @@ bool SolidRounderRun::RunRound() {
       return count;
     };
     std::ranges::stable_sort(ready, std::greater(), countEdges);
-    if (!JoinCaps(ready) && !ExtendCaps(ready)) Sew(ready);
+    if (!JoinCaps(ready) && !ExtendCaps(ready)) SewReady(ready);
     return true;
   }
   if (isAnyChanged || (_Cycle == 1 && PartStrip())) return true;
@@ -227,6 +227,7 @@ bool SolidRounderRun::RunRound() {
 
 void SolidRounderRun::ReadSolid() {
   _IsChanged = false;
+  _Changed.clear();
   double smallest = 1e300;
   for (const EdgeToRound& edge : _Asked) smallest = std::min(smallest, edge.Radius);
   const double deflection = 1e-3 * smallest;

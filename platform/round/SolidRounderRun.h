@@ -133,6 +133,14 @@ class SolidRounderRun {
     bool IsTrial = false;  // a low step as a whole: else its edges are rounded each for itself
   };
 
+  // A cluster that couldn't be sewn, and won't be until something changes beside it.
+  struct Failure {
+    std::vector<TopoDS_Shape> Edges;
+    std::vector<Finish> Ends;
+    std::vector<Bnd_Box> Reach, BadPlaces;
+    bool IsOf(const Failure& iOther) const;  // the same cluster
+  };
+
   // What depends on the kind of strip. Those that end on each other at a vertex must have one size there; without it the
   // largest goes first.
   virtual bool Roll(Chain& ioChain) const;
@@ -342,11 +350,14 @@ class SolidRounderRun {
   // Sewing (SolidRounderSew.cpp)
   bool JoinCaps(const std::vector<Cluster>& iClusters);
   bool ExtendCaps(const std::vector<Cluster>& iClusters);
+  void SewReady(const std::vector<Cluster>& iClusters);
   void Sew(const std::vector<Cluster>& iClusters, bool iIsRest = false);
   bool SewInto(const TopoDS_Shape& iTarget, const std::vector<Cluster>& iClusters, TrimSewResult& oResult,
                std::vector<Bnd_Box>& oBadPlaces);
   void SewApart(const std::vector<Cluster>& iClusters, const std::vector<Bnd_Box>& iBadPlaces, bool iIsRest);
   void LearnFromFailure(const Cluster& iCluster, std::vector<Bnd_Box> iBadPlaces);
+  Failure Describe(const Cluster& iCluster) const;
+  std::vector<Bnd_Box> FindReach(const Cluster& iCluster) const;
   TopoDS_Shape FindSkinAround(const Cluster& iCluster) const;
   const Bnd_Box& BoxOfFace(const TopoDS_Shape& iFace) const;
   bool IsSound(const TrimSewResult& iResult, const TopoDS_Shape& iTarget, const std::vector<Cluster>& iClusters,
@@ -407,6 +418,8 @@ class SolidRounderRun {
   std::set<std::pair<int, int>> _CutOff;  // vertex and edge, where the ball has room no farther
   TrimSewCuts _Cuts;                      // of strips in it
   TrimSewSurfaces _Surfaces;
-  bool _IsChanged = false;  // since this was read
-  int _Cycle = 0;           // all wait for each other: 1 balls at corners wait too, 2 none does
+  bool _IsChanged = false;         // since this was read
+  std::vector<Bnd_Box> _Changed;   // where
+  std::vector<Failure> _Failures;  // also of former rounds
+  int _Cycle = 0;                  // all wait for each other: 1 balls at corners wait too, 2 none does
 };

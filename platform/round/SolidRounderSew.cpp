@@ -199,6 +199,12 @@ Bnd_Box BoxOf(const std::vector<TopoDS_Face>& iFaces) {
   return box;
 }
 
+bool IsAnyMeeting(const std::vector<Bnd_Box>& iFirst, const std::vector<Bnd_Box>& iSecond) {
+  return std::ranges::any_of(iFirst, [&](const Bnd_Box& iOne) {
+    return std::ranges::any_of(iSecond, [&](const Bnd_Box& iOther) { return !iOne.IsOut(iOther); });
+  });
+}
+
 bool IsAnyAt(const std::vector<TopoDS_Face>& iFaces, const Bnd_Box& iPlace) {
   return std::ranges::any_of(iFaces, [&](const TopoDS_Face& iFace) { return !BoxOf({iFace}).IsOut(iPlace); });
 }
@@ -334,18 +340,21 @@ const Bnd_Box& SolidRounderRun::BoxOfFace(const TopoDS_Shape& iFace) const {
   return _BoxesOfSewn.Find(iFace);
 }
 
+// Boxes round all that its strips can change.
+std::vector<Bnd_Box> SolidRounderRun::FindReach(const Cluster& iCluster) const {
+  double largest = 0;
+  for (const int chain : iCluster.Chains) largest = std::max(largest, _Chains[chain].Radius);
+  std::vector<Bnd_Box> reach;
+  for (const TopoDS_Face& face : iCluster.Faces) reach.emplace_back(BoxOf({face})).Enlarge(2 * largest);
+  return reach;
+}
+
 // The faces of the solid that the cluster can change, as a skin: what lies farther away only costs time. The solid itself where
 // they are most of it, or where it isn't plain that the rest stays.
 TopoDS_Shape SolidRounderRun::FindSkinAround(const Cluster& iCluster) const {
   if (!iCluster.Lids.empty() || _Solid.ShapeType() != TopAbs_SOLID || _Solid.NbChildren() != 1) return _Solid;
-  double largest = 0;
-  for (const int chain : iCluster.Chains) largest = std::max(largest, _Chains[chain].Radius);
   std::vector<ZorMathBox> boxes;
-  for (const TopoDS_Face& face : iCluster.Faces) {
-    Bnd_Box box = BoxOf({face});
-    box.Enlarge(2 * largest);
-    boxes.push_back(FromEngine(box));
-  }
+  for (const Bnd_Box& box : FindReach(iCluster)) boxes.push_back(FromEngine(box));
   const ZorBoxTree reach(boxes);
   TopoDS_Shell skin;
   BRep_Builder().MakeShell(skin);
@@ -407,6 +416,39 @@ bool SolidRounderRun::SewInto(const TopoDS_Shape& iTarget, const std::vector<Clu
   return true;
 }
 
+bool SolidRounderRun::Failure::IsOf(const Failure& iOther) const {
+  return Ends == iOther.Ends && std::ranges::equal(Edges, iOther.Edges, [](const TopoDS_Shape& iOne, const TopoDS_Shape& iTwo) {
+           return iOne.IsSame(iTwo);
+         });
+}
+
+SolidRounderRun::Failure SolidRounderRun::Describe(const Cluster& iCluster) const {
+  Failure failure;
+  for (const int chain : iCluster.Chains) {
+    for (const int edge : _Chains[chain].Of.Edges) failure.Edges.push_back(_Net->GetEdge(edge));
+    for (const Tip& tip : _Chains[chain].Tips) failure.Ends.push_back(tip.How);
+  }
+  return failure;
+}
+
+// Those that failed before wait until nothing else can be sewn.
+void SolidRounderRun::SewReady(const std::vector<Cluster>& iClusters) {
+  std::vector<Cluster> fresh;
+  std::vector<std::pair<const Cluster*, std::vector<Bnd_Box>>> failed;  // and the bad places
+  for (const Cluster& cluster : iClusters) {
+    const Failure own = Describe(cluster);
+    const auto known = std::ranges::find_if(_Failures, [&](const Failure& iFailure) { return iFailure.IsOf(own); });
+    if (known == _Failures.end())
+      fresh.push_back(cluster);
+    else
+      failed.emplace_back(&cluster, known->BadPlaces);
+  }
+  Sew(fresh);
+  if (_IsChanged) return;
+  _Failures.clear();
+  for (const auto& [cluster, badPlaces] : failed) LearnFromFailure(*cluster, badPlaces);
+}
+
 // All clusters at once; where that fails those away from the bad cells first, and each of the others alone, in its surroundings.
 void SolidRounderRun::Sew(const std::vector<Cluster>& iClusters, bool iIsRest) {
   if (iClusters.empty()) return;
@@ -449,8 +491,15 @@ void SolidRounderRun::SewApart(const std::vector<Cluster>& iClusters, const std:
 void SolidRounderRun::LearnFromFailure(const Cluster& iCluster, std::vector<Bnd_Box> iBadPlaces) {
   // To cut a strip at its openings takes longer than all else: not twice in vain.
   if (ShutOpenings(iCluster)) return;
-  // The others have changed the solid since the ball rolled: it may fit in the next round.
-  if (_IsChanged || iCluster.IsTrial) return;
+  if (iCluster.IsTrial) return;
+  // The others have changed the solid: it may fit later.
+  if (_IsChanged) {
+    Failure failure = Describe(iCluster);
+    failure.Reach = FindReach(iCluster);
+    failure.BadPlaces = std::move(iBadPlaces);
+    if (!IsAnyMeeting(failure.Reach, _Changed)) _Failures.push_back(std::move(failure));
+    return;
+  }
   std::vector<int> edges, tight;
   for (const int chain : iCluster.Chains)
     for (const int edge : _Chains[chain].Of.Edges) {
@@ -753,6 +802,13 @@ void SolidRounderRun::Accept(const TrimSewResult& iResult, const std::vector<Clu
       for (TopExp_Explorer edge(stop, TopAbs_EDGE); edge.More(); edge.Next()) refuseImages(edge.Current());
   }
   RenewLinks(iResult, iClusters);
+  for (const Cluster& cluster : iClusters) {
+    std::vector<Bnd_Box> places;
+    for (const TopoDS_Face& face : cluster.Faces) places.push_back(BoxOf({face}));
+    _Changed.insert(_Changed.end(), places.begin(), places.end());
+    std::erase_if(_Failures, [&](const Failure& iFailure) { return IsAnyMeeting(iFailure.Reach, places); });
+  }
+  if (iClusters.empty()) _Failures.clear();
   _Solid = iResult.Shape;
   _Cycle = 0;
   _Cuts.Clear();

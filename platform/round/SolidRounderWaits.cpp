@@ -27,6 +27,7 @@ void SolidRounderRun::GoBackTo(const Progress& iProgress) {
   _FacesAtSteps = iProgress.FacesAtSteps;
   _AreStepsRevived = iProgress.AreStepsRevived;
   _Cuts.Clear();
+  _Failures.clear();
   _Cycle = 0;
 }
 

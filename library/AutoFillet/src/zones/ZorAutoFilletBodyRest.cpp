@@ -258,7 +258,16 @@ ZorPersistentBody* Fillet::RunFillet(ZorPersistentBody* iBody, const std::functi
 void Fillet::TreatRest(ZorPersistentCellsJournal* ioJournal) {
   const auto getStart = [&] { return GetResultBody() ? GetResultBody() : GetInputBody(false); };
   if (!getStart() || !getStart()->GetBody(Oracle()->RetrieveThreadContext()) || !ioJournal) return ZorQelnull();
+  const bool isFirst = !GetResultBody();
   RoundNarrowPlaces(ioJournal);
+  // They seldom spoil the skin, so that all are checked together, and one by one only where that finds something.
+  if (isFirst && GetResultBody() && !_Tool->ChecksEachRound() &&
+      !_Tool->FindFaults(*GetResultBody()->GetBody(Oracle()->RetrieveThreadContext())).empty()) {
+    SetResultBody(nullptr);
+    _Tool->SetChecksEachRound(true);
+    RoundNarrowPlaces(ioJournal);
+    _Tool->SetChecksEachRound(false);
+  }
   _LeftOut.clear();
   ZorPersistentBody* const start = getStart();
   std::vector<RestEdge> rest = FindRest(start);
