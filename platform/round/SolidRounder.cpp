@@ -432,11 +432,29 @@ BallRoller SolidRounderRun::MakeRoller(const Chain& iChain, double iRadius) cons
 
 bool SolidRounderRun::Roll(Chain& ioChain) const {
   const std::vector<RadiusPlace> places = FindPlaces(ioChain);
-  double size = places.empty() ? ioChain.Radius : 0;
-  for (const RadiusPlace& place : places) size += place.Radius / double(places.size());
+  RolledStrips::Way way{{}, ioChain.Radius, ioChain.IsClosed};
+  for (const int edge : ioChain.Of.Edges) way.Edges.push_back(_Net->GetEdge(edge));
+  for (const TopTools_MapOfShape* const marks : {&_Long, &_Narrow, &_Shut})
+    way.Options = 2 * way.Options + IsMarked(*marks, ioChain);
+  if (const std::optional<RolledStrips::Strip> known = _Rolled.Find(*_Net, way)) {
+    ioChain.Way = known->Rolled;
+    ioChain.Start = ioChain.Of.Edges[known->Start];
+  } else {
+    if (!RollAnew(ioChain, places)) return false;
+    const auto isAtStep = [&](const Tip& iTip) { return _Steps.contains(iTip.Vertex); };
+    if (places.empty() && std::ranges::none_of(ioChain.Tips, isAtStep))
+      _Rolled.Keep(*_Net, way, {ioChain.Way, int(std::ranges::find(ioChain.Of.Edges, ioChain.Start) - ioChain.Of.Edges.begin())});
+  }
+  if (!ioChain.IsClosed) AlignTips(ioChain);
+  return true;
+}
+
+bool SolidRounderRun::RollAnew(Chain& ioChain, const std::vector<RadiusPlace>& iPlaces) const {
+  double size = iPlaces.empty() ? ioChain.Radius : 0;
+  for (const RadiusPlace& place : iPlaces) size += place.Radius / double(iPlaces.size());
   BallRoller roller = MakeRoller(ioChain, size);
   roller.Overrun = ioChain.IsClosed ? 0 : (IsMarked(_Long, ioChain) ? 16 : 4) * ioChain.Radius;
-  if (places.empty() && !IsMarked(_Shut, ioChain)) roller.LongestOpening = 3 * ioChain.Radius;
+  if (iPlaces.empty() && !IsMarked(_Shut, ioChain)) roller.LongestOpening = 3 * ioChain.Radius;
   std::vector<std::pair<double, int>> edges;
   for (const int edge : ioChain.Of.Edges) edges.emplace_back(-LengthOf(edge), edge);
   std::ranges::sort(edges);
@@ -458,7 +476,7 @@ bool SolidRounderRun::Roll(Chain& ioChain) const {
     return MakeRoller(ioChain, iRadius).StartAtEdge(_Net->BordersOf(ioChain.Start)[0], at);
   };
   const auto roll = [&] {
-    return places.empty() ? roller.Roll(start) : RollThrough(roller, startWith, places, FindVarying(ioChain)->IsLinear);
+    return iPlaces.empty() ? roller.Roll(start) : RollThrough(roller, startWith, iPlaces, FindVarying(ioChain)->IsLinear);
   };
   ioChain.Way = roll();
   // Past openings only where the ball has room beside them.
@@ -478,9 +496,7 @@ bool SolidRounderRun::Roll(Chain& ioChain) const {
     roller.LongestWay = std::min(0.499 * whole, LengthOf(ioChain) + roller.Overrun);
     ioChain.Way = roll();
   }
-  if (ioChain.Way.Patches.empty()) return false;
-  if (!ioChain.IsClosed) AlignTips(ioChain);
-  return true;
+  return !ioChain.Way.Patches.empty();
 }
 
 const VaryingRadius* SolidRounderRun::FindVarying(const Chain& iChain) const {

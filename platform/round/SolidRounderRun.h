@@ -14,6 +14,7 @@
 
 #include "cut/TrimSew.h"
 #include "round/RadiusLaw.h"
+#include "round/RolledStrips.h"
 #include "round/SharpChain.h"
 #include "round/SolidRounder.h"
 #include "round/StepFillet.h"
@@ -150,6 +151,7 @@ class SolidRounderRun {
   virtual bool EndAtCorner(int) { return true; }  // instead, when the surfaces are there
   virtual TopoDS_Face MakeCorner(int iVertex, const gp_Vec& iCentre, const std::vector<TopoDS_Edge>& iEdges) const;
 
+  bool RollAnew(Chain& ioChain, const std::vector<RadiusPlace>& iPlaces) const;
   const VaryingRadius* FindVarying(const Chain& iChain) const;
   std::vector<RadiusPlace> FindPlaces(const Chain& iChain) const;  // where its radius is given; none: it has one
   BallRoller MakeRoller(const Chain& iChain, double iRadius) const;
@@ -420,6 +422,7 @@ class SolidRounderRun {
   TrimSewSurfaces _Surfaces;
   bool _IsChanged = false;         // since this was read
   std::vector<Bnd_Box> _Changed;   // where
+  mutable RolledStrips _Rolled;    // also in former rounds
   std::vector<Failure> _Failures;  // also of former rounds
   int _Cycle = 0;                  // all wait for each other: 1 balls at corners wait too, 2 none does
 };

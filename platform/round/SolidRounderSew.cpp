@@ -802,13 +802,13 @@ void SolidRounderRun::Accept(const TrimSewResult& iResult, const std::vector<Clu
       for (TopExp_Explorer edge(stop, TopAbs_EDGE); edge.More(); edge.Next()) refuseImages(edge.Current());
   }
   RenewLinks(iResult, iClusters);
-  for (const Cluster& cluster : iClusters) {
-    std::vector<Bnd_Box> places;
+  std::vector<Bnd_Box> places;
+  for (const Cluster& cluster : iClusters)
     for (const TopoDS_Face& face : cluster.Faces) places.push_back(BoxOf({face}));
-    _Changed.insert(_Changed.end(), places.begin(), places.end());
-    std::erase_if(_Failures, [&](const Failure& iFailure) { return IsAnyMeeting(iFailure.Reach, places); });
-  }
-  if (iClusters.empty()) _Failures.clear();
+  if (iClusters.empty()) places.emplace_back().SetWhole();
+  _Changed.insert(_Changed.end(), places.begin(), places.end());
+  std::erase_if(_Failures, [&](const Failure& iFailure) { return IsAnyMeeting(iFailure.Reach, places); });
+  _Rolled.Follow(places, iResult.Images);
   _Solid = iResult.Shape;
   _Cycle = 0;
   _Cuts.Clear();

@@ -15,6 +15,8 @@ void SolidRounderRun::RoundStretches() {
   if (!MayTurn() || _HasVarying) return;
   _Order = Order::Usual;
   _IsGainWanted = false;
+  _Failures.clear();
+  _Rolled.Clear();
   std::vector<gp_Pnt> ends;
   // Up to corners first, as far as the ball has room then.
   for (const bool isToCorners : {true, false}) {

@@ -28,6 +28,7 @@ void SolidRounderRun::GoBackTo(const Progress& iProgress) {
   _AreStepsRevived = iProgress.AreStepsRevived;
   _Cuts.Clear();
   _Failures.clear();
+  _Rolled.Clear();
   _Cycle = 0;
 }
 
