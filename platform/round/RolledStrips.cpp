@@ -21,13 +21,15 @@ void VisitFacesOf(BallStrip& ioStrip, const Visit& iVisit) {
 
 // Boxes round the balls along it, and all that may touch these.
 std::vector<Bnd_Box> FindReachOf(const BallStrip& iStrip, double iRadius) {
-  constexpr std::size_t stationsInBox = 8;
+  constexpr int places = 4;  // between two stations, which lie far apart on a regular way
   std::vector<Bnd_Box> reach;
   for (const BallPatch& patch : iStrip.Patches)
-    for (std::size_t i = 0; i < patch.Stations.size(); ++i) {
-      const gp_Pnt centre(patch.Stations[i].Centre.XYZ());
-      if (!reach.empty() && i > 0) reach.back().Add(centre);
-      if (i % stationsInBox == 0) reach.emplace_back().Add(centre);
+    for (std::size_t i = 0; i + 1 < patch.Stations.size(); ++i) {
+      Bnd_Box& box = reach.emplace_back();
+      for (int k = 0; k <= places; ++k)
+        box.Add(gp_Pnt(
+            CentreBetween(patch.Stations[i], patch.Stations[i + 1], patch.Length[i + 1] - patch.Length[i], double(k) / places)
+                .XYZ()));
     }
   for (Bnd_Box& box : reach) box.Enlarge(2 * iRadius);
   for (const BallStrip::Opening& opening : iStrip.Openings) reach.push_back(opening.Place);
