@@ -5,14 +5,14 @@
 
 #include "offset/MovedSkin.h"
 
-namespace {
-
 void AddImage(const TopoDS_Shape& iOld, const TopoDS_Shape& iNew, MovedFacesResult& ioResult) {
   if (iOld.IsNull() || iNew.IsNull()) return;
   TopTools_ListOfShape* images = ioResult.Images.ChangeSeek(iOld);
   if (!images) images = ioResult.Images.Bound(iOld, {});
   if (!images->Contains(iNew)) images->Append(iNew);
 }
+
+namespace {
 
 void AddImages(const MovedSkin& iSkin, MovedFacesResult& ioResult) {
   for (const MovedFace& face : iSkin.Faces)

@@ -33,7 +33,7 @@ struct FaceMoves {
   std::function<Handle(Geom_Surface)(const TopoDS_Face&)> Surface = nullptr;
   // Where such a surface touches its neighbour, their edge can't be found from its old place; none for the others.
   std::function<EdgeGuide(const TopoDS_Edge&)> Guide = nullptr;
-  double Reach = 0;  // the longest way of a border to such a surface
+  double Reach = 0;                                     // the longest way of a border to such a surface
   std::shared_ptr<const ZorSkinJudge> Judge = nullptr;  // of whole solids
 };
 
@@ -53,6 +53,9 @@ struct MovedFacesResult {
   // Old cells to what stands for them; a new edge that joins two corners comes from its two faces.
   TopTools_DataMapOfShapeListOfShape Images;
 };
+
+// Adds what has come from a cell, once.
+void AddImage(const TopoDS_Shape& iOld, const TopoDS_Shape& iNew, MovedFacesResult& ioResult);
 
 // Moves all faces of a skin or solid and solves every corner and edge anew; faces that vanish on the way go. The input is not
 // altered and must be free of closed faces (DivideClosed). What is answered is not judged yet: see OffsetBody.h.

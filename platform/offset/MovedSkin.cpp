@@ -104,6 +104,16 @@ TopoDS_Shape MovedSkin::Run() {
   return Build();
 }
 
+TopoDS_Shape MovedSkin::Run(std::vector<MovedFace> iFaces, std::vector<MovedEdge> iEdges, std::vector<MovedVertex> iVertices) {
+  Faces = std::move(iFaces);
+  Edges = std::move(iEdges);
+  Vertices = std::move(iVertices);
+  _Star.clear();
+  Reason.clear();
+  Blamed.clear();
+  return Build();
+}
+
 void MovedSkin::Refuse(const char* iReason, std::initializer_list<int> iFaces, OffsetRefusal iRefusal) {
   Reason = iReason;
   Refusal = iRefusal;

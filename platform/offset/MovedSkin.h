@@ -106,8 +106,13 @@ class MovedSkin {
   std::vector<MovedEdge> Edges;
   std::vector<MovedVertex> Vertices;
 
+  // The same for other cells, whose guides run where they will lie.
+  TopoDS_Shape Run(std::vector<MovedFace> iFaces, std::vector<MovedEdge> iEdges, std::vector<MovedVertex> iVertices);
+
  private:
   friend class MovedEdgeShape;
+  friend class FreePlaces;
+  friend class SkinTracer;
 
   // MovedSkin.cpp: reading.
   void ReadVertices(const TopTools_IndexedMapOfShape& iVertices);
@@ -137,6 +142,7 @@ class MovedSkin {
   Station FindStation(const MovedEdge& iEdge, double iParam, const Station* iStart = nullptr) const;
   void Solve(int iVertex);
   gp_XYZ FindWayOut(int iVertex) const;
+  gp_XYZ FindWayInto(int iEdge, int iSide, double iRatio) const;  // that side's face, from the unmoved edge
   std::optional<gp_XYZ> FindWayAcross(const MovedEdge& iEdge, double iRatio,
                                       const std::function<double(const gp_XYZ&)>& iDistance) const;
   void Refine(int iVertex);

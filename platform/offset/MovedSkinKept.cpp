@@ -77,7 +77,8 @@ void MovedSkin::FindKept() {
 }
 
 bool MovedSkin::IsSameVertex(int iVertex) const {
-  return !Vertices[iVertex].New.IsNull() && Vertices[iVertex].New.IsSame(Vertices[iVertex].Origins.front());
+  const MovedVertex& vertex = Vertices[iVertex];
+  return !vertex.New.IsNull() && !vertex.Origins.empty() && vertex.New.IsSame(vertex.Origins.front());
 }
 bool MovedSkin::IsSameEdge(const MovedEdge& iEdge) const { return IsSameVertex(iEdge.Ends[0]) && IsSameVertex(iEdge.Ends[1]); }
 

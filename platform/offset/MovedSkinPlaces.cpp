@@ -226,6 +226,18 @@ gp_XYZ MovedSkin::FindWayOut(int iVertex) const {
   return vertex.Now;
 }
 
+gp_XYZ MovedSkin::FindWayInto(int iEdge, int iSide, double iRatio) const {
+  const MovedEdge& edge = Edges[iEdge];
+  const MovedSide& side = edge.Sides[iSide];
+  const MovedFace& face = Faces[side.Face];
+  bool isForward = true;
+  for (const auto& loop : face.Loops)
+    for (const MovedUse& use : loop)
+      if (use.Edge == iEdge) isForward = use.IsForward;
+  const gp_XYZ tangent = OnGuide(edge, edge.First + iRatio * (edge.Last - edge.First)).Tangent.Normalized();
+  return (face.Sheet.Normal(side.At(iRatio)) ^ tangent) * (isForward == (face.Sheet.Side > 0) ? 1 : -1);
+}
+
 // Beside a face that stays the new surface of its neighbour may cut it: the place on the way from their edge into that face.
 std::optional<gp_XYZ> MovedSkin::FindWayAcross(const MovedEdge& iEdge, double iRatio,
                                                const std::function<double(const gp_XYZ&)>& iDistance) const {
@@ -235,15 +247,9 @@ std::optional<gp_XYZ> MovedSkin::FindWayAcross(const MovedEdge& iEdge, double iR
   const MovedSide& side = iEdge.Sides[Faces[iEdge.Sides[0].Face].IsReplaced ? 1 : 0];
   if (side.Face < 0 || Faces[side.Face].IsReplaced) return {};
   const MovedFace& face = Faces[side.Face];
-  const int number = static_cast<int>(&iEdge - Edges.data());
-  bool isForward = true;
-  for (const auto& loop : face.Loops)
-    for (const MovedUse& use : loop)
-      if (use.Edge == number) isForward = use.IsForward;
   gp_XY place = side.At(iRatio);
-  const gp_XYZ tangent = OnGuide(iEdge, iEdge.First + iRatio * (iEdge.Last - iEdge.First)).Tangent.Normalized();
   gp_XYZ point = face.Sheet.Value(place);
-  const gp_XYZ across = (face.Sheet.Normal(place) ^ tangent) * (isForward == (face.Sheet.Side > 0) ? 1 : -1);
+  const gp_XYZ across = FindWayInto(static_cast<int>(&iEdge - Edges.data()), static_cast<int>(&side - iEdge.Sides), iRatio);
   const double start = iDistance(point);
   double step = 0.02 * _Reach;
   gp_XYZ way = across;

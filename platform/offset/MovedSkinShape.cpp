@@ -51,7 +51,8 @@ bool MovedSkin::MakeVertices() {
     if (vertex.IsDead || !vertex.New.IsNull()) continue;
     double& tolerance = _VertexTolerances[number];
     tolerance = std::max(tolerance, ToleranceSlack * vertex.Miss);
-    if (!IsGrownAt(number) || (_Moves.Surface && vertex.Now.IsEqual(vertex.Old, LeastTolerance)))
+    if (!vertex.Origins.empty() &&
+        (!IsGrownAt(number) || (_Moves.Surface && vertex.Now.IsEqual(vertex.Old, LeastTolerance))))
       tolerance = std::max(tolerance, BRep_Tool::Tolerance(TopoDS::Vertex(vertex.Origins.front())));
     if (Misses(number)) {
       Refuse("corner", {});

@@ -14,6 +14,7 @@
 #include "offset/OffsetCells.h"
 #include "offset/OffsetHalves.h"
 #include "offset/SteppedFaces.h"
+#include "offset/TracedSkin.h"
 #include "offset/UntangledFaces.h"
 #include "topology/ZorBodyTable.h"
 
@@ -59,6 +60,7 @@ MovedFacesResult OffsetByEngine(const TopoDS_Shape& iShape, const FaceMoves& iMo
 }
 
 constexpr double VolumeSlack = 0.05;  // faces that run into each other sweep less than they would alone
+constexpr double AnyVolume = 1e9;
 
 static MovedFacesResult OffsetHolesApart(const ZorBody* iBody, const FaceMoves& iMoves, const MovedFacesResult& iFailed) {
   if (iFailed.Refused.empty()) return {};
@@ -83,13 +85,15 @@ static MovedFacesResult Untangle(const ZorBody* iBody, const FaceMoves& iMoves, 
   }
 }
 
+// Whether no face moves against another one.
+static bool HaveOneSide(const ZorBody* iBody, const FaceMoves& iMoves) {
+  const std::vector<TopoDS_Face> faces = FacesIn(ShapeOf(iBody));
+  return std::ranges::none_of(faces, [&](const TopoDS_Face& iFace) { return iMoves.Offset(iFace) < 0; }) ||
+         std::ranges::none_of(faces, [&](const TopoDS_Face& iFace) { return iMoves.Offset(iFace) > 0; });
+}
+
 static MovedFacesResult OffsetCells(const ZorBody* iBody, const FaceMoves& iMoves) {
-  double low = 0, high = 0;
-  for (const TopoDS_Face& face : FacesIn(ShapeOf(iBody))) {
-    low = std::min(low, iMoves.Offset(face));
-    high = std::max(high, iMoves.Offset(face));
-  }
-  if (low < 0 && high > 0) return {};
+  if (!HaveOneSide(iBody, iMoves)) return {};
   constexpr std::size_t few = 15;
   for (const double growth : {4., 16., 2.}) {
     if (growth != 4 && iBody->GetTable().Faces().size() > few) break;  // it would take long
@@ -109,6 +113,22 @@ static MovedFacesResult OffsetHalves(const ZorBody* iBody, const FaceMoves& iMov
     JudgeOffset(iBody, iMoves, halves, VolumeSlack);
     return halves;
   } catch (const Standard_Failure&) {  // of the engine's cuts, or of its check
+    return {};
+  }
+}
+
+// Whatever vanishes on the way. What faces sweep is no measure then, nor are places near faces that stay, over which the corners
+// of others may run: who lets some stay judges what comes of the whole.
+static MovedFacesResult OffsetTraced(const ZorBody* iBody, const FaceMoves& iMoves) {
+  if (!HaveOneSide(iBody, iMoves)) return {};
+  FaceMoves moves = iMoves;
+  if (std::ranges::any_of(FacesIn(ShapeOf(iBody)), [&](const TopoDS_Face& iFace) { return iMoves.Offset(iFace) == 0; }))
+    moves.Judge = nullptr;
+  try {
+    MovedFacesResult traced = TraceMovedFaces(iBody, moves);
+    JudgeOffset(iBody, moves, traced, AnyVolume);
+    return traced;
+  } catch (const Standard_Failure&) {  // of the engine's check
     return {};
   }
 }
@@ -143,6 +163,8 @@ static MovedFacesResult OffsetEvenly(const ZorBody* iBody, const FaceMoves& iMov
   MovedFacesResult own = moved;
   JudgeOffset(iBody, iMoves, own);
   if (!own.Shape.IsNull() || iMoves.IsTrial) return own;
+  if (iBody->GetDimension() == 3 && !iMoves.IsPart)
+    if (const MovedFacesResult traced = OffsetTraced(iBody, iMoves); !traced.Shape.IsNull()) return traced;
   if (iBody->GetDimension() == 3) return OffsetTangledSolid(iBody, iMoves, moved, own);
   // Folds of a skin go unnoticed: it has no volume to be judged by.
   if (own.Refusal == OffsetRefusal::Curved) return own;

@@ -6,7 +6,7 @@
 // Whether a moved skin or solid can be right. The shape must be valid and, if it was so, closed; the volume of a solid must
 // change by what its faces sweep; and no point may be nearer to the original than the faces there have moved. Valid results
 // without these properties do occur, the engine's among them. One that has a fault loses its shape and names the faces to blame.
-// The slack of the volume is a part of what all faces sweep.
+// The slack of the volume is a part of what all faces sweep; from 1 on any volume will do.
 ZorPlatformAPI void JudgeOffset(const ZorBody* iBody, const FaceMoves& iMoves, MovedFacesResult& ioResult,
                                 double iVolumeSlack = 0.01);
 

@@ -152,7 +152,7 @@ void JudgeOffset(const ZorBody* iBody, const FaceMoves& iMoves, MovedFacesResult
   if (!StaysNear(old, WaysOfCells(iBody, iMoves).Longest, ioResult.Shape)) return refuse("endless", FacesIn(old));
   if (const std::vector<TopoDS_Face> near = FindNearFaces(iBody, iMoves, ioResult); !near.empty())
     return refuse("too near", near);
-  if (isClosed && !HasSweptVolume(old, iMoves, ioResult, iVolumeSlack)) return refuse("volume", FacesIn(old));
+  if (isClosed && iVolumeSlack < 1 && !HasSweptVolume(old, iMoves, ioResult, iVolumeSlack)) return refuse("volume", FacesIn(old));
   JudgeSkin(iBody, iMoves, ioResult);
 }
 

@@ -122,6 +122,35 @@ TEST_F(Hollow, FacesInOnePlaneAreJoinedOnDemand) {
   }
 }
 
+// Closed hollows round which details lie that are smaller than the wall: none of their faces is left on the inside, or some grow
+// into each other there.
+TEST_F(Hollow, WhatIsThinnerThanTheWallVanishesTogether) {
+  const TopoDS_Shape plate = MakeBox({0, 0, 0}, {60, 40, 10});
+  const TopoDS_Shape pockets =
+      Cut(Cut(plate, MakeBox({20, 18, 9.5}, {24, 22, 11})), MakeBox({25, 18, 9.5}, {29, 22, 11}));  // 1 apart
+  const TopoDS_Shape ribs = Fuse(Fuse(plate, MakeBox({10, 5, 10}, {12, 35, 14})), MakeBox({20, 5, 10}, {21, 35, 14}));
+  const TopoDS_Shape frame = Cut(MakeBox({0, 0, 0}, {61, 100, 20}), MakeBox({4, 18, -1}, {57, 82, 21}));
+  const struct {
+    const char* Name;
+    TopoDS_Shape Solid;
+    double Cavity;
+  } cases[] = {
+      {"pockets side by side", pockets, 56 * 36 * 6 - (13 * 8) * 0.5},
+      {"ribs", ribs, 56 * 36 * 6},
+      {"a frame with sides of twice the wall", frame, 2. * 57 * 14 * 16},
+  };
+  for (const auto& [name, solid, cavity] : cases) {
+    SCOPED_TRACE(name);
+    ZorBody* const body = ZorCreateBodyFromShape(Factory, solid);
+    const auto journal = MakeJournal();
+    ZorTopData data(nullptr, journal);
+    ZorShellOperator hollow(body, &data, -2, 0);
+    ASSERT_EQ(hollow.Run(), 1);
+    EXPECT_NEAR(ZorBodyFigures(*hollow.GetResult()).Volume, VolumeOf(solid) - cavity, 0.01);
+    ExpectOrigins(journal, body, hollow.GetResult());
+  }
+}
+
 TEST_F(Hollow, AnOpeningOfAnotherBodyIsRefused) {
   ZorBody *const body = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {10, 10, 10})), *const other = ZorCreateBodyFromShape(
                                                                                                Factory,

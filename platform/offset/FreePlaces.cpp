@@ -1,0 +1,411 @@
+#include "offset/FreePlaces.h"
+
+#include <TopTools_DataMapOfShapeInteger.hxx>
+#include <algorithm>
+#include <cmath>
+
+#include "engine/ZorEngineAccess.h"
+
+namespace {
+
+constexpr double SamePlane = 1e-6;    // mm
+constexpr double LongestCorner = 12;  // in ways: sharper ones end nowhere
+constexpr double StraightOn = 1e-4;   // sine of the turn of an edge that goes on
+constexpr double OppositeSheets = -0.999;
+
+ZorMathPoint PointOf(const gp_XYZ& iPoint) { return {iPoint.X(), iPoint.Y(), iPoint.Z()}; }
+
+}  // namespace
+
+FreePlaces::FreePlaces(const ZorBody& iSolid, const MovedSkin& iSkin, const std::map<int, int>& iRoundings, double iSlack)
+    : _Table(iSolid.GetTable()), _Slack(iSlack) {
+  ReadFaces(iSolid, iSkin);
+  JoinPlanes();
+  ReadBorders(iSkin, iRoundings);
+  ReadCorners(iSkin);
+  for (const Face& face : _Faces) _FaceBoxes.push_back(face.Cell ? face.Cell->GetBoundingBox() : ZorMathBox());
+  _Boxes = ZorBoxTree(_FaceBoxes);
+  for (const Border& border : _Borders)
+    if (border.Rounding >= 0) _FaceBoxes[border.Rounding] = border.Cell->GetBoundingBox();
+  std::vector<ZorMathBox> boxes;
+  const auto add = [&](const ZorCell* iCell, double iReach, int iNumber) {
+    boxes.push_back(iCell->GetBoundingBox());
+    boxes.back().Inflate(iReach);
+    _RidgeNumbers.push_back(iNumber);
+  };
+  for (int border = 0; border < std::ssize(_Borders); border++)
+    if (_Borders[border].IsRidge) add(_Borders[border].Cell, _Borders[border].Reach, border);
+  for (int corner = 0; corner < std::ssize(_Corners); corner++)
+    if (_Corners[corner].Reach > 0)
+      add(_Corners[corner].Cell, _Corners[corner].Reach, static_cast<int>(_Borders.size()) + corner);
+  _Ridges = ZorBoxTree(boxes);
+}
+
+void FreePlaces::ReadFaces(const ZorBody&, const MovedSkin& iSkin) {
+  TopTools_DataMapOfShapeInteger numbers;
+  for (int face = 0; face < std::ssize(iSkin.Faces); face++)
+    if (!iSkin.Faces[face].Old.IsNull()) numbers.Bind(iSkin.Faces[face].Old, face);
+  _Faces.resize(iSkin.Faces.size());
+  for (ZorFace* cell : _Table.Faces())
+    if (const int* const number = numbers.Seek(ShapeOf(cell))) {
+      _Faces[*number].Cell = cell;
+      _Numbers[cell] = *number;
+    }
+  for (int number = 0; number < std::ssize(_Faces); number++) {
+    const MovedFace& moved = iSkin.Faces[number];
+    Face& face = _Faces[number];
+    face.Still = moved.Sheet;
+    face.Still.Move = 0;
+    face.Way = face.Reach = std::abs(moved.Sheet.Move);
+    face.Sheet = number;
+    if (moved.Sheet.Move < 0) _Side = -1;
+    if (moved.Sheet.Move == 0) _HasStill = true;
+    _Longest = std::max(_Longest, face.Way);
+    if (face.Still.IsElementary()) continue;
+    face.Starts.push_back(face.Still.Middle);
+    for (const auto& loop : moved.Loops)
+      for (const MovedUse& use : loop) {
+        const MovedEdge& edge = iSkin.Edges[use.Edge];
+        if (edge.IsPole) continue;
+        const MovedSide& side = edge.Sides[edge.Sides[0].Face == number ? 0 : 1];
+        for (const double ratio : {0.1, 0.35, 0.65, 0.9})
+          for (const double inside : {0., 0.5}) face.Starts.push_back(side.At(ratio) * (1 - inside) + face.Still.Middle * inside);
+      }
+  }
+}
+
+void FreePlaces::JoinPlanes() {
+  for (int face = 0; face < std::ssize(_Faces); face++) {
+    const MovedSheet& sheet = _Faces[face].Still;
+    for (int other = 0; other < face && _Faces[face].Cell && sheet.Type() == GeomAbs_Plane; other++) {
+      const MovedSheet& known = _Faces[other].Still;
+      if (_Faces[other].Sheet != other || known.Type() != GeomAbs_Plane || _Faces[other].Way != _Faces[face].Way) continue;
+      const gp_XYZ normal = known.Normal(known.Middle);
+      if (!normal.IsEqual(sheet.Normal(sheet.Middle), SamePlane)) continue;
+      const ZorMathBox box = _Faces[face].Cell->GetBoundingBox();
+      const gp_XYZ low(box.GetLow().X, box.GetLow().Y, box.GetLow().Z), high(box.GetHigh().X, box.GetHigh().Y, box.GetHigh().Z);
+      const gp_XYZ own = sheet.Normal(sheet.Middle), foot = sheet.Value(sheet.Middle), origin = known.Value(known.Middle);
+      const double size = (high - low).Modulus();
+      if (std::abs((foot - origin) * normal) > SamePlane || (own - normal).Modulus() * size > SamePlane) continue;
+      _Faces[face].Sheet = other;
+      break;
+    }
+    _Sheets[_Faces[face].Sheet].push_back(face);
+  }
+}
+
+void FreePlaces::ReadBorders(const MovedSkin& iSkin, const std::map<int, int>& iRoundings) {
+  TopTools_DataMapOfShapeInteger numbers;
+  for (int edge = 0; edge < std::ssize(iSkin.Edges); edge++)
+    if (!iSkin.Edges[edge].Old.empty() && !numbers.IsBound(iSkin.Edges[edge].Old.front()))
+      numbers.Bind(iSkin.Edges[edge].Old.front(), edge);
+  _Borders.resize(iSkin.Edges.size());
+  for (ZorEdge* cell : _Table.Edges())
+    if (const int* const number = numbers.Seek(ShapeOf(cell))) {
+      _Borders[*number].Cell = cell;
+      _Numbers[cell] = *number;
+    }
+  for (int number = 0; number < std::ssize(_Borders); number++) {
+    const MovedEdge& edge = iSkin.Edges[number];
+    Border& border = _Borders[number];
+    if (edge.IsDead || edge.IsPole || edge.IsFree() || !border.Cell) continue;
+    for (const int side : {0, 1}) border.Faces[side] = edge.Sides[side].Face;
+    border.IsSmooth = edge.IsSmooth;
+    if (edge.IsSmooth) continue;
+    gp_XYZ normals[2];
+    for (const int side : {0, 1}) normals[side] = iSkin.Faces[border.Faces[side]].Sheet.Normal(edge.Sides[side].At(0.5));
+    // The second face rises over the first one, or falls away.
+    const gp_XYZ into = iSkin.FindWayInto(number, 1, 0.5);
+    border.IsRidge = _Side * (into * normals[0]) < 0;
+    if (!border.IsRidge) continue;
+    const double cosine = std::sqrt(std::max(0., (1 + normals[0] * normals[1]) / 2));
+    const double way = std::max(_Faces[border.Faces[0]].Way, _Faces[border.Faces[1]].Way);
+    border.Reach = way * std::min(LongestCorner, 1 / std::max(cosine, 1e-3)) + _Slack;
+    if (const auto rounding = iRoundings.find(number); rounding != iRoundings.end()) {
+      border.IsRidge = false;
+      border.Rounding = rounding->second;
+      border.Reach = _Faces[border.Rounding].Reach = way + _Slack;
+      _Faces[border.Rounding].Ridges.push_back(number);
+      continue;
+    }
+    for (const int face : border.Faces) {
+      _Faces[face].Reach = std::max(_Faces[face].Reach, border.Reach);
+      _Faces[face].Ridges.push_back(number);
+    }
+  }
+}
+
+// Its faces one after the other, those together that touch along a smooth edge.
+void FreePlaces::ReadRing(const MovedSkin& iSkin, int iVertex, Corner& oCorner) const {
+  const std::vector<MovedSkin::Corner> ring = iSkin.CornersAt(iVertex);
+  const int count = static_cast<int>(ring.size());
+  const auto linkAfter = [&](int iPlace) {  // the edge to the next face
+    const MovedSkin::Corner &own = ring[iPlace], &next = ring[(iPlace + 1) % count];
+    const auto& loop = iSkin.LoopOf(own);
+    const auto& nextLoop = iSkin.LoopOf(next);
+    const int in = loop[own.In].Edge, out = loop[own.Out].Edge;
+    const bool isOut = out == nextLoop[next.In].Edge || out == nextLoop[next.Out].Edge;
+    return count == 2 && iPlace == 1 && isOut && in != out ? in : isOut ? out : in;
+  };
+  const auto isJoint = [&](int iEdge) {
+    const Border& border = _Borders[iEdge];
+    return border.Faces[0] >= 0 &&
+           (border.IsSmooth || border.Rounding >= 0 || SheetOf(border.Faces[0]) == SheetOf(border.Faces[1]));
+  };
+  int first = 0;  // begins a group
+  while (first < count && isJoint(linkAfter((first + count - 1) % count))) first++;
+  for (int i = 0; i < count; i++) {
+    const int place = (first + i) % count, link = linkAfter(place);
+    if (i == 0 || !isJoint(linkAfter((place + count - 1) % count))) oCorner.Groups.emplace_back();
+    oCorner.Groups.back().push_back(ring[place].Face);
+    if (_Borders[link].Rounding >= 0) oCorner.Groups.back().push_back(_Borders[link].Rounding);
+    if (!isJoint(link)) oCorner.AreRidges.push_back(_Borders[link].IsRidge);
+  }
+}
+
+void FreePlaces::ReadCorners(const MovedSkin& iSkin) {
+  TopTools_DataMapOfShapeInteger cells;
+  for (int cell = 0; cell < std::ssize(_Table.Vertices()); cell++) cells.Bind(ShapeOf(_Table.Vertices()[cell]), cell);
+  for (int vertex = 0; vertex < std::ssize(iSkin.Vertices); vertex++) {
+    const MovedVertex& old = iSkin.Vertices[vertex];
+    const int* const cell = old.IsDead ? nullptr : cells.Seek(old.Origins.front());
+    if (!cell) continue;
+    Corner corner;
+    corner.Point = old.Old;
+    corner.Cell = _Table.Vertices()[*cell];
+    ReadRing(iSkin, vertex, corner);
+    if (corner.Groups.empty()) continue;
+    for (const int edge : iSkin.EdgesAt(vertex)) {
+      const Border& border = _Borders[edge];
+      if (border.Faces[0] < 0) continue;
+      corner.Rays.push_back(iSkin.FindRay(edge, vertex));
+      const double end = iSkin.Edges[edge].Ends[0] == vertex ? 0 : 1;
+      if (border.Rounding >= 0)
+        for (const int side : {0, 1})
+          corner.Walls.push_back({{border.Faces[side], border.Rounding}, iSkin.FindWayInto(edge, side, end)});
+      else if (border.IsSmooth || SheetOf(border.Faces[0]) == SheetOf(border.Faces[1]))
+        corner.Walls.push_back({{border.Faces[0], border.Faces[1]}, iSkin.FindWayInto(edge, 0, end)});
+    }
+    // A face that takes more than half a turn has no end there.
+    if (std::ranges::find(corner.AreRidges, char(1)) != corner.AreRidges.end() && iSkin.CountHollows(vertex) == 0) {
+      std::vector<StepWish> wishes;
+      for (const auto& group : corner.Groups) {
+        gp_XY place = StartFor(group.front(), corner.Point);
+        wishes.push_back({Measure(group.front(), corner.Point, place).Normal, _Faces[group.front()].Way, 1});
+      }
+      // Those of more than three groups have no common point, and the first of a group doesn't stand for all.
+      const double farther = corner.Groups.size() == 3 && corner.Walls.empty() ? 1 : 1.5;
+      corner.Reach = std::min(farther * LeastStep(wishes).Modulus(), LongestCorner * _Longest) + _Slack;
+      for (const auto& group : corner.Groups)
+        for (const int face : group) {
+          _Faces[face].Reach = std::max(_Faces[face].Reach, corner.Reach);
+          _Faces[face].Corners.push_back(static_cast<int>(_Corners.size()));
+        }
+    }
+    _Numbers[corner.Cell] = static_cast<int>(_Corners.size());
+    _Corners.push_back(corner);
+  }
+}
+
+gp_XY FreePlaces::StartFor(int iFace, const gp_XYZ& iPoint) const {
+  const Face& face = _Faces[iFace];
+  if (face.Starts.empty()) return face.Still.Middle;
+  return *std::ranges::min_element(face.Starts, {},
+                                   [&](const gp_XY& iPlace) { return (face.Still.Value(iPlace) - iPoint).SquareModulus(); });
+}
+
+FreePlaces::Height FreePlaces::Measure(int iFace, const gp_XYZ& iPoint, gp_XY& ioPlace) const {
+  const Face& face = _Faces[iFace];
+  const MovedSheet::Foot foot = face.Still.FindFoot(iPoint, ioPlace);
+  return {_Side * (foot.Normal * (iPoint - foot.Point)) - face.Way, foot.Normal};
+}
+
+double FreePlaces::HeightOver(int iFace, const gp_XYZ& iPoint) const {
+  gp_XY place = StartFor(iFace, iPoint);
+  return Measure(iFace, iPoint, place).Value;
+}
+
+// Over a ridge the space between both moved faces is covered until they meet.
+std::optional<FreePlaces::Cover> FreePlaces::CoverOfRidge(const Border& iBorder, const gp_XYZ& iPoint) const {
+  const ZorBodyPlace nearest = ZorFindNearestOnCell(iBorder.Cell, PointOf(iPoint), iBorder.Reach);
+  if (nearest.Cell != iBorder.Cell) return {};  // too far, or beyond its end
+  const gp_XYZ foot = ToEngine(nearest.Point).XYZ(), away = iPoint - foot;
+  gp_XYZ normals[2];
+  for (const int side : {0, 1}) {
+    gp_XY place = StartFor(iBorder.Faces[side], foot);
+    normals[side] = Measure(iBorder.Faces[side], foot, place).Normal * _Side;
+  }
+  const double product = normals[0] * normals[1], first = away * normals[0], second = away * normals[1];
+  if (first < product * second - _Slack || second < product * first - _Slack) return {};  // over one of the faces alone
+  if (iBorder.Rounding >= 0) return Cover{HeightOver(iBorder.Rounding, iPoint), iBorder.Rounding};
+  const double heights[2] = {HeightOver(iBorder.Faces[0], iPoint), HeightOver(iBorder.Faces[1], iPoint)};
+  const int decides = heights[0] >= heights[1] ? 0 : 1;
+  return Cover{heights[decides], iBorder.Faces[decides]};
+}
+
+// What the faces leave at the corner, as if these went on.
+std::optional<FreePlaces::Cover> FreePlaces::CoverOfCorner(const Corner& iCorner, const gp_XYZ& iPoint) const {
+  const gp_XYZ away = iPoint - iCorner.Point;
+  std::vector<Cover> covers;
+  for (const std::vector<int>& group : iCorner.Groups) {
+    const auto isBeside = [&](int iFace) {
+      return std::ranges::all_of(iCorner.Walls, [&](const Wall& iWall) {
+        return iWall.Faces[0] == iFace ? away * iWall.Into >= 0 : iWall.Faces[1] != iFace || away * iWall.Into <= 0;
+      });
+    };
+    const auto face = std::ranges::find_if(group, isBeside);
+    const int own = face == group.end() ? group.front() : *face;
+    covers.push_back({HeightOver(own, iPoint), own});
+  }
+  if (covers.size() == 1) return covers.front();
+  // Ridges join what lies on either side of them, valleys cut it: first those that are together.
+  const auto join = [](const Cover& iFirst, const Cover& iSecond, bool iIsRidge) {
+    return (iFirst.Value >= iSecond.Value) == iIsRidge ? iFirst : iSecond;
+  };
+  const int count = static_cast<int>(covers.size());
+  const auto ridges = std::ranges::count(iCorner.AreRidges, char(1));
+  const bool areRidgesFirst = count - ridges != 1 || ridges == 1;
+  int first = 0;  // after a link that comes last
+  while (first < count && (iCorner.AreRidges[(first + count - 1) % count] != 0) == areRidgesFirst) first++;
+  std::optional<Cover> whole, run;
+  for (int i = 0; i < count; i++) {
+    const int place = (first + i) % count;
+    run = run ? join(*run, covers[place], areRidgesFirst) : covers[place];
+    if (i + 1 < count && (iCorner.AreRidges[place] != 0) == areRidgesFirst) continue;
+    whole = whole ? join(*whole, *run, !areRidgesFirst) : *run;
+    run.reset();
+  }
+  return whole;
+}
+
+// Whether all faces round the corner end there, seen from the point.
+bool FreePlaces::IsOverCorner(const Corner& iCorner, const gp_XYZ& iPoint) const {
+  const gp_XYZ away = iPoint - iCorner.Point;
+  return away.Modulus() <= iCorner.Reach &&
+         std::ranges::none_of(iCorner.Rays, [&](const gp_XYZ& iRay) { return iRay * away > StraightOn * _Longest; });
+}
+
+// Beyond its border a face lies where it bounds what the ridge or corner there leaves.
+bool FreePlaces::RunsOnTo(int iFace, const gp_XYZ& iPoint) const {
+  const Face& face = _Faces[iFace];
+  const auto decides = [&](const std::optional<Cover>& iCover) { return iCover && std::abs(iCover->Value) <= _Slack; };
+  return std::ranges::any_of(face.Ridges, [&](int iRidge) { return decides(CoverOfRidge(_Borders[iRidge], iPoint)); }) ||
+         std::ranges::any_of(face.Corners, [&](int iCorner) {
+           const Corner& corner = _Corners[iCorner];
+           if (!IsOverCorner(corner, iPoint)) return false;
+           const auto cover = CoverOfCorner(corner, iPoint);
+           return decides(cover) && SheetOf(cover->Face) == face.Sheet;
+         });
+}
+
+FreePlaces::Answer FreePlaces::FindOwner(int iSheet, const gp_XYZ& iPoint) const {
+  const ZorMathPoint point = PointOf(iPoint);
+  std::vector<int> beside;
+  for (const int face : _Sheets.at(iSheet)) {
+    if (!_Faces[face].Cell) beside.push_back(face);
+    if (!_Faces[face].Cell || _Faces[face].Cell->GetBoundingBox().DistanceTo(point) > _Faces[face].Reach + _Slack) continue;
+    const ZorBodyPlace place = ZorFindNearestOnCell(_Faces[face].Cell, point, _Faces[face].Reach + _Slack);
+    if (!place.Cell) continue;
+    if (place.Cell->GetDimension() == 2) return {true, face};
+    if (const auto number = _Numbers.find(place.Cell); place.Cell->GetDimension() == 1 && number != _Numbers.end())
+      if (const Border& border = _Borders[number->second]; border.Faces[0] >= 0 &&
+                                                           SheetOf(border.Faces[0]) == SheetOf(border.Faces[1]) &&
+                                                           place.Distance < _Faces[face].Way + _Slack)
+        return {true, face};
+    beside.push_back(face);
+  }
+  for (const int face : beside)
+    if (RunsOnTo(face, iPoint)) return {IsOnRightSide(point), face};
+  return {};
+}
+
+// Where the faces go, seen from what is nearest: a sharp corner may reach through the next wall.
+bool FreePlaces::IsOnRightSide(const ZorMathPoint& iPoint) const {
+  ZorBodyPlace nearest;
+  int own = -1;
+  _Boxes.VisitNear(iPoint, ZorMathInfinite, [&](int iFace, double) {
+    if (const ZorBodyPlace place = ZorFindNearestOnCell(_Faces[iFace].Cell, iPoint, nearest.Distance);
+        place.Cell && place.Distance < nearest.Distance) {
+      nearest = place;
+      own = iFace;
+    }
+    return nearest.Distance;
+  });
+  if (own < 0 || nearest.Cell->GetDimension() == 0) return true;
+  const auto number = _Numbers.find(nearest.Cell);
+  if (nearest.Cell->GetDimension() == 1 && number != _Numbers.end() && !_Borders[number->second].IsSmooth)
+    return _Borders[number->second].IsRidge || _Borders[number->second].Rounding >= 0;
+  const gp_XYZ point(iPoint.X, iPoint.Y, iPoint.Z);
+  gp_XY place = StartFor(own, point);
+  return Measure(own, point, place).Value + _Faces[own].Way >= -_Slack;
+}
+
+// The two sides of a wall that meet leave nothing.
+bool FreePlaces::IsOpposite(int iFace, const gp_XYZ& iPoint, const gp_XYZ& iNormal) const {
+  gp_XY place = StartFor(iFace, iPoint);
+  return Measure(iFace, iPoint, place).Normal * iNormal < OppositeSheets;
+}
+
+std::optional<int> FreePlaces::CoverOfFace(int iFace, const ZorBodyPlace& iNearest, const gp_XYZ& iPoint,
+                                           const gp_XYZ& iNormal) const {
+  const Face& face = _Faces[iFace];
+  if (iNearest.Distance > face.Way - _Slack) {  // it just touches
+    if (iNearest.Cell->GetDimension() < 2) return {};
+    return IsOpposite(iFace, iPoint, iNormal) ? std::optional(iFace) : std::nullopt;
+  }
+  const auto number = _Numbers.find(iNearest.Cell);
+  if (iNearest.Cell->GetDimension() == 2 || number == _Numbers.end()) return iFace;
+  if (iNearest.Cell->GetDimension() == 1) {
+    const Border& border = _Borders[number->second];
+    if (!border.IsRidge) return iFace;
+    const double heights[2] = {HeightOver(border.Faces[0], iPoint), HeightOver(border.Faces[1], iPoint)};
+    const int decides = heights[0] >= heights[1] ? 0 : 1;
+    if (heights[decides] >= -_Slack && _Faces[border.Faces[0]].Way != _Faces[border.Faces[1]].Way) return {};
+    return border.Faces[decides];
+  }
+  const auto cover = CoverOfCorner(_Corners[number->second], iPoint);
+  if (!cover) return iFace;
+  return cover->Value >= -_Slack && _Faces[cover->Face].Way != face.Way ? std::nullopt : std::optional(cover->Face);
+}
+
+int FreePlaces::FindCover(const gp_XYZ& iPoint, const gp_XYZ& iNormal) const {
+  const ZorMathPoint point = PointOf(iPoint);
+  int cover = -1;
+  _Boxes.VisitNear(point, _Longest + _Slack, [&](int iFace, double iDistance) {
+    const Face& face = _Faces[iFace];
+    if (iDistance > face.Way + _Slack) return _Longest + _Slack;
+    const ZorBodyPlace nearest = ZorFindNearestOnCell(face.Cell, point, face.Way + _Slack);
+    const std::optional<int> found = nearest.Cell ? CoverOfFace(iFace, nearest, iPoint, iNormal) : std::nullopt;
+    if (!found) return _Longest + _Slack;
+    cover = *found;
+    return -1.;
+  });
+  if (cover >= 0) return cover;
+  ZorMathBox here;
+  here.AddInside(point);
+  _Ridges.Visit([&](const ZorMathBox& iBox, int iPlace) {
+    if (cover >= 0 || !iBox.IsIntersecting(here, 0)) return false;
+    if (iPlace < 0) return true;
+    const int number = _RidgeNumbers[iPlace], corners = number - static_cast<int>(_Borders.size());
+    std::optional<Cover> found;
+    if (corners < 0) {
+      found = CoverOfRidge(_Borders[number], iPoint);
+    } else {
+      const Corner& corner = _Corners[corners];
+      if (!IsOverCorner(corner, iPoint)) return true;
+      found = CoverOfCorner(corner, iPoint);
+    }
+    if (found && (found->Value < -_Slack || (found->Value < _Slack && IsOpposite(found->Face, iPoint, iNormal))))
+      cover = found->Face;
+    return true;
+  });
+  return cover;
+}
+
+FreePlaces::Answer FreePlaces::Ask(int iSheet, const gp_XYZ& iPoint) const {
+  const Answer owner = FindOwner(iSheet, iPoint);
+  if (!owner.IsFree || (_HasStill && !IsOnRightSide(PointOf(iPoint)))) return {false, owner.Face};
+  gp_XY place = StartFor(iSheet, iPoint);
+  const int cover = FindCover(iPoint, Measure(iSheet, iPoint, place).Normal);
+  return cover < 0 ? owner : Answer{false, cover};
+}

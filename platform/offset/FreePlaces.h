@@ -1,0 +1,112 @@
+#pragma once
+
+#include <map>
+#include <optional>
+#include <unordered_map>
+#include <vector>
+
+#include "engine/ZorEngineAccess.h"
+#include "math/ZorBoxTree.h"
+#include "offset/MovedSkin.h"
+#include "search/ZorBodySearch.h"
+#include "topology/ZorBodyTable.h"
+
+// Tells where the faces of a solid, once moved, border what they leave: nowhere is an old face nearer than its way, and beyond
+// its old border a face runs on as far as the corner between it and its neighbours has to be filled. All ways lead to one side.
+// Faces in one plane that move alike are one sheet, named by the first of them.
+class FreePlaces {
+ public:
+  // Ridges may be rounded: by a face of the skin behind those of the solid, for the number of the edge.
+  FreePlaces(const ZorBody& iSolid, const MovedSkin& iSkin, const std::map<int, int>& iRoundings, double iSlack);
+
+  struct Answer {
+    bool IsFree = false;
+    int Face = -1;  // that lies there, else one that is in the way
+  };
+  // Of a point on the moved surface of a sheet.
+  Answer Ask(int iSheet, const gp_XYZ& iPoint) const;
+
+  int SheetOf(int iFace) const { return _Faces[iFace].Sheet; }
+  // How far beyond the moved surface of a face the point lies, and the normal out of the matter there.
+  struct Height {
+    double Value;
+    gp_XYZ Normal;
+  };
+  Height Measure(int iFace, const gp_XYZ& iPoint, gp_XY& ioPlace) const;
+  gp_XY StartFor(int iFace, const gp_XYZ& iPoint) const;
+  // Calls `iVisit(face, distance)` for those that may reach the point, or within that distance of it; the distance is that of
+  // their boxes.
+  template <class Visit>
+  void VisitReaching(const gp_XYZ& iPoint, double iFarther, const Visit& iVisit) const {
+    const ZorMathPoint point = FromEngine(gp_Pnt(iPoint));
+    for (int face = 0; face < std::ssize(_Faces); face++)
+      if (const double distance = _FaceBoxes[face].DistanceTo(point); distance <= _Faces[face].Reach + iFarther)
+        iVisit(face, distance);
+  }
+  double GetLongestWay() const { return _Longest; }
+  const ZorFace* GetCell(int iFace) const { return _Faces[iFace].Cell; }
+  double GetReach(int iFace) const { return _Faces[iFace].Reach; }
+  double GetSide() const { return _Side; }  // 1: out of the matter
+
+ private:
+  struct Face {
+    ZorFace* Cell = nullptr;
+    MovedSheet Still;
+    double Way = 0, Reach = 0;  // with the corners at its border
+    int Sheet = -1;
+    std::vector<gp_XY> Starts;         // of searches on free-form surfaces
+    std::vector<int> Ridges, Corners;  // over which it may run on
+  };
+  struct Border {
+    ZorEdge* Cell = nullptr;
+    int Faces[2] = {-1, -1};
+    bool IsSmooth = false, IsRidge = false;  // seen from where the faces go
+    int Rounding = -1;                       // the face round a ridge on which its neighbours don't run on
+    double Reach = 0;                        // of the corner over a ridge
+  };
+  struct Wall {  // along a smooth edge that ends in a corner
+    int Faces[2];
+    gp_XYZ Into;  // the first one
+  };
+  struct Corner {
+    gp_XYZ Point;
+    ZorVertex* Cell = nullptr;
+    std::vector<std::vector<int>> Groups;  // of faces that touch each other, in their order round it
+    std::vector<char> AreRidges;           // between each group and the next one
+    std::vector<Wall> Walls;
+    std::vector<gp_XYZ> Rays;  // along its edges
+    double Reach = 0;
+  };
+  struct Cover {
+    double Value;  // below 0 where it covers the point
+    int Face;      // that decides
+  };
+  void ReadFaces(const ZorBody& iSolid, const MovedSkin& iSkin);
+  void JoinPlanes();
+  void ReadBorders(const MovedSkin& iSkin, const std::map<int, int>& iRoundings);
+  void ReadCorners(const MovedSkin& iSkin);
+  void ReadRing(const MovedSkin& iSkin, int iVertex, Corner& oCorner) const;
+  double HeightOver(int iFace, const gp_XYZ& iPoint) const;
+  std::optional<Cover> CoverOfRidge(const Border& iBorder, const gp_XYZ& iPoint) const;
+  std::optional<Cover> CoverOfCorner(const Corner& iCorner, const gp_XYZ& iPoint) const;
+  bool IsOverCorner(const Corner& iCorner, const gp_XYZ& iPoint) const;
+  Answer FindOwner(int iSheet, const gp_XYZ& iPoint) const;
+  bool IsOpposite(int iFace, const gp_XYZ& iPoint, const gp_XYZ& iNormal) const;
+  bool IsOnRightSide(const ZorMathPoint& iPoint) const;
+  bool RunsOnTo(int iFace, const gp_XYZ& iPoint) const;
+  int FindCover(const gp_XYZ& iPoint, const gp_XYZ& iNormal) const;
+  std::optional<int> CoverOfFace(int iFace, const ZorBodyPlace& iNearest, const gp_XYZ& iPoint, const gp_XYZ& iNormal) const;
+
+  const ZorBodyTable& _Table;
+  const double _Slack;
+  double _Side = 1, _Longest = 0;
+  bool _HasStill = false;    // some faces stay: what moves may pass them
+  std::vector<Face> _Faces;  // as in the skin
+  std::map<int, std::vector<int>> _Sheets;
+  std::vector<Border> _Borders;
+  std::vector<Corner> _Corners;
+  std::unordered_map<const ZorCell*, int> _Numbers;  // of faces, borders and corners
+  std::vector<ZorMathBox> _FaceBoxes;
+  ZorBoxTree _Boxes, _Ridges;
+  std::vector<int> _RidgeNumbers;  // borders, then corners behind them
+};

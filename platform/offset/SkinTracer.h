@@ -1,0 +1,123 @@
+#pragma once
+
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "judge/MeshedSkin.h"
+#include "offset/FreePlaces.h"
+
+// Finds the edges of a moved skin by following them, from where an old edge comes to lie, or from the border of what is free, to
+// the next corner and on along all that leave it. A sheet is what FreePlaces calls so; a corner is where a third one comes near,
+// or where a sheet goes over smoothly into the next one.
+class SkinTracer {
+ public:
+  SkinTracer(const ZorBody* iSolid, const FaceMoves& iMoves, bool iRoundsCorners);
+  MovedFacesResult Run();
+  bool HasRoundings() const { return !_Roundings.empty(); }
+  bool IsTooLong() const { return _Steps > MostSteps; }
+
+ private:
+  // What an edge runs along: two sheets that cross each other, or touch each other along an old edge.
+  struct Course {
+    int Sheets[2];
+    int Smooth = -1;
+    bool operator==(const Course&) const = default;
+  };
+  struct Spot {
+    gp_XYZ Point, Along;
+    gp_XYZ Normals[2];
+    gp_XY Places[2];
+    double Param = 0;  // on the old edge that it follows; in the end, on its own
+  };
+  struct Exit {
+    Course Way;
+    Spot First;
+    int Sides[2];  // of the way on which its sheets lie: 1 left, seen from out of the matter
+    int Path = -1;
+  };
+  struct Node {
+    gp_XYZ Point;
+    std::vector<int> Sheets;
+    std::vector<Exit> Exits;
+  };
+  struct Path {
+    int Nodes[2];
+    Course Way;
+    int Sides[2];
+    std::vector<Spot> Spots;  // none when it has been replaced
+  };
+  struct Loop {
+    std::vector<std::pair<int, bool>> Uses;  // of paths, forward or not
+    std::vector<gp_XY> Outline;              // in the parameters of the sheet
+    double Area = 0;                         // below 0 for a hole
+  };
+  using Outlines = std::map<int, std::vector<Loop>>;  // of each sheet
+  static constexpr int MostSteps = 15000;             // a second or two
+
+  // SkinTracer.cpp: places on edges.
+  static std::map<int, int> AddRoundings(MovedSkin& ioSkin);
+  bool Settle(const Course& iWay, Spot& ioSpot, const gp_XYZ& iThrough, const gp_XYZ& iAlong) const;
+  gp_XYZ Across(const Spot& iSpot, int iSide) const { return iSpot.Normals[iSide] ^ iSpot.Along; }
+  FreePlaces::Answer Find(int iSheet, const gp_XYZ& iPoint) const;  // the point needs to be near the sheet only
+  bool IsFree(int iSheet, const gp_XYZ& iPoint) const { return Find(iSheet, iPoint).IsFree; }
+  double FindAside(const Course& iWay, const Spot& iSpot) const;
+  bool FindSides(const Course& iWay, const Spot& iSpot, int (&oSides)[2]) const;
+  bool HoldsAt(const Course& iWay, const Spot& iSpot, const int (&iSides)[2]) const;
+
+  // SkinTracerCorners.cpp
+  bool Meet(const std::vector<int>& iSheets, const std::vector<int>& iSmooth, gp_XYZ& ioPoint) const;
+  std::vector<int> FindSheetsAt(const gp_XYZ& iPoint, double iWithin) const;
+  bool IsBesideWall(int iEdge, const gp_XYZ& iPoint, double iWithin) const;
+  std::vector<int> FindSmoothAt(const std::vector<int>& iSheets, const gp_XYZ& iPoint, double iWithin) const;
+  std::optional<gp_XYZ> FindEnd(const Course& iWay, const Spot& iLast, const gp_XYZ* iFrom, double iGone) const;
+  int FindNode(const Course& iWay, const Spot& iLast, const gp_XYZ* iFrom, double iGone);
+  void AddExit(Node& ioNode, const Course& iWay, const gp_XYZ& iAlong) const;
+  void FindExits(Node& ioNode) const;
+  enum { Taken = -1, Missing = -2 };
+  int FindExitBack(int iNode, const Course& iWay, const Spot& iLast, const int (&iSides)[2]);
+
+  // SkinTracerWays.cpp: from corner to corner.
+  double FindRoom(const Course& iWay, const gp_XYZ& iPoint) const;
+  int FindNodeBetween(const Course& iWay, const Spot& iFrom, const Spot& iTo) const;
+  enum { NoCorner = -1, BackAtStart = -2 };
+  int Follow(const Course& iWay, const int (&iSides)[2], std::vector<Spot>& ioSpots, const gp_XYZ* iStart, const gp_XYZ* iFrom);
+  bool FollowExit(int iNode, int iExit);
+  bool ReplaceLonger(const Path& iPath, int iNumber);
+  bool IsKnown(const Course& iWay, const gp_XYZ& iPoint) const;
+  void Start(const Course& iWay, const Spot& iSpot);
+  void AddRing(const Course& iWay, const int (&iSides)[2], std::vector<Spot> iSpots);
+  void StartAtEdge(int iEdge);
+  void StartBeside(int iSheet, const gp_XYZ& iPoint);
+  bool StartWhereMissing(const MeshedSkin& iOld);
+
+  // SkinTracerShape.cpp: the result.
+  struct Use;
+  std::map<int, std::vector<Use>> FindUses() const;
+  std::optional<Loop> FindLoop(int iSheet, std::vector<Use>& ioUses, Use& ioFirst) const;
+  std::optional<Outlines> FindOutlines() const;
+  static bool IsWithin(const std::vector<gp_XY>& iOutline, const gp_XY& iPlace);
+  void EndAtCorners(Path& ioPath) const;
+  MovedVertex MakeVertex(const Node& iNode) const;
+  std::optional<MovedEdge> MakeEdge(const Path& iPath) const;
+  std::vector<TopoDS_Shape> FindOriginsOfEdge(const Course& iWay) const;
+  void AddLoop(int iSheet, const Loop& iLoop, int iFace);
+  bool MakeFaces(const Outlines& iOutlines);
+  std::vector<std::vector<TopoDS_Shape>> FindOriginsOfFaces() const;
+  MovedFacesResult Build();
+
+  const ZorBody& _Solid;
+  MovedSkin _Skin;                      // as it was
+  const std::map<int, int> _Roundings;  // faces behind those of the solid, by the edges on which they stand
+  const double _Beside;                 // by which points are taken from an edge into its faces; what is smaller doesn't count
+  const FreePlaces _Free;
+  std::vector<Node> _Nodes;
+  std::vector<Path> _Paths;
+  const char* _Reason = nullptr;  // of a failure
+  int _Steps = 0;
+  std::vector<MovedFace> _Faces;  // of the result, like the next ones
+  std::vector<int> _SheetsOfFaces;
+  std::vector<MovedEdge> _Edges;  // one for each path
+  std::vector<MovedVertex> _Vertices;
+};

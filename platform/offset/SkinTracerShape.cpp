@@ -1,0 +1,281 @@
+#include <Geom2d_BSplineCurve.hxx>
+#include <Geom_BSplineCurve.hxx>
+#include <Geom_Line.hxx>
+#include <TColStd_Array1OfInteger.hxx>
+#include <TColStd_Array1OfReal.hxx>
+#include <TColgp_Array1OfPnt.hxx>
+#include <TColgp_Array1OfPnt2d.hxx>
+#include <algorithm>
+#include <cmath>
+
+#include "curves/CubicThrough.h"
+#include "offset/SkinTracer.h"
+
+namespace {
+
+constexpr double StraightLine = 1e-6, ShortestEdge = 1e-7;  // mm
+
+Handle(Geom2d_Curve) ThroughPlaces(const std::vector<gp_XY>& iPlaces, const std::vector<double>& iParams) {
+  const int count = static_cast<int>(iPlaces.size());
+  TColgp_Array1OfPnt2d poles(1, count);
+  TColStd_Array1OfReal knots(1, count);
+  TColStd_Array1OfInteger multiplicities(1, count);
+  multiplicities.Init(1);
+  multiplicities(1) = multiplicities(count) = 2;
+  for (int i = 0; i < count; i++) {
+    poles(i + 1) = iPlaces[i];
+    knots(i + 1) = iParams[i];
+  }
+  return new Geom2d_BSplineCurve(poles, knots, multiplicities, 1);
+}
+
+}  // namespace
+
+bool SkinTracer::IsWithin(const std::vector<gp_XY>& iOutline, const gp_XY& iPlace) {
+  bool isInside = false;
+  for (std::size_t i = 0, j = iOutline.size() - 1; i < iOutline.size(); j = i++) {
+    const gp_XY &a = iOutline[i], &b = iOutline[j];
+    if ((a.Y() > iPlace.Y()) != (b.Y() > iPlace.Y()) &&
+        iPlace.X() < (b.X() - a.X()) * (iPlace.Y() - a.Y()) / (b.Y() - a.Y()) + a.X())
+      isInside = !isInside;
+  }
+  return isInside;
+}
+
+// An edge as one of its sheets passes it, with the sheet on the left.
+struct SkinTracer::Use {
+  int Path;
+  bool IsForward;
+  int From, To;
+  gp_XYZ Leaving, Arriving;
+  bool IsUsed = false;
+};
+
+std::map<int, std::vector<SkinTracer::Use>> SkinTracer::FindUses() const {
+  std::map<int, std::vector<Use>> uses;
+  for (int number = 0; number < std::ssize(_Paths); number++) {
+    const Path& path = _Paths[number];
+    for (const int side : {0, 1}) {
+      if (path.Spots.empty()) continue;
+      const int sheet = path.Way.Sheets[side];
+      const bool isForward = path.Sides[side] * _Skin.Faces[sheet].Sheet.Side > 0;
+      const gp_XYZ first = path.Spots.front().Along, last = path.Spots.back().Along;
+      uses[sheet].push_back({number, isForward, path.Nodes[!isForward], path.Nodes[isForward], isForward ? first : last * -1,
+                             isForward ? last : first * -1});
+    }
+  }
+  return uses;
+}
+
+// Where several edges leave a corner the next one on the left hand goes on.
+std::optional<SkinTracer::Loop> SkinTracer::FindLoop(int iSheet, std::vector<Use>& ioUses, Use& ioFirst) const {
+  const MovedSheet& surface = _Skin.Faces[iSheet].Sheet;
+  Loop loop;
+  for (Use* use = &ioFirst; !use->IsUsed;) {
+    use->IsUsed = true;
+    loop.Uses.emplace_back(use->Path, use->IsForward);
+    const Path& path = _Paths[use->Path];
+    const int side = path.Way.Sheets[0] == iSheet ? 0 : 1;
+    for (std::size_t i = 0; i + 1 < path.Spots.size(); i++) {
+      const gp_XY place = path.Spots[use->IsForward ? i : path.Spots.size() - 1 - i].Places[side];
+      loop.Outline.push_back(loop.Outline.empty() ? place : surface.NextTo(place, loop.Outline.back()));
+    }
+    const int corner = use->To;
+    gp_XY at = _Free.StartFor(iSheet, _Nodes[corner].Point);
+    const gp_XYZ normal = _Free.Measure(iSheet, _Nodes[corner].Point, at).Normal * surface.Side, back = use->Arriving * -1;
+    Use* next = nullptr;
+    double least = 3 * M_PI;
+    for (Use& other : ioUses) {
+      if (other.From != corner || (other.IsUsed && &other != &ioFirst)) continue;
+      double angle = std::atan2((other.Leaving ^ back) * normal, other.Leaving * back);
+      if (angle < 1e-6) angle += 2 * M_PI;
+      if (angle >= least) continue;
+      least = angle;
+      next = &other;
+    }
+    if (!next) return {};
+    use = next;
+  }
+  for (std::size_t i = 0, j = loop.Outline.size() - 1; i < loop.Outline.size(); j = i++)
+    loop.Area += (loop.Outline[j] ^ loop.Outline[i]) / 2;
+  return loop;
+}
+
+// None when some outline is open.
+std::optional<SkinTracer::Outlines> SkinTracer::FindOutlines() const {
+  Outlines outlines;
+  for (auto& [sheet, uses] : FindUses())
+    for (Use& use : uses) {
+      if (use.IsUsed) continue;
+      const std::optional<Loop> loop = FindLoop(sheet, uses, use);
+      if (!loop) return {};
+      outlines[sheet].push_back(*loop);
+    }
+  return outlines;
+}
+
+MovedVertex SkinTracer::MakeVertex(const Node& iNode) const {
+  MovedVertex vertex;
+  vertex.Old = vertex.Now = iNode.Point;
+  vertex.IsStale = false;
+  vertex.IsDead = true;  // until an edge ends there
+  for (const int sheet : iNode.Sheets) {
+    gp_XY place = _Free.StartFor(sheet, iNode.Point);
+    vertex.Miss = std::max(vertex.Miss, std::abs(_Free.Measure(sheet, iNode.Point, place).Value));
+  }
+  return vertex;
+}
+
+// Its spots begin and end at its corners, and none are too near to each other.
+void SkinTracer::EndAtCorners(Path& ioPath) const {
+  for (const int end : {0, 1}) {
+    Spot tip = end == 0 ? ioPath.Spots.front() : ioPath.Spots.back();
+    const gp_XYZ corner = _Nodes[ioPath.Nodes[end]].Point, along = tip.Along;
+    if ((tip.Point - corner).Modulus() < ShortestEdge) continue;
+    tip.Point = corner;
+    Settle(ioPath.Way, tip, corner, along);
+    tip.Point = corner;
+    if (tip.Along * along < 0.5) tip.Along = along;
+    ioPath.Spots.insert(end == 0 ? ioPath.Spots.begin() : ioPath.Spots.end(), tip);
+  }
+  std::vector<Spot> spots{ioPath.Spots.front()};
+  for (std::size_t i = 1; i + 1 < ioPath.Spots.size(); i++)
+    if ((ioPath.Spots[i].Point - spots.back().Point) * spots.back().Along > _Beside &&
+        (ioPath.Spots.back().Point - ioPath.Spots[i].Point) * ioPath.Spots[i].Along > _Beside)
+      spots.push_back(ioPath.Spots[i]);
+  spots.push_back(ioPath.Spots.back());
+  ioPath.Spots = spots;
+  double length = 0;
+  for (std::size_t i = 0; i < spots.size(); i++)
+    ioPath.Spots[i].Param = length += i == 0 ? 0 : (spots[i].Point - spots[i - 1].Point).Modulus();
+}
+
+std::vector<TopoDS_Shape> SkinTracer::FindOriginsOfEdge(const Course& iWay) const {
+  if (iWay.Smooth >= 0) return _Skin.Edges[iWay.Smooth].Old;
+  for (const MovedEdge& old : _Skin.Edges)
+    if (!old.IsDead && !old.IsPole && !old.IsFree() && !old.IsSmooth && std::ranges::all_of(iWay.Sheets, [&](int iSheet) {
+          return _Free.SheetOf(old.Sides[0].Face) == iSheet || _Free.SheetOf(old.Sides[1].Face) == iSheet;
+        }))
+      return old.Old;
+  std::vector<TopoDS_Shape> faces;
+  for (const int sheet : iWay.Sheets)
+    if (!_Skin.Faces[sheet].Old.IsNull()) faces.push_back(_Skin.Faces[sheet].Old);
+  return faces;
+}
+
+// None when it is too short. Its parameters are those of the spots.
+std::optional<MovedEdge> SkinTracer::MakeEdge(const Path& iPath) const {
+  MovedEdge edge;
+  std::ranges::copy(iPath.Nodes, edge.Ends);
+  edge.First = edge.Places[0] = 0;
+  edge.Last = edge.Places[1] = iPath.Spots.back().Param;
+  if (edge.Last < ShortestEdge) return {};
+  edge.IsSmooth = iPath.Way.Smooth >= 0;
+  edge.IsGuided = true;
+  edge.Old = FindOriginsOfEdge(iPath.Way);
+  const gp_XYZ start = iPath.Spots.front().Point, chord = iPath.Spots.back().Point - start;
+  edge.IsElementary = chord.Modulus() > ShortestEdge && std::ranges::all_of(iPath.Spots, [&](const Spot& iSpot) {
+                        return ((iSpot.Point - start) ^ chord.Normalized()).Modulus() < StraightLine;
+                      });
+  if (edge.IsElementary)
+    edge.Curve = new Geom_Line(gp_Pnt(start), gp_Dir(chord));
+  else
+    edge.Curve = MakeCubic<Geom_BSplineCurve, TColgp_Array1OfPnt>(
+        iPath.Spots, [](const Spot& iSpot) { return iSpot.Point; }, [](const Spot& iSpot) { return iSpot.Along; });
+  return edge;
+}
+
+void SkinTracer::AddLoop(int iSheet, const Loop& iLoop, int iFace) {
+  const MovedSheet& surface = _Skin.Faces[iSheet].Sheet;
+  std::vector<MovedUse>& uses = _Faces[iFace].Loops.emplace_back();
+  for (const auto& [number, isForward] : iLoop.Uses) {
+    uses.push_back({number, isForward});
+    const Path& path = _Paths[number];
+    const int own = path.Way.Sheets[0] == iSheet ? 0 : 1;
+    std::vector<gp_XY> places;
+    std::vector<double> params;
+    for (const Spot& spot : path.Spots) {
+      places.push_back(places.empty() ? spot.Places[own] : surface.NextTo(spot.Places[own], places.back()));
+      params.push_back(spot.Param);
+    }
+    MovedSide& side = _Edges[number].Sides[_Edges[number].Sides[0].Face < 0 ? 0 : 1];
+    side = {iFace, ThroughPlaces(places, params), 0, params.back()};
+    for (const int end : {0, 1}) _Vertices[_Edges[number].Ends[end]].Places.emplace(iFace, side.At(end));
+  }
+}
+
+// One for each outer outline of a sheet, with the holes that lie in it.
+bool SkinTracer::MakeFaces(const Outlines& iOutlines) {
+  for (const auto& [sheet, loops] : iOutlines) {
+    std::vector<std::pair<const Loop*, int>> outer;
+    for (const Loop& loop : loops) {
+      if (loop.Area <= 0) continue;
+      outer.emplace_back(&loop, static_cast<int>(_Faces.size()));
+      MovedFace& face = _Faces.emplace_back(_Skin.Faces[sheet]);
+      face.Loops.clear();
+      face.IsDead = face.IsVanishing = false;
+      _SheetsOfFaces.push_back(sheet);
+      AddLoop(sheet, loop, outer.back().second);
+    }
+    for (const Loop& loop : loops) {
+      if (loop.Area > 0) continue;
+      const std::pair<const Loop*, int>* host = nullptr;
+      for (const auto& one : outer)
+        if (IsWithin(one.first->Outline, _Skin.Faces[sheet].Sheet.NextTo(loop.Outline.front(), one.first->Outline.front())) &&
+            (!host || one.first->Area < host->first->Area))
+          host = &one;
+      if (!host) return false;
+      AddLoop(sheet, loop, host->second);
+    }
+  }
+  return true;
+}
+
+// A face comes from all those that lie along its border; a rounding, from its edge.
+std::vector<std::vector<TopoDS_Shape>> SkinTracer::FindOriginsOfFaces() const {
+  std::vector<std::vector<TopoDS_Shape>> origins(_Faces.size());
+  for (std::size_t number = 0; number < _Paths.size(); number++) {
+    const Path& path = _Paths[number];
+    const Spot& spot = path.Spots[path.Spots.size() / 2];
+    for (const MovedSide& side : _Edges[number].Sides) {
+      const int own = path.Way.Sheets[0] == _SheetsOfFaces[side.Face] ? 0 : 1;
+      const gp_XYZ inside = spot.Point + Across(spot, own) * (path.Sides[own] * FindAside(path.Way, spot));
+      const FreePlaces::Answer face = Find(path.Way.Sheets[own], inside);
+      if (face.IsFree && !_Skin.Faces[face.Face].Old.IsNull()) origins[side.Face].push_back(_Skin.Faces[face.Face].Old);
+    }
+  }
+  for (std::size_t face = 0; face < origins.size(); face++) {
+    if (!origins[face].empty()) continue;
+    const int sheet = _SheetsOfFaces[face];
+    const auto rounding = std::ranges::find(_Roundings, sheet, &std::pair<const int, int>::second);
+    origins[face] = {rounding == _Roundings.end() ? _Skin.Faces[sheet].Old : _Skin.Edges[rounding->first].Old.front()};
+  }
+  return origins;
+}
+
+MovedFacesResult SkinTracer::Build() {
+  MovedFacesResult result;
+  std::erase_if(_Paths, [](const Path& iPath) { return iPath.Spots.empty(); });
+  const std::optional<Outlines> outlines = FindOutlines();
+  if (!outlines) return result;
+  for (const Node& node : _Nodes) _Vertices.push_back(MakeVertex(node));
+  for (Path& path : _Paths) {
+    EndAtCorners(path);
+    const std::optional<MovedEdge> edge = MakeEdge(path);
+    if (!edge) return result;
+    for (const int end : edge->Ends) _Vertices[end].IsDead = false;
+    _Edges.push_back(*edge);
+  }
+  if (!MakeFaces(*outlines)) return result;
+  const std::vector<std::vector<TopoDS_Shape>> origins = FindOriginsOfFaces();
+  result.Shape = _Skin.Run(_Faces, _Edges, _Vertices);
+  result.Reason = _Skin.Reason;
+  if (result.Shape.IsNull()) return result;
+  for (std::size_t face = 0; face < origins.size(); face++)
+    for (const TopoDS_Shape& origin : origins[face]) AddImage(origin, _Skin.Faces[face].New, result);
+  for (const MovedEdge& edge : _Skin.Edges)
+    for (const TopoDS_Shape& old : edge.Old) AddImage(old, edge.New, result);
+  for (int vertex = 0; vertex < std::ssize(_Nodes); vertex++)
+    for (const int face : _Skin.FacesAt(vertex)) AddImage(_Skin.Faces[face].Old, _Skin.Vertices[vertex].New, result);
+  return result;
+}

@@ -1,0 +1,239 @@
+#include <algorithm>
+#include <cmath>
+
+#include "offset/SkinTracer.h"
+#include "stream/ZorWatchedRun.h"
+
+namespace {
+
+constexpr double LongestTurn = 0.95;  // cosine between two spots of an edge
+constexpr int MostParts = 20;         // that have no edge of the old skin
+
+}  // namespace
+
+// How far an edge may be followed before anything else can come near.
+double SkinTracer::FindRoom(const Course& iWay, const gp_XYZ& iPoint) const {
+  constexpr double most = 20, least = 0.25;  // ways
+  double room = most * _Free.GetLongestWay();
+  _Free.VisitReaching(iPoint, room, [&](int iFace, double iDistance) {
+    const int sheet = _Free.SheetOf(iFace);
+    if (sheet != iWay.Sheets[0] && sheet != iWay.Sheets[1]) room = std::min(room, iDistance - _Free.GetReach(iFace));
+  });
+  return std::max(room, least * _Free.GetLongestWay());
+}
+
+// A corner that has been found already, from which such an edge comes back.
+int SkinTracer::FindNodeBetween(const Course& iWay, const Spot& iFrom, const Spot& iTo) const {
+  const gp_XYZ way = iTo.Point - iFrom.Point;
+  for (int node = 0; node < std::ssize(_Nodes); node++) {
+    const double ratio = (_Nodes[node].Point - iFrom.Point) * way / way.SquareModulus();
+    if (ratio <= 0 || ratio > 1 || (iFrom.Point + way * ratio - _Nodes[node].Point).Modulus() > _Beside + 0.02 * way.Modulus())
+      continue;
+    if (std::ranges::any_of(_Nodes[node].Exits,
+                            [&](const Exit& iExit) { return iExit.Way == iWay && iExit.First.Along * way < 0; }))
+      return node;
+  }
+  return -1;
+}
+
+// Goes on from the last spot to the next corner, or back to the start. Answers that corner.
+int SkinTracer::Follow(const Course& iWay, const int (&iSides)[2], std::vector<Spot>& ioSpots, const gp_XYZ* iStart,
+                       const gp_XYZ* iFrom) {
+  double step = 4 * _Beside, gone = 0;
+  for (int count = 0; _Steps++ < MostSteps; count++) {
+    ZorGoOn();
+    const Spot& last = ioSpots.back();
+    step = std::min(step, FindRoom(iWay, last.Point));
+    Spot next = last;
+    next.Point += last.Along * step;
+    const bool holds = Settle(iWay, next, next.Point, last.Along) && next.Along * last.Along > LongestTurn &&
+                       (next.Point - last.Point).Modulus() < 2 * step && HoldsAt(iWay, next, iSides);
+    if (!holds) {
+      step /= 2;
+      if (step < _Beside / 4) return FindNode(iWay, last, iFrom, gone);
+      continue;
+    }
+    if (iStart && count > 3) {
+      const gp_XYZ way = next.Point - last.Point;
+      const double ratio = std::clamp((*iStart - last.Point) * way / way.SquareModulus(), 0., 1.);
+      if ((last.Point + way * ratio - *iStart).Modulus() < 0.1 * way.Modulus() + _Beside &&
+          (*iStart - last.Point) * last.Along > 0)
+        return BackAtStart;
+    }
+    if (const int node = FindNodeBetween(iWay, last, next); node >= 0) return node;
+    gone += (next.Point - last.Point).Modulus();
+    ioSpots.push_back(next);
+    step *= 2;
+  }
+  return NoCorner;
+}
+
+bool SkinTracer::FollowExit(int iNode, int iExit) {
+  const Exit exit = _Nodes[iNode].Exits[iExit];
+  Path path{{iNode, -1}, exit.Way, {exit.Sides[0], exit.Sides[1]}, {}};
+  path.Spots.push_back(exit.First);
+  const gp_XYZ from = _Nodes[iNode].Point;
+  path.Nodes[1] = Follow(exit.Way, exit.Sides, path.Spots, nullptr, &from);
+  if (path.Nodes[1] < 0) return false;
+  const int number = static_cast<int>(_Paths.size());
+  _Nodes[iNode].Exits[iExit].Path = number;
+  const int back = FindExitBack(path.Nodes[1], exit.Way, path.Spots.back(), exit.Sides);
+  if (back == Taken && ReplaceLonger(path, number)) return true;
+  if (back < 0) return false;
+  _Nodes[path.Nodes[1]].Exits[back].Path = number;
+  _Paths.push_back(path);
+  return true;
+}
+
+// An edge that was followed over a narrow gap, since its steps were longer, gives way to the one that ends there.
+bool SkinTracer::ReplaceLonger(const Path& iPath, int iNumber) {
+  const auto lengthOf = [](const Path& iOne) {
+    double length = 0;
+    for (std::size_t i = 1; i < iOne.Spots.size(); i++) length += (iOne.Spots[i].Point - iOne.Spots[i - 1].Point).Modulus();
+    return length;
+  };
+  for (Exit& taken : _Nodes[iPath.Nodes[1]].Exits) {
+    if (taken.Path < 0 || taken.Path == iNumber || !(taken.Way == iPath.Way) ||
+        taken.First.Along * iPath.Spots.back().Along > -0.5)
+      continue;
+    const int longer = taken.Path;
+    if (lengthOf(iPath) > lengthOf(_Paths[longer]) - 4 * _Beside) return false;
+    for (const int end : _Paths[longer].Nodes)
+      for (Exit& exit : _Nodes[end].Exits)
+        if (exit.Path == longer) exit.Path = -1;
+    _Paths[longer].Spots.clear();
+    taken.Path = iNumber;
+    _Paths.push_back(iPath);
+    return true;
+  }
+  return false;
+}
+
+bool SkinTracer::IsKnown(const Course& iWay, const gp_XYZ& iPoint) const {
+  return std::ranges::any_of(_Paths, [&](const Path& iPath) {
+    if (!(iPath.Way == iWay)) return false;
+    for (std::size_t i = 0; i + 1 < iPath.Spots.size(); i++) {
+      const gp_XYZ from = iPath.Spots[i].Point, way = iPath.Spots[i + 1].Point - from;
+      const double ratio = std::clamp((iPoint - from) * way / std::max(way.SquareModulus(), 1e-30), 0., 1.);
+      if ((from + way * ratio - iPoint).Modulus() < 0.15 * way.Modulus() + 4 * _Beside) return true;
+    }
+    return false;
+  });
+}
+
+// An edge without a corner gets two.
+void SkinTracer::AddRing(const Course& iWay, const int (&iSides)[2], std::vector<Spot> iSpots) {
+  const std::size_t half = iSpots.size() / 2;
+  const int first = static_cast<int>(_Nodes.size());
+  for (const std::size_t place : {std::size_t(0), half})
+    _Nodes.push_back({iSpots[place].Point, {iWay.Sheets[0], iWay.Sheets[1]}, {}});
+  iSpots.push_back(iSpots.front());
+  const auto middle = iSpots.begin() + static_cast<std::ptrdiff_t>(half);
+  _Paths.push_back({{first, first + 1}, iWay, {iSides[0], iSides[1]}, {iSpots.begin(), middle + 1}});
+  _Paths.push_back({{first + 1, first}, iWay, {iSides[0], iSides[1]}, {middle, iSpots.end()}});
+}
+
+// Follows an edge from a spot on it, and all that it leads to.
+void SkinTracer::Start(const Course& iWay, const Spot& iSpot) {
+  int sides[2];
+  if (!FindSides(iWay, iSpot, sides) || IsKnown(iWay, iSpot.Point)) return;
+  std::vector<Spot> spots{iSpot};
+  const int node = Follow(iWay, sides, spots, &iSpot.Point, nullptr);
+  if (node == BackAtStart) return AddRing(iWay, sides, spots);
+  if (node < 0 || FindExitBack(node, iWay, spots.back(), sides) == Missing) _Reason = "open edge";
+  for (std::size_t next = 0; !_Reason && next < _Nodes.size(); next++)
+    for (std::size_t exit = 0; !_Reason && exit < _Nodes[next].Exits.size(); exit++)
+      if (_Nodes[next].Exits[exit].Path < 0 && !FollowExit(static_cast<int>(next), static_cast<int>(exit))) _Reason = "open edge";
+}
+
+// From where an old edge comes to lie, when it is still there.
+void SkinTracer::StartAtEdge(int iEdge) {
+  const MovedEdge& edge = _Skin.Edges[iEdge];
+  Course way{{_Free.SheetOf(edge.Sides[0].Face), _Free.SheetOf(edge.Sides[1].Face)}, edge.IsSmooth ? iEdge : -1};
+  if (way.Sheets[0] == way.Sheets[1]) return;
+  if (_Roundings.contains(iEdge)) return;  // two smooth edges have taken its place
+  const bool isTurned = !edge.IsSmooth && way.Sheets[0] > way.Sheets[1];
+  if (isTurned) std::swap(way.Sheets[0], way.Sheets[1]);
+  for (const double ratio : {0.5, 0.12, 0.88}) {
+    const double param = edge.First + ratio * (edge.Last - edge.First);
+    const MovedSkin::GuidePoint on = _Skin.OnGuide(edge, param);
+    const MovedSheet& sheet = _Skin.Faces[edge.Sides[0].Face].Sheet;
+    const gp_XYZ point = edge.IsSmooth ? on.Point + sheet.Normal(edge.Sides[0].At(ratio)) * sheet.Move : on.Point;
+    Spot spot{point, {}, {}, {edge.Sides[isTurned].At(ratio), edge.Sides[!isTurned].At(ratio)}, param};
+    if (Settle(way, spot, point, on.Tangent.Normalized())) Start(way, spot);
+  }
+}
+
+// From the border of what is free round a point of a sheet.
+void SkinTracer::StartBeside(int iSheet, const gp_XYZ& iPoint) {
+  gp_XY place = _Free.StartFor(iSheet, iPoint);
+  const gp_XYZ normal = _Free.Measure(iSheet, iPoint, place).Normal;
+  const gp_XYZ across = normal ^ (std::abs(normal.Z()) < 0.9 ? gp_XYZ(0.1, 0.2, 1) : gp_XYZ(1, 0.1, 0.2));
+  gp_XYZ point = iPoint, way = across.Normalized();
+  double step = 0.5 * _Free.GetLongestWay();
+  while (_Steps++ < MostSteps && step > _Beside / 2) {
+    gp_XYZ next = point + way * step;
+    for (int round = 0; round < 2; round++) {
+      const FreePlaces::Height height = _Free.Measure(iSheet, next, place);
+      next -= height.Normal * (_Free.GetSide() * height.Value);
+      way -= height.Normal * (way * height.Normal);
+    }
+    way.Normalize();
+    if (IsFree(iSheet, next))
+      point = next;
+    else
+      step /= 2;
+  }
+  const std::vector<int> sheets = FindSheetsAt(point, 2 * _Beside);
+  const auto start = [&](const Course& iWay) {
+    Spot spot{point, {}, {}, {_Free.StartFor(iWay.Sheets[0], point), _Free.StartFor(iWay.Sheets[1], point)}, 0};
+    if (iWay.Smooth >= 0) spot.Param = (_Skin.Edges[iWay.Smooth].First + _Skin.Edges[iWay.Smooth].Last) / 2;
+    if (Settle(iWay, spot, point, normal ^ way) && (spot.Point - point).Modulus() < 10 * _Beside) Start(iWay, spot);
+  };
+  for (const int other : sheets)
+    if (other != iSheet) start({{std::min(iSheet, other), std::max(iSheet, other)}});
+  for (const int edge : FindSmoothAt(sheets, point, 2 * _Beside))
+    if (const MovedEdge& smooth = _Skin.Edges[edge];
+        _Free.SheetOf(smooth.Sides[0].Face) == iSheet || _Free.SheetOf(smooth.Sides[1].Face) == iSheet)
+      start({{_Free.SheetOf(smooth.Sides[0].Face), _Free.SheetOf(smooth.Sides[1].Face)}, edge});
+}
+
+// Where a face is free but within no outline, the nearest edge isn't known yet. Whether there are such places.
+bool SkinTracer::StartWhereMissing(const MeshedSkin& iOld) {
+  const std::optional<Outlines> outlines = FindOutlines();
+  if (!outlines) return false;
+  const std::size_t known = _Paths.size();
+  std::map<const ZorFace*, int> numbers;
+  for (int face = 0; face < std::ssize(_Skin.Faces); face++) numbers[_Free.GetCell(face)] = face;
+  constexpr int leastPlaces = 4;
+  for (const MeshedSkin::Place& place : iOld.Spread(4 * _Free.GetLongestWay(), leastPlaces)) {
+    const int face = numbers.at(place.Face), sheet = _Free.SheetOf(face);
+    const MovedSheet& surface = _Skin.Faces[sheet].Sheet;
+    const gp_XYZ out(place.Out.X, place.Out.Y, place.Out.Z), point = ToEngine(place.Point).XYZ() + out * surface.Move;
+    if (!IsFree(sheet, point)) continue;
+    gp_XY at = _Free.StartFor(sheet, point);
+    _Free.Measure(sheet, point, at);
+    const auto own = outlines->find(sheet);
+    int around = 0;
+    if (own != outlines->end())
+      for (const Loop& loop : own->second) around += IsWithin(loop.Outline, surface.NextTo(at, loop.Outline.front()));
+    if (around % 2 == 1) continue;
+    StartBeside(sheet, point);
+    if (_Reason) return false;
+  }
+  return _Paths.size() > known;
+}
+
+MovedFacesResult SkinTracer::Run() {
+  for (int edge = 0; !_Reason && edge < std::ssize(_Skin.Edges); edge++)
+    if (!_Skin.Edges[edge].IsDead && !_Skin.Edges[edge].IsPole && !_Skin.Edges[edge].IsFree()) StartAtEdge(edge);
+  const MeshedSkin old(_Solid, 0.05 * _Free.GetLongestWay());
+  for (int part = 0; !_Reason && part < MostParts && StartWhereMissing(old); part++) {
+  }
+  if (_Reason || _Paths.empty()) {
+    MovedFacesResult result;
+    result.Reason = _Reason ? _Reason : "nothing left";
+    return result;
+  }
+  return Build();
+}
