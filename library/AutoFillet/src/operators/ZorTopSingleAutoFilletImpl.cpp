@@ -33,7 +33,8 @@ class ZorTopSingleAutoFilletImpl::Run {
   void Execute();
   ZorError* TakeError() { return _Oracle.TakeAttachedError(); }
   void DropWarnings() { _Oracle.SetMasterOperator(nullptr); }
-  bool IsSpoilt() const { return _IsSpoilt; }  // there was a result, but no sound one
+  bool IsSpoilt() const { return _IsSpoilt; }          // there was a result, but no sound one
+  bool IsIncomplete() const { return _IsIncomplete; }  // and so it isn't wanted
 
  private:
   bool HasFailed() const { return !_Oracle.NoErrorAttached(); }
@@ -61,7 +62,7 @@ class ZorTopSingleAutoFilletImpl::Run {
   ZorAutoConstantFilletTool _Tool;
   ZorAutoFilletBody _Body;
   ZorPersistentBody* _Rounded = nullptr;  // what the caller gets unless he stops the run
-  bool _IsDelivered = false, _IsSpoilt = false;
+  bool _IsDelivered = false, _IsSpoilt = false, _IsIncomplete = false;
 };
 
 static ZorPersistentCellFactory* FindCellFactory(ZorPersistentCellFactory* iGiven,
@@ -243,7 +244,8 @@ void ZorTopSingleAutoFilletImpl::Run::Finish() {
   if (!_Impl._FullSuccessOnly && !_Attempt.IsCareful) _Body.Simplify(&_Journal);
   _Body.DivideAtPartings(_Journal);
   if (ZorAUTOOPDEBUG::IsDumpZonesDebugEnabled()) _Body.DumpZones(ZorQelOutput::GetOut());
-  if (!isComplete && _Impl._FullSuccessOnly) {
+  _IsIncomplete = !isComplete && _Impl._FullSuccessOnly;
+  if (_IsIncomplete) {
     ZorQelOutput::GetOut() << "Vembin Autofillet not fully OK\n";
     return;
   }
@@ -338,7 +340,7 @@ int ZorTopSingleAutoFilletImpl::RunOperator() {
     Run run(*this, attempt, judge);
     run.Execute();
     error = run.TakeError();
-    if (attempt.Passed && (error || run.IsSpoilt())) {
+    if (attempt.Passed && (error || run.IsSpoilt() || run.IsIncomplete())) {
       attempt.Passed = nullptr;
       run.DropWarnings();
       if (error) error->Flush();
