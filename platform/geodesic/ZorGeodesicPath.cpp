@@ -12,38 +12,31 @@
 #include "engine/ZorEngineAccess.h"
 #include "topology/ZorBodyTable.h"
 
-// Chords in which a step is tested against the border, and points in which a border edge is seen at first.
-static constexpr int ChordsOfStep = 6;
-static constexpr int PointsOfEdge = 24;
-// Borders crossed without getting any further, as when a path runs through a vertex.
-static constexpr int MostIdleCrossings = 64;
+// Lengths (mm) and parameters that far apart are one place: a millionth of the resolution of common models, and far above what
+// rounding leaves of them. Shares of a length count as nothing below it, too.
+static constexpr double SamePlace = 1e-9;
+// What rounding may leave of a step, or of the sine of an angle.
+static constexpr double Rounding = 1e-12;
+
+// Chords in which a step is tested against the border, and points in which a border edge is seen at first. They stand for both
+// within this share of their extent: an arc of 45 degrees lies a tenth of its chord off it.
+static constexpr int ChordsOfStep = 6, PointsOfEdge = 24;
+static constexpr double ChordSlack = 0.1;
+// Newton's steps from there to the border itself: each doubles the digits, and a narrow angle costs a few.
+static constexpr int MostStepsToBorder = 12;
+
+// Borders crossed, or steps taken, without getting any further, as when a path runs through a vertex of very many faces.
+static constexpr int MostIdleSteps = 64;
 // Lines over which a surface's derivatives jump, between the ends of one step.
 static constexpr int MostLinesOfStep = 8;
-// Steps in a row that can't be divided further.
-static constexpr int MostTinySteps = 100;
 // How often a path may come to each face, on average: round a closed skin it has no end of its own.
 static constexpr std::size_t MostVisits = 1000;
-// What counts as no way at all, as a share of the whole one.
-static constexpr double IdleShare = 1e-9;
 
-// The integrator's steps: the error grows with their eighth power, a little less is dared than it allows, and one step never
-// differs from the last by more than these factors. Below the shortest share of the resolution none is divided further.
-static constexpr double ErrorOrder = 8, Caution = 0.9;
-static constexpr double LeastShrink = 0.1, LeastGrowth = 0.3, MostGrowth = 3;
-static constexpr double ShortestStep = 1e-3;
-
-// Where a step meets the border: chords stand for both at first, and must come this near, as a share of their extent and in
-// parameters.
-static constexpr double ChordSlack = 0.1, ParameterSlack = 1e-9;
-// Then Newton's steps, by length: good enough, and as good as it gets.
-static constexpr int MostStepsToBorder = 12;
-static constexpr double NearBorder = 1e-10, OnBorder = 1e-13;
-// How far past the ends of the border's stretch, before the start of the step and beyond its end a meeting still counts.
-static constexpr double BorderEndSlack = 1e-9, StepStartSlack = 1e-9, StepEndSlack = 1e-12;
-// The sine of the smallest angle at which a path leaves a border.
-static constexpr double SmallestWayOut = 1e-12;
-// Where a section that passes a free border goes on.
-static constexpr double PastBorder = 1e-8;
+// The integrator's error grows with the eighth power of its step. A little less is dared than it allows, and one step never
+// differs from the last by more than the factor, since the error was measured there. Below the shortest share of the resolution
+// none is divided further.
+static constexpr double ErrorOrder = 8, Caution = 0.9, MostChange = 3, ShortestStep = 1e-3;
+// What a step of a section may be off, as a share of its length. It only has to stay in its plane.
 static constexpr double SectionError = 1e-10;
 
 namespace {
@@ -388,9 +381,9 @@ struct Pace {
   double Error;                         // allowed, as a share of a step
   double ShortestStep;                  // that is divided further
   const ZorMathPlane* Plane = nullptr;  // of a section
-  double StartSlack = StepStartSlack;   // how far behind a step a border may lie
+  double StartSlack = SamePlace;        // how far behind a step a border may lie
   int IdleLines = 0;                    // met without getting any further
-  bool IsIdle(double iLength) const { return iLength <= IdleShare * (1 + Whole); }
+  bool IsIdle(double iLength) const { return iLength <= SamePlace * (1 + Whole); }
 };
 // The way over one face.
 struct Crossing {
@@ -496,7 +489,7 @@ static bool CrossChords(const ZorSurParam& iA, const ZorSurParam& iB, const ZorS
 static bool MayMeet(const ZorSurParam& iFrom, const ZorSurParam& iTo, const BorderChord& iBorder) {
   const auto isApart = [](double from, double to, double borderFrom, double borderTo) {
     const double low = std::min(from, to), high = std::max(from, to);
-    const double slack = ChordSlack * std::abs(borderTo - borderFrom) + ChordSlack * (high - low) + ParameterSlack;
+    const double slack = ChordSlack * std::abs(borderTo - borderFrom) + ChordSlack * (high - low) + SamePlace;
     return std::max(borderFrom, borderTo) < low - slack || std::min(borderFrom, borderTo) > high + slack;
   };
   return !isApart(iFrom.U, iTo.U, iBorder.From.U, iBorder.To.U) && !isApart(iFrom.V, iTo.V, iBorder.From.V, iBorder.To.V);
@@ -534,11 +527,11 @@ static bool RefineMeeting(const SurfaceMotion& iMotion, const State& iFrom, doub
     value += valueStep;
     if (!(std::abs(length) <= 2 * iStep)) break;
     // A path that meets the border at a narrow angle feels the rounding of both.
-    converges = std::abs(lengthStep) < NearBorder * (1 + iStep);
-    if (std::abs(lengthStep) < OnBorder * (1 + iStep)) break;
+    converges = std::abs(lengthStep) < SamePlace * (1 + iStep);
+    if (std::abs(lengthStep) < Rounding * (1 + iStep)) break;
   }
   const double low = std::min(iBorder.FromValue, iBorder.ToValue), high = std::max(iBorder.FromValue, iBorder.ToValue);
-  const double slack = iBorder.Curve ? BorderEndSlack * (1 + high - low) : 1;
+  const double slack = iBorder.Curve ? SamePlace * (1 + high - low) : 1;
   return converges && value >= low - slack && value <= high + slack;
 }
 
@@ -548,7 +541,7 @@ static bool IsWayOut(const SurfaceMotion& iMotion, const State& iFrom, const Bor
   const State at = Step(iMotion, iFrom, iMeeting.Length, error);
   const ZorSurParam& along = iMeeting.Along;
   const ZorSurParam run = iBorder.Curve && iBorder.ToValue < iBorder.FromValue ? ZorSurParam{-along.U, -along.V} : along;
-  return Cross(run, {at.P, at.Q}) < -SmallestWayOut * std::hypot(run.U, run.V) * std::hypot(at.P, at.Q);
+  return Cross(run, {at.P, at.Q}) < -Rounding * std::hypot(run.U, run.V) * std::hypot(at.P, at.Q);
 }
 
 // The first place at which a step leaves the face, exact on both curves. Chords of the step are tried in their order, so that the
@@ -569,7 +562,7 @@ bool ZorGeodesicWalker::Implementation::FindExit(const Border& iBorder, const Su
       Meeting meeting{
           (chord - 1 + onPath) / chords * whole, border.FromValue + onBorder * (border.ToValue - border.FromValue), {}};
       if (!RefineMeeting(iMotion, iFrom, whole, border, meeting) || !IsWayOut(iMotion, iFrom, border, meeting)) continue;
-      if (meeting.Length < -iStartSlack * (1 + whole) || meeting.Length > whole * (1 + StepEndSlack)) continue;
+      if (meeting.Length < -iStartSlack * (1 + whole) || meeting.Length > whole * (1 + Rounding)) continue;
       if (!isFound || meeting.Length < oExit.Length) oExit = {std::max(meeting.Length, 0.0), &border, meeting.Value};
       isFound = true;
     }
@@ -595,7 +588,7 @@ bool ZorGeodesicWalker::Implementation::HeadInPlane(const ZorFace* iFace, const 
   if (!iFace->GetSurface()->Eval(iParam, command, local)) return false;
   const ZorMathVector normal = iPlane.GetNormal(), along = local.Normal ^ normal,
                       up = normal - local.Normal * (local.Normal * normal);
-  if (along.Norm() < SmallestWayOut) return false;  // the plane touches the face
+  if (along.Norm() < Rounding) return false;  // the plane touches the face
   State step{};
   if (!SurfaceMotion::HeadAlong(local, up, step)) return false;
   const double gap = (iPlane.GetOrigin() - local.Point) * normal / up.Norm();
@@ -705,8 +698,9 @@ static State TakeStep(const SurfaceMotion& iMotion, const State& iFrom, const Pa
       iMotion.Normalise(to);
       return to;
     }
-    const double shrink = std::isfinite(oError) ? Caution * std::pow(iPace.Error * oStep / oError, 1 / ErrorOrder) : LeastShrink;
-    oStep *= std::clamp(shrink, LeastShrink, Caution);
+    const double shrink =
+        std::isfinite(oError) ? Caution * std::pow(iPace.Error * oStep / oError, 1 / ErrorOrder) : 1 / MostChange;
+    oStep *= std::clamp(shrink, 1 / MostChange, Caution);
   }
 }
 
@@ -728,7 +722,7 @@ Crossing ZorGeodesicWalker::Implementation::CrossFace(ZorFace* iFace, const Stat
     State next = TakeStep(motion, from, ioPace, step, error);
     // Far beyond the surface, or where the plane of a section touches it.
     tinySteps = step <= ioPace.ShortestStep && step < ioPace.Left ? tinySteps + 1 : 0;
-    crossing.IsStuck = !std::isfinite(next.U + next.V + next.P + next.Q) || tinySteps > MostTinySteps;
+    crossing.IsStuck = !std::isfinite(next.U + next.V + next.P + next.Q) || tinySteps > MostIdleSteps;
     if (crossing.IsStuck) return crossing;
     const double done = nodes.back().Length;
     Node node = NodeOf(motion, next, done + step);
@@ -742,7 +736,7 @@ Crossing ZorGeodesicWalker::Implementation::CrossFace(ZorFace* iFace, const Stat
       step = toLine;
       // A path that runs along the line may touch it again and again.
       ioPace.IdleLines = ioPace.IsIdle(step) ? ioPace.IdleLines + 1 : 0;
-      crossing.IsStuck = ioPace.IdleLines > MostIdleCrossings;
+      crossing.IsStuck = ioPace.IdleLines > MostIdleSteps;
       if (crossing.IsStuck) return crossing;
       nodes.push_back(NodeOf(motion, next, done + step));
       motion.EnterNextCell(next);
@@ -753,7 +747,7 @@ Crossing ZorGeodesicWalker::Implementation::CrossFace(ZorFace* iFace, const Stat
       node = NodeOf(motion, next, done + step);
     } else if (!motion.IsFlat) {
       const double growth = Caution * std::pow(ioPace.Error * step / std::max(error, 1e-300), 1 / ErrorOrder);
-      ioPace.Step = step * std::clamp(growth, LeastGrowth, MostGrowth);
+      ioPace.Step = step * std::clamp(growth, 1 / MostChange, MostChange);
     }
     if (step > 0 || isAtLine) nodes.push_back(node);
     crossing.End = next;
@@ -788,9 +782,9 @@ ZorGeodesicPath ZorGeodesicWalker::Implementation::Walk(Heading iStart, double i
   // Sections begin at places that were found on a border, and may lie outside it.
   if (iPlane) pace.StartSlack = resolution / (1 + length);
   int idle = 0;
-  while (pace.Left > 0 && idle < MostIdleCrossings) {
+  while (pace.Left > 0 && idle < MostIdleSteps) {
     Crossing crossing = CrossFace(heading.Face, heading.Start, pace);
-    pace.StartSlack = StepStartSlack;
+    pace.StartSlack = SamePlace;
     if (crossing.IsStuck) return path;
     SetEnd(path, crossing.Motion, heading.Face, crossing.End);
     const bool isIdle = crossing.Piece.Nodes.size() < 2 || pace.IsIdle(crossing.Piece.GetLength());
@@ -807,7 +801,7 @@ ZorGeodesicPath ZorGeodesicWalker::Implementation::Walk(Heading iStart, double i
         if (!iPassesBorders) break;
         // A hair ahead, where the border lies behind.
         double error;
-        const double hair = std::min(PastBorder * (1 + pace.Whole), pace.Left);
+        const double hair = std::min(10 * SamePlace * (1 + pace.Whole), pace.Left);
         heading = {path.EndFace, Step(crossing.Motion, crossing.End, hair, error)};
         path.IsAtBorder = false;
         path.Length += hair;
@@ -844,8 +838,6 @@ ZorGeodesicPath ZorGeodesicWalker::WalkSection(ZorFace* iFace, const ZorSurParam
 // fifty.
 static constexpr int SamplesOfStretch = 4, MostSamplesOfStretch = 4096;
 static constexpr double SamplesPerRadian = 8;
-// Nodes this close are one place: the path has no direction between them.
-static constexpr double ShortestStretch = 1e-9;
 static constexpr std::size_t MostStepsToFoot = 20;
 
 namespace {
@@ -869,7 +861,8 @@ static std::vector<Stretch> GetStretches(const ZorGeodesicPath& iPath) {
   for (const ZorGeodesicPiece& piece : iPath.Pieces) {
     for (std::size_t node = 0; node + 1 < piece.Nodes.size(); node++) {
       const Node &from = piece.Nodes[node], &to = piece.Nodes[node + 1];
-      if (to.Length - from.Length > ShortestStretch) stretches.push_back({&piece, &from, &to, before + from.Length});
+      // The path has no direction between nodes that are one place.
+      if (to.Length - from.Length > SamePlace) stretches.push_back({&piece, &from, &to, before + from.Length});
     }
     before += piece.GetLength();
   }
