@@ -3,6 +3,7 @@
 #include <TopTools_ListOfShape.hxx>
 #include <TopoDS.hxx>
 
+#include "engine/LiftedTori.h"
 #include "offset/MovedSkin.h"
 
 void AddImage(const TopoDS_Shape& iOld, const TopoDS_Shape& iNew, MovedFacesResult& ioResult) {
@@ -32,6 +33,7 @@ MovedFacesResult MoveFaces(const TopoDS_Shape& iSkin, const FaceMoves& iMoves) {
   MovedSkin skin(iSkin, iMoves);
   result.Shape = skin.Run();
   if (!result.Shape.IsNull()) {
+    LiftTori(result.Shape, iSkin);
     AddImages(skin, result);
     return result;
   }

@@ -18,6 +18,7 @@
 #include <optional>
 
 #include "engine/EngineProgress.h"
+#include "engine/LiftedTori.h"
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
 #include "offset/CellWalls.h"
@@ -113,7 +114,8 @@ TopoDS_Face GrowFace(const Carrier& iCarrier, double iLength) {
   const double least = 1e-3 * iLength;
   u.Grow(iLength / std::max(du.Magnitude(), least), firstU, lastU, moved.Surface->IsUPeriodic() ? moved.Surface->UPeriod() : 0);
   v.Grow(iLength / std::max(dv.Magnitude(), least), firstV, lastV, moved.Surface->IsVPeriodic() ? moved.Surface->VPeriod() : 0);
-  BRepBuilderAPI_MakeFace maker(moved.Surface, u.Low, u.High, v.Low, v.High, 1e-7);
+  const double lift = GeomAdaptor_Surface(moved.Surface).GetType() == GeomAbs_Torus ? FindLiftOnTorus(v.Low) : 0;
+  BRepBuilderAPI_MakeFace maker(moved.Surface, u.Low, u.High, v.Low + lift, v.High + lift, 1e-7);
   return maker.IsDone() ? maker.Face() : TopoDS_Face();
 }
 

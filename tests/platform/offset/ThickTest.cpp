@@ -1,12 +1,16 @@
 #include "offset/ZorThick.h"
 
+#include <BRepAdaptor_Surface.hxx>
+#include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepBuilderAPI_MakeWire.hxx>
+#include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <BRep_Tool.hxx>
+#include <Bnd_Box.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
@@ -231,6 +235,24 @@ TEST_F(Thick, ARefusalNamesTheFaces) {
   EXPECT_EQ(thick.Run(), 1);
   thick.GetTrickyFaces(faces);
   EXPECT_EQ(faces.Size(), 0);
+}
+
+// The engine cuts faces where their boxes meet. On a torus below 0 it finds boxes that are too small.
+TEST_F(Thick, RoundsThatWereSplinesLieWithinTheirBoxes) {
+  for (const double offset : {-0.5, 0.5}) {
+    ZorBody* const moved = Offset(Enter(BRepBuilderAPI_NurbsConvert(MakePost(10, 3)).Shape()), offset);
+    int tori = 0;
+    for (TopExp_Explorer face(ZorGetShapeOfBody(moved), TopAbs_FACE); face.More(); face.Next()) {
+      const BRepAdaptor_Surface surface(TopoDS::Face(face.Current()));
+      if (surface.GetType() != GeomAbs_Torus) continue;
+      tori++;
+      Bnd_Box box;
+      BRepBndLib::Add(face.Current(), box, false);
+      EXPECT_FALSE(box.IsOut(surface.Value((surface.FirstUParameter() + surface.LastUParameter()) / 2,
+                                           (surface.FirstVParameter() + surface.LastVParameter()) / 2)));
+    }
+    EXPECT_GT(tori, 0);
+  }
 }
 
 TEST_F(Thick, ARefusalNamesTheSidesOfAThinWall) {
