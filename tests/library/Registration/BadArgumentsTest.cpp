@@ -45,7 +45,8 @@ TEST_P(BadArguments, AreRefusedOrTaken) {
         ADD_FAILURE() << foreign.what();
       }
       // The errors of its skins, which callers may ask for, show bodies too.
-      if (GetParam().Name != "ZorCreateTopHybridVariableOffset") EXPECT_EQ(inputs.CountLeftovers(), 0);
+      const bool hasOtherErrors = GetParam().Name == "ZorCreateTopHybridVariableOffset";
+      EXPECT_TRUE(inputs.CountLeftovers() == 0 || hasOtherErrors);
     }
 }
 
