@@ -55,6 +55,11 @@ class ZorBrindleAPI ZorRobustOffsetOperator : public ZorTopOperator {
   void RequireRoundings(Operator& ioOperator, bool iIsRegularised) const {
     ioOperator.SetRoundingsRequired(_Regularisation.IsOn && _Regularisation.LimitsDeviation && !iIsRegularised);
   }
+  // Unless nothing can stand for them and their corners stay within that limit.
+  template <class Operator>
+  bool MayRoundingsVanish(const Operator& iRefused) const {
+    return _Regularisation.LimitsDeviation && iRefused.GetDeviationOfCorners() <= _Regularisation.Deviation;
+  }
   void DumpRegularisation(ZorQelOutput& ioOutput, const char* iSmoothing) const;  // the text that switches it on
   void DumpApproximation(ZorQelOutput& ioOutput) const;
 

@@ -44,6 +44,7 @@ class ZorBrindleAPI ZorShellOperatorPlus : public ZorRobustOffsetOperator {
   friend ZorShellOperatorPlus* ZorLoadZorShellOperatorPlus(ZorQelStream& ioStream, int, short);
   std::unique_ptr<ZorShellOperator> MakeShell(const ZorRegularisedBody& iBody);
   int RunOnSmootherFaces();
+  int RunWithoutRoundings();
   void NameInputFaces(const ZorQelJournalList& iReplacements);
 
   double _Offsets[2];

@@ -52,6 +52,7 @@ class ZorBrindleAPI ZorThickPlus : public ZorRobustOffsetOperator {
   friend ZorThickPlus* ZorLoadZorThickPlus(ZorQelStream& ioStream, int, short);
   std::unique_ptr<ZorThick> MakeThick(const ZorRegularisedBody& iBody);
   int RunOnSmootherFaces(ZorTopOpInError& ioRefusal);
+  int RunWithoutRoundings();
   double GetOffsetToRegularise();
   ZorBody* CleanBorders(ZorThick& iThick, ZorBody* iMoved);
   void WarnOfReplacedFaces(ZorTopOpInError& ioRefusal);

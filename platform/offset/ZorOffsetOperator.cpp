@@ -1,15 +1,22 @@
 #include "offset/ZorOffsetOperator.h"
 
+#include <BRepAdaptor_Surface.hxx>
+#include <BRep_Tool.hxx>
+#include <Geom2d_Curve.hxx>
 #include <TopTools_DataMapOfShapeReal.hxx>
+#include <TopoDS.hxx>
 #include <cmath>
 #include <cstdio>
 #include <deque>
 #include <unordered_set>
 
+#include "engine/ZorShapeParts.h"
 #include "fill/CreatedBody.h"
 #include "offset/FewerFaces.h"
+#include "offset/MovedSheet.h"
 #include "offset/OffsetBody.h"
 #include "offset/ZorMaxOffset.h"
+#include "search/ZorBodySearch.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorBodyQueries.h"
 #include "topology/ZorBodyTable.h"
@@ -256,6 +263,40 @@ void ZorOffsetOperator::ReportGoneFaces(const ZorQelJournalList& iMade) const {
     for (const ZorHandle<ZorGeometry>& origin : entry->CastToReportItem()->Firsts()) origins.insert(origin);
   for (ZorFace* face : _Body->GetTable().Faces())
     if (!origins.contains(face)) GetJournal()->ReportDeletion(face);
+}
+
+// From a rounding to where the planes meet that touch it at its own corners.
+static double FindCornerOver(ZorFace* iRounding) {
+  const TopoDS_Face shape = TopoDS::Face(ShapeOf(iRounding));
+  const BRepAdaptor_Surface surface(shape, false);
+  std::vector<std::pair<gp_XYZ, gp_XYZ>> planes;
+  gp_XYZ middle;
+  for (const TopoDS_Edge& edge : EdgesIn(shape)) {
+    double ends[2] = {};
+    const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(edge, shape, ends[0], ends[1]);
+    for (const double end : ends) {
+      gp_Pnt point;
+      gp_Vec du, dv;
+      surface.D1(curve->Value(end).X(), curve->Value(end).Y(), point, du, dv);
+      if ((du ^ dv).Magnitude() < 1e-9) continue;  // a pole
+      planes.emplace_back(point.XYZ(), (du ^ dv).Normalized().XYZ());
+      middle += point.XYZ();
+    }
+  }
+  if (planes.empty()) return ZorMathInfinite;
+  middle /= static_cast<double>(planes.size());
+  std::vector<StepWish> wishes;
+  for (const auto& [point, normal] : planes) wishes.push_back({normal, normal * (point - middle), 1});
+  return ZorFindNearestOnCell(iRounding, FromEngine(gp_Pnt(middle + LeastStep(wishes)))).Distance;
+}
+
+double ZorOffsetOperator::GetDeviationOfCorners() const {
+  double farthest = 0;
+  CallEngine("corners without their roundings", [&] {
+    for (const Refusal& refusal : _Refused)
+      for (ZorFace* rounding : refusal.Faces) farthest = std::max(farthest, FindCornerOver(rounding));
+  });
+  return farthest;
 }
 
 double ZorOffsetOperator::GetRefusedWay(short iSide) const {

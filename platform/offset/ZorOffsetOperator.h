@@ -23,6 +23,8 @@ class ZorPlatformAPI ZorOffsetOperator : public ZorTopOperator {
   void SetToleranceForApproxC2(double iTolerance) { _ApproximationTolerances[1] = iTolerance; }
   // Round faces that bend more than the offset allows vanish on the way: then they are refused instead.
   void SetRoundingsRequired(bool iAreRequired) { _NeedsRoundings = iAreRequired; }
+  // After such a refusal: how far the sharp corners that would be there without them lie from these faces.
+  double GetDeviationOfCorners() const;
   // After a failure: the longest way that the refused faces of a side had before them.
   double GetRefusedWay(short iSide = 0) const;
 

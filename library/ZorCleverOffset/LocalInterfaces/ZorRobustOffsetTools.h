@@ -31,6 +31,17 @@ int ZorRunOrRetry(bool iMayRetry, const Run& iRun, const Retry& iRetry) {
   }
 }
 
+// The answer of an attempt, 0 when it raises.
+template <class Run>
+int ZorTryOrZero(const Run& iRun) {
+  try {
+    return iRun();
+  } catch (const ZorXHContext& caught) {
+    ZorRemoveShownBodies(*caught.Get());
+    return 0;
+  }
+}
+
 // The offset, or the way that faces were refused when it doesn't include that.
 inline double ZorIncludeWay(double iOffset, double iWay) {
   return iWay == 0 || (iOffset * iWay > 0 && std::abs(iOffset) >= std::abs(iWay)) ? iOffset : iWay;

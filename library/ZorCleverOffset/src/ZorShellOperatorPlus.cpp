@@ -59,7 +59,19 @@ int ZorShellOperatorPlus::RunOperator() {
   ZorQelOutput::GetOut() << "ShellOperatorPLUS\n";
   if (_Result.HasBeenThere()) return 1;
   _FirstTry = MakeShell(ZorRegularisedBody(_Input));
-  return RunOrRetry(*_FirstTry, [&] { return RunOnSmootherFaces(); });
+  return RunOrRetry(*_FirstTry, [&] {
+    if (const int answer = ZorTryOrZero([&] { return RunOnSmootherFaces(); })) return answer;
+    return RunWithoutRoundings();
+  });
+}
+
+int ZorShellOperatorPlus::RunWithoutRoundings() {
+  if (!MayRoundingsVanish(*_FirstTry)) return 0;
+  const std::unique_ptr<ZorShellOperator> shell = MakeShell(ZorRegularisedBody(_Input));
+  shell->SetRoundingsRequired(false);
+  const int answer = shell->Run();
+  if (answer != 0) SetResult(shell->GetResult());
+  return answer;
 }
 
 // The outside first, then the inside of what came out of that.

@@ -61,7 +61,10 @@ int ZorThickPlus::RunOperator() {
           SetResult(CleanBorders(*_FirstTry, _Input));
           return answer;
         },
-        [&](ZorTopOpInError& ioRefusal) { return RunOnSmootherFaces(ioRefusal); });
+        [&](ZorTopOpInError& ioRefusal) {
+          if (const int answer = ZorTryOrZero([&] { return RunOnSmootherFaces(ioRefusal); })) return answer;
+          return RunWithoutRoundings();
+        });
   } catch (ZorXHContext&) {
     if (!_RegularisationError) throw;
   }
@@ -108,6 +111,15 @@ int ZorThickPlus::RunOnSmootherFaces(ZorTopOpInError& ioRefusal) {
   if (answer == 0) return 0;
   SetResult(CleanBorders(*thick, body.GetBody()));
   WarnOfReplacedFaces(ioRefusal);
+  return answer;
+}
+
+int ZorThickPlus::RunWithoutRoundings() {
+  if (!MayRoundingsVanish(*_FirstTry)) return 0;
+  const std::unique_ptr<ZorThick> thick = MakeThick(ZorRegularisedBody(_Input));
+  thick->SetRoundingsRequired(false);
+  const int answer = thick->Run();
+  if (answer != 0) SetResult(CleanBorders(*thick, _Input));
   return answer;
 }
 

@@ -404,6 +404,30 @@ TEST_F(RobustOffset, ASlantedTroughTakesBothOffsets) {
   }
 }
 
+// Where roundings of 1 meet nothing rounder can stand for them. Sharp corners would lie 0.41 beside them.
+TEST_F(RobustOffset, RoundingsThatMeetVanishWithinTheDeviation) {
+  const TopoDS_Shape box = MakeBox({0, 0, 0}, {40, 30, 20});
+  BRepFilletAPI_MakeFillet rounding(box);
+  for (TopExp_Explorer edge(box, TopAbs_EDGE); edge.More(); edge.Next())
+    if (const BRepAdaptor_Curve curve(TopoDS::Edge(edge.Current()));
+        curve.Value(curve.FirstParameter()).Z() + curve.Value(curve.LastParameter()).Z() > 39.9)
+      rounding.Add(1, TopoDS::Edge(edge.Current()));
+  ZorBody* const body = MakeBody(rounding.Shape());
+  ZorTopData data(ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration));
+  for (const double deviation : {2., 0.3}) {
+    SCOPED_TRACE(deviation);
+    ZorThickPlus thick(&data, body);
+    thick.SetDefaultOffsetValue(-2);
+    thick.SetOffsetMixte(1, 0);
+    thick.SetDeviationAllowed(deviation);
+    EXPECT_EQ(ErrorOf([&] { thick.Run(); }), deviation < 0.41 ? "TopOpInInvalidOperator" : "");
+    if (deviation > 0.41) {
+      ASSERT_TRUE(thick.GetResult());
+      EXPECT_NEAR(VolumeOfBody(thick.GetResult()), 36 * 26 * 16, 0.1);
+    }
+  }
+}
+
 // The largest offset may be that of another face, which leads the other way, or of the fillet alone.
 TEST_F(RobustOffset, AFilletIsReplacedForItsOwnWay) {
   const TopoDS_Shape box = MakeBox({0, 0, 0}, {60, 50, 40});
