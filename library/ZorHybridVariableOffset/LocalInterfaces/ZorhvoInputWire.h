@@ -30,6 +30,7 @@ class ZorhvoInputWire : public ZorhvoAlgoElt {
 
  private:
   bool IsOnBorderOf(const ZorBody* iSkin) const;
+  bool IsMostlyOnBorderOf(const ZorBody* iSkin) const;
   bool TouchesFreeBorder(ZorBody* iLaid, const ZorBody* iSkin) const;
   bool RunsBetweenParts(const ZorhvoSubBodyOffset& iSkin) const;
   struct Laid {

@@ -6,6 +6,7 @@
 #include "curves/ZorWireAnalysis.h"
 #include "project/ZorLayDownOperator.h"
 #include "system/ZorNamedErrors.h"
+#include "topology/ZorEdgeQueries.h"
 #include "topology/ZorTopTools.h"
 
 static constexpr double SmoothWireAngle = 0.0087266463;
@@ -62,8 +63,25 @@ static bool IsOnFreeEdge(ZorCell* iEdge, const ZorBody* iSkin) {
   return false;
 }
 
-// With at least half of its length.
+// As one of its free edges, or on the same curve as one from their common vertex on.
 bool ZorhvoInputWire::IsOnBorderOf(const ZorBody* iSkin) const {
+  const ZorListPtr<ZorEdge> edges = _Body->GetCells<ZorEdge>();
+  for (const ZorEdge* edge : edges)
+    if (iSkin->Contains(edge) && !ZorhvoUtil::GetBoundedFace(edge, iSkin, 1)) return true;
+  if (edges.Size() != 1 || iSkin->Contains(edges[1])) return false;
+  const ZorEdge* const own = edges[1];
+  ZorVertex *inner = own->GetStartVertex(), *outer = own->GetEndVertex();
+  if (iSkin->Contains(inner) == iSkin->Contains(outer)) return false;
+  if (iSkin->Contains(outer)) std::swap(inner, outer);
+  const std::vector<ZorCell*> images = ZorhvoUtil::GetSupports(outer, iSkin);
+  return std::ranges::any_of(GetBorderEdgesOnVertex(inner, iSkin), [&](const ZorEdge* iBorder) {
+    return iBorder->GetEdgeCurve() == own->GetEdgeCurve() &&
+           std::ranges::find(images, GetOtherVertex(iBorder, inner)) != images.end();
+  });
+}
+
+// With at least half of its length.
+bool ZorhvoInputWire::IsMostlyOnBorderOf(const ZorBody* iSkin) const {
   const Laid laid = LayDown(const_cast<ZorBody*>(iSkin));
   double total = 0, onBorder = 0;
   if (laid.Body)
@@ -100,11 +118,16 @@ bool ZorhvoInputWire::RunsBetweenParts(const ZorhvoSubBodyOffset& iSkin) const {
 void ZorhvoInputWire::DetectMediumCurve(ZorListPtr<ZorQelDiagnosis>& ioDiagnoses) {
   std::vector<ZorhvoSubBodyOffset*> skins = _Context.SubBodies.NewestFirst();
   std::erase_if(skins, [](const ZorhvoSubBodyOffset* iSkin) { return !iSkin->IsVariable() || !iSkin->IsLeaf(); });
-  if (_Context.MediumCurveMode != 3 && _Type == Constant) {
-    if (std::ranges::any_of(skins, [&](const ZorhvoSubBodyOffset* iSkin) { return IsOnBorderOf(iSkin->GetBody()); })) return;
+  const short mode = _Context.MediumCurveMode;
+  if (mode == 1 || mode == 2) {
+    if (_Type != Constant || std::ranges::any_of(skins, [&](const ZorhvoSubBodyOffset* iSkin) {
+          return mode == 1 ? IsOnBorderOf(iSkin->GetBody()) : IsMostlyOnBorderOf(iSkin->GetBody());
+        }))
+      return;
     _Type = MediumCurve;
+  } else if (mode != 3 || _Type != MediumCurve) {
+    return;
   }
-  if (_Type != MediumCurve) return;
   const auto refuse = [&](const char* iLine, const ZorNamedError& iError) {
     ZorhvoTell(iLine);
     ioDiagnoses.Append(ZorhvoUtil::Diagnose(iError, ZorhvoUtil::ShareBody(_Context, _Body)));

@@ -72,6 +72,20 @@ TEST_F(Plates, EachWrongInputHasItsKey) {
          Wire(End(0), 1);
          Wire(MakePolyline({{10, 10, 0}, {30, 10, 0}}), 1);
        }},
+      {"TopOpInVarOffWireTooCloseToBoundary_ERR_7651",  // it lies on the border, but is no edge of it
+       [&] {
+         Variable(0);
+         Wire(End(0), 1);
+         Wire(MakePolyline({{10, 0, 0}, {30, 0, 0}}), 1);
+         Offset->SetMediumCurveMode(1);
+       }},
+      {"TopOpIntVarOffLieOnNoBoundary_ERR_7657",  // no such mode: the wire stays what it is
+       [&] {
+         Variable(0);
+         Wire(End(0), 1);
+         Wire(MakePolyline({{10, 10, 0}, {30, 10, 0}}), 1);
+         Offset->SetMediumCurveMode(4);
+       }},
       {"TopOpInVarOffTearing_ERR_7631",
        [&] {
          Variable(0);
