@@ -71,12 +71,12 @@ class ShadowFiller {
           if (!border || border->Inward * _Pull > -level || !IsAbove(border->Point) ||
               !isCovered(border->Point.Translated(border->Inward * Apart), border->Normal))
             continue;
-          // The mouth of a hole below looks up there.
+          // Not the mouth of a hole below, which looks up there. A rounded foot of what stands out doesn't look down yet.
           for (const TopoDS_Shape& next : _Owners.FindFromKey(edge.Current()))
             if (const auto other = next.IsSame(wall)
                                        ? std::nullopt
                                        : BorderAt(TopoDS::Edge(edge.Current()), TopoDS::Face(next), double(step) / steps);
-                other && other->Normal * _Pull < Down)
+                other && other->Normal * _Pull < -Down)
               over.push_back(next);
           break;
         }
