@@ -69,7 +69,10 @@ ZorBody* ZorHybridVariableOffsetImp::Run() {
   if (!Context.MayGoOn) return nullptr;
   if (failures > 0 && Context.PartialResultMode == 0) {
     ZorhvoTell("Some offsets are KO.");
-    ZorRaise(ZorErrors::TopOpInVarOffUpdateFails_ERR_7648);
+    ZorListPtrZorCell refused;
+    for (const ZorhvoSubBodyOffset* skin : GetGivenSkins(Context))
+      for (ZorFace* face : skin->GetTrickyFaces()) refused.Append(face);
+    ZorhvoUtil::RaiseAt(ZorErrors::TopOpInVarOffUpdateFails_ERR_7648, ZorhvoUtil::CreateBody(Context, refused));
   }
   return RunJoin();
 }

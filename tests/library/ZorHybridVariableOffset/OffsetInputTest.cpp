@@ -381,7 +381,22 @@ TEST_F(HybridVariableOffset, WhatRefusesIsNamedOrLeftOut) {
     offset->SetPartialResultMode(isPartial);
     offset->AppendSubBody(round, 1, {}, &inwards);
     offset->AppendSubBody(flat, 1, {}, &inwards);
-    EXPECT_EQ(ErrorOf([&] { offset->Run(); }), isPartial ? "" : "TopOpInVarOffUpdateFails_ERR_7648");
+    ZorListPtrZorFace named;
+    const auto run = [&] {
+      try {
+        offset->Run();
+      } catch (ZorXHContext& caught) {
+        ZorListPtr<ZorQelDiagnosis> diagnoses;
+        dynamic_cast<ZorTopOpInError&>(*caught.Get()).GetDiagnosisList(diagnoses, 1);
+        ASSERT_EQ(diagnoses.Size(), 1);
+        ZorListPtr<ZorBody> places, others;
+        diagnoses[1]->GetLocation(places, others, 1);
+        for (const ZorBody* place : places) named.Append(place->GetCells<ZorFace>());
+        throw;
+      }
+    };
+    EXPECT_EQ(ErrorOf(run), isPartial ? "" : "TopOpInVarOffUpdateFails_ERR_7648");
+    EXPECT_EQ(named.Size(), isPartial ? 0 : tube.Size());
     ZorListPtrZorFace refused;
     offset->GetTrickyFacesOnSubShellBody(round, refused);
     EXPECT_EQ(refused.Size(), tube.Size());
