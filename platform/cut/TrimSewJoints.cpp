@@ -4,6 +4,7 @@
 #include <Geom_Line.hxx>
 #include <TColgp_HArray1OfPnt.hxx>
 #include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
 #include <gp_Mat.hxx>
 
 #include "cut/TrimSewRun.h"
@@ -63,7 +64,7 @@ void TrimSewRun::DrawOutEdges() {
   std::erase_if(joints, [&](const Joint& iJoint) {
     if (iJoint.Borders.size() != 2) return true;
     const int one = FaceAt(iJoint, 0), other = FaceAt(iJoint, 1);
-    return one == other || one < 0 || other < 0 || DrawOutEdge(iJoint) || AddEdge(iJoint);
+    return one == other || one < 0 || other < 0 || DrawOutEdge(iJoint) || AddEdge(iJoint) || AddEdgeFromCorner(iJoint);
   });
   // Faces that had no common edge get one from joint to joint.
   while (!joints.empty()) {
@@ -162,6 +163,26 @@ bool TrimSewRun::AddEdge(const Joint& iJoint) {
   const TopoDS_Edge added = MakeMeeting(iJoint, nearest);
   if (added.IsNull()) return false;
   _SewnEdges.emplace_back(_Edges[best].Shape, added);
+  GoOnAlong(iJoint, added);
+  return true;
+}
+
+// Faces that touch at a corner alone, since a third one lies flush with one of them there, get an edge from that corner on.
+bool TrimSewRun::AddEdgeFromCorner(const Joint& iJoint) {
+  TopTools_IndexedMapOfShape corners;
+  TopExp::MapShapes(_Faces[FaceAt(iJoint, 0)].Shape, TopAbs_VERTEX, corners);
+  const gp_Pnt point = PointOf(iJoint.Vertex);
+  double shortest = 1e100;
+  TopoDS_Vertex nearest;
+  for (TopExp_Explorer corner(_Faces[FaceAt(iJoint, 1)].Shape, TopAbs_VERTEX); corner.More(); corner.Next()) {
+    const TopoDS_Vertex& vertex = TopoDS::Vertex(corner.Current());
+    const double away = point.Distance(PointOf(vertex));
+    if (!corners.Contains(vertex) || away >= shortest) continue;
+    shortest = away;
+    nearest = TopoDS::Vertex(vertex.Oriented(TopAbs_FORWARD));
+  }
+  const TopoDS_Edge added = nearest.IsNull() ? TopoDS_Edge() : MakeMeeting(iJoint, nearest);
+  if (added.IsNull()) return false;
   GoOnAlong(iJoint, added);
   return true;
 }

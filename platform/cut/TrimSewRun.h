@@ -140,6 +140,7 @@ class TrimSewRun {
   void DrawOutEdges();
   bool DrawOutEdge(const Joint& iJoint);
   bool AddEdge(const Joint& iJoint);
+  bool AddEdgeFromCorner(const Joint& iJoint);
   TopoDS_Edge MakeMeeting(const Joint& iJoint, const TopoDS_Vertex& iTo);
   void GoOnAlong(const Joint& iJoint, const TopoDS_Edge& iAdded);
 

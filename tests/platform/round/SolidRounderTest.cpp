@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepAlgoAPI_Common.hxx>
+#include <BRepAlgoAPI_Fuse.hxx>
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
@@ -837,6 +838,19 @@ TEST(SolidRounder, RoundsWhatItCanInTightPlaces) {
 }
 
 // Files keep no parameter ranges of edges: a curve or surface that goes on past its edges comes back as a longer one.
+// A rib below a block, flush with its wall: the strip along the wall's lower edge ends at the rib, which gets a wall up to it.
+TEST(SolidRounder, EndsAtRibsThatStandFlush) {
+  const TopoDS_Shape block = MakeBox({0, 0, 0}, {20, 30, 10}), rib = MakeBox({0, 12, -0.8}, {20, 18, 0});
+  const TopoDS_Shape solid = BRepAlgoAPI_Fuse(block, rib).Shape();  // both walls stay faces of their own
+  const auto isBesideRib = [](const gp_Pnt& iMiddle) {
+    return std::abs(iMiddle.X()) < 1e-6 && std::abs(iMiddle.Z()) < 1e-6 && iMiddle.Y() < 12;
+  };
+  const RoundedSolid rounded = Round(TopExp_Explorer(solid, TopAbs_SOLID).Current(), 2, isBesideRib);
+  EXPECT_TRUE(rounded.Left.empty());
+  EXPECT_TRUE(BRepCheck_Analyzer(rounded.Shape).IsValid());
+  EXPECT_NEAR(VolumeOf(solid) - VolumeOf(rounded.Shape), (4 - M_PI) * 12, 1e-4);
+}
+
 // With a loop round the face on top that runs to the hole and back.
 static TopoDS_Shape MakePlateWithSlit() {
   const TopoDS_Shape plate = Cut(MakeBox({0, 0, 0}, {40, 30, 8}), MakeBox({15, 10, -1}, {25, 20, 9}));
