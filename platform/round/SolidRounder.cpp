@@ -121,7 +121,7 @@ void SolidRounderRun::RunRounds() {
 }
 
 RoundedSolid SolidRounderRun::GetResult() const {
-  RoundedSolid result{_Solid, {}, _Links};
+  RoundedSolid result{_Solid, {}, _Links, _Strips};
   // No more than its corners may be left of a rounded edge.
   for (const EdgeToRound& asked : _Asked) {
     const auto lengthOf = [](const TopoDS_Shape& iEdge) {

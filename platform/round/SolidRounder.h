@@ -36,6 +36,10 @@ struct RoundedSolid {
     int Wall;  // of a new edge, 1 or 2 where it runs on the first or second support of a ribbon, else 0
   };
   std::vector<Link> Links;
+  struct Strip {  // the edges that were asked for, and the faces in their place
+    std::vector<TopoDS_Shape> Edges, Faces;
+  };
+  std::vector<Strip> Strips = {};
   std::shared_ptr<const RoundedSolid> Former = nullptr;  // without the last strips, for a body that can't be made with them
 };
 

@@ -230,6 +230,7 @@ class SolidRounderRun {
     TopTools_MapOfShape Refused, Shut, TriedSteps, Long, Narrow, Safe, Unmitred;
     TopTools_DataMapOfShapeListOfShape Stops;
     std::vector<RoundedSolid::Link> Links;
+    std::vector<RoundedSolid::Strip> Strips;
     std::vector<HalfwayEnd> Halfway;
     TopTools_MapOfShape EdgesOfSteps, FacesAtSteps;
     bool AreStepsRevived;
@@ -376,6 +377,7 @@ class SolidRounderRun {
   std::optional<StripSpot> SpotBeside(const Chain& iChain, int iEdge, double iRatio) const;
   void Accept(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters);
   void RenewLinks(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters);
+  void RenewStrips(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters);
 
   TopoDS_Shape _Solid;
   std::vector<EdgeToRound> _Asked;
@@ -397,6 +399,7 @@ class SolidRounderRun {
   TopTools_MapOfShape _Early;                 // vertices where the odd edge goes first after all
   TopTools_DataMapOfShapeListOfShape _Stops;  // edges, with the vertices before which their strips stop
   std::vector<RoundedSolid::Link> _Links;
+  std::vector<RoundedSolid::Strip> _Strips;
   // By face, the balls that were looked at, and whether it reaches into them: most come again in the next round.
   mutable NCollection_DataMap<TopoDS_Shape, std::map<std::array<double, 4>, bool>, TopTools_ShapeMapHasher> _Balls;
   std::vector<HalfwayEnd> _Halfway;

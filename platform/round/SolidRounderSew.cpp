@@ -801,6 +801,7 @@ void SolidRounderRun::Accept(const TrimSewResult& iResult, const std::vector<Clu
     for (const TopoDS_Face& stop : cluster.Stops)
       for (TopExp_Explorer edge(stop, TopAbs_EDGE); edge.More(); edge.Next()) refuseImages(edge.Current());
   }
+  RenewStrips(iResult, iClusters);
   RenewLinks(iResult, iClusters);
   std::vector<Bnd_Box> places;
   for (const Cluster& cluster : iClusters)
@@ -813,6 +814,26 @@ void SolidRounderRun::Accept(const TrimSewResult& iResult, const std::vector<Clu
   _Cycle = 0;
   _Cuts.Clear();
   _IsChanged = true;
+}
+
+void SolidRounderRun::RenewStrips(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters) {
+  const auto follow = [&](std::vector<TopoDS_Shape>& ioFaces) {
+    std::vector<TopoDS_Shape> faces;
+    for (const TopoDS_Shape& face : ioFaces)
+      if (const TopTools_ListOfShape* const images = iResult.Images.Seek(face))
+        faces.insert(faces.end(), images->begin(), images->end());
+      else
+        faces.push_back(face);
+    ioFaces = std::move(faces);
+  };
+  for (const Cluster& cluster : iClusters) {
+    RoundedSolid::Strip& strip = _Strips.emplace_back();
+    strip.Faces.assign(cluster.Faces.begin(), cluster.Faces.end());
+    for (const int chain : cluster.Chains)
+      for (const int edge : _Chains[chain].Of.Edges)
+        for (const TopoDS_Shape& origin : OriginsOf(_Net->GetEdge(edge))) strip.Edges.push_back(origin);
+  }
+  for (RoundedSolid::Strip& strip : _Strips) follow(strip.Faces);
 }
 
 void SolidRounderRun::RenewLinks(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters) {

@@ -7,8 +7,8 @@
 // That one is then made from the corner to its middle, and goes on from there when its turn comes.
 
 SolidRounderRun::Progress SolidRounderRun::Remember() const {
-  return {_Solid,    _Radii, _Refused, _Shut,    _TriedSteps,   _Long,         _Narrow,         _Safe,
-          _Unmitred, _Stops, _Links,   _Halfway, _EdgesOfSteps, _FacesAtSteps, _AreStepsRevived};
+  return {_Solid,    _Radii, _Refused, _Shut,   _TriedSteps, _Long,         _Narrow,       _Safe,
+          _Unmitred, _Stops, _Links,   _Strips, _Halfway,    _EdgesOfSteps, _FacesAtSteps, _AreStepsRevived};
 }
 void SolidRounderRun::GoBackTo(const Progress& iProgress) {
   _Solid = iProgress.Solid;
@@ -22,6 +22,7 @@ void SolidRounderRun::GoBackTo(const Progress& iProgress) {
   _Unmitred = iProgress.Unmitred;
   _Stops = iProgress.Stops;
   _Links = iProgress.Links;
+  _Strips = iProgress.Strips;
   _Halfway = iProgress.Halfway;
   _EdgesOfSteps = iProgress.EdgesOfSteps;
   _FacesAtSteps = iProgress.FacesAtSteps;

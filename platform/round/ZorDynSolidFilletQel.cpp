@@ -1,5 +1,7 @@
 #include "round/ZorDynSolidFilletQel.h"
 
+#include <NCollection_DataMap.hxx>
+#include <TopTools_ShapeMapHasher.hxx>
 #include <algorithm>
 #include <functional>
 
@@ -98,17 +100,39 @@ ZorBody* ZorDynSolidFilletQel::RoundBody() {
   }
   RoundedSolid rounded = RoundEdges(ShapeOf(body), asked, _IsPartial);
   if (_IsPartial) rounded.Left.clear();
+  const auto import = [&] {
+    ZorBody* const result = ImportRounded(body, rounded, edges, _HasSupportInfo, GetTopData());
+    if (_IsPartial) NoteStrips(rounded, edges, *result);
+    return result;
+  };
   if (const std::shared_ptr<const RoundedSolid> former = rounded.Former) {
     const auto isWanted = [&] {
       const ZorTemporary<ZorBody> trial(_IsWanted ? ZorCreateBodyFromShape(GetFactory(), rounded.Shape) : nullptr);
       return !trial || _IsWanted(*trial);
     };
     try {
-      if (isWanted()) return ImportRounded(body, rounded, edges, _HasSupportInfo, GetTopData());
+      if (isWanted()) return import();
     } catch (const ZorXHContext&) {  // it can't be made with them
     }
     rounded = *former;
     rounded.Left.clear();
   }
-  return ImportRounded(body, rounded, edges, _HasSupportInfo, GetTopData());
+  return import();
+}
+
+void ZorDynSolidFilletQel::NoteStrips(const RoundedSolid& iRounded, const ZorListPtr<ZorEdge>& iEdges, const ZorBody& iResult) {
+  NCollection_DataMap<TopoDS_Shape, ZorEdge*, TopTools_ShapeMapHasher> edges;
+  for (ZorEdge* const edge : iEdges) edges.Bind(ShapeOf(edge), edge);
+  NCollection_DataMap<TopoDS_Shape, ZorFace*, TopTools_ShapeMapHasher> faces;
+  for (ZorFace* const face : iResult.GetCells<ZorFace>()) faces.Bind(ShapeOf(face), face);
+  for (const RoundedSolid::Strip& strip : iRounded.Strips)
+    for (const TopoDS_Shape& shape : strip.Faces)
+      if (ZorFace* const* const face = faces.Seek(shape))
+        for (const TopoDS_Shape& edge : strip.Edges)
+          if (ZorEdge* const* const known = edges.Seek(edge)) _EdgesBehind[*face].Append(*known);
+}
+
+ZorListPtr<ZorEdge> ZorDynSolidFilletQel::FindEdgesBehind(const ZorFace* iFace) const {
+  const auto known = _EdgesBehind.find(iFace);
+  return known == _EdgesBehind.end() ? ZorListPtr<ZorEdge>() : known->second;
 }

@@ -6,6 +6,7 @@
 #include "round/ZorDynFilletRibbon.h"
 #include "round/ZorDynSolidXQel.h"
 
+struct RoundedSolid;
 class ZorFilletCrossPartingLinker;
 class ZorFilletVariousParameters;
 
@@ -27,6 +28,9 @@ class ZorPlatformAPI ZorDynSolidFilletQel : public ZorDynSolidXQel {
   void SetPartialMode(bool iIsPartial) { _IsPartial = iIsPartial; }
   // Then strips also go on beyond what is in the ball's way, unless the body isn't wanted like that.
   void SetBodyCheck(std::function<bool(const ZorBody&)> iIsWanted) { _IsWanted = std::move(iIsWanted); }
+
+  // The edges in whose place a face of the result came, with others; none for one that was there before.
+  ZorListPtr<ZorEdge> FindEdgesBehind(const ZorFace* iFace) const;
 
   // How radii vary between vertices: smoothly, levelling out at the ends, for 0; straight for 1.
   void SetRadiusLawMode(int iMode) { _RadiusLawMode = iMode; }
@@ -75,7 +79,9 @@ class ZorPlatformAPI ZorDynSolidFilletQel : public ZorDynSolidXQel {
   };
   ZorBody* MakeRibbons();
   ZorBody* RoundBody();
+  void NoteStrips(const RoundedSolid& iRounded, const ZorListPtr<ZorEdge>& iEdges, const ZorBody& iResult);
 
+  std::unordered_map<const ZorFace*, ZorListPtr<ZorEdge>> _EdgesBehind;
   ZorListPtr<ZorDynRemoveFaceFilletRibbon> _RemoveFaceRibbons;
   ZorListPtr<ZorDynEdgeFilletRibbon> _EdgeRibbons;
   ZorListPtr<ZorDynFaceFaceFilletRibbon> _FaceFaceRibbons;

@@ -72,9 +72,9 @@ class ZorBrindleTested ZorAutoFilletBody : public ZorAutoBaseOperation {
                 ZorListPtrZorCell* oBlamed) const;
   void ReportOrigins(ZorQelJournalList* ioJournal, const ZorBody* iFrom, const ZorBody* iTo) const;
   struct Refusal {
-    ZorListPtrZorCell Cells;                                    // edges and vertices to blame
-    std::vector<ZorSkinFault> Faults;                           // of the skin
-    std::vector<std::vector<ZorListPtrZorCell>> Supports = {};  // by fault and place: what the new skin there was made from
+    ZorListPtrZorCell Cells;                                  // edges and vertices to blame
+    std::vector<ZorSkinFault> Faults;                         // of the skin
+    std::vector<std::vector<ZorListPtrZorEdge>> Behind = {};  // by fault and place: edges that the skin there came in place of
     bool IsAny() const { return Cells.Size() > 0 || !Faults.empty(); }
   };
   // The fillet gets its ribbons from the caller. Null when nothing was rounded, or where it bends too sharply, trims a face that
@@ -86,8 +86,7 @@ class ZorBrindleTested ZorAutoFilletBody : public ZorAutoBaseOperation {
   // What is refused costs the edges to blame alone; after several refusals more and more of their neighbours.
   ZorPersistentBody* RoundRest(ZorPersistentBody* iBody, const std::vector<RestEdge>& iEdges, const char* iCall,
                                const ZorListPtrZorPersistentCell* iKept, ZorPersistentCellsJournal* ioJournal, int iRefusals = 0);
-  std::vector<RestEdge> FindOthers(const std::vector<RestEdge>& iEdges, const ZorBody* iBody, const Refusal& iRefusal,
-                                   int iRefusals) const;
+  std::vector<RestEdge> FindOthers(const std::vector<RestEdge>& iEdges, const Refusal& iRefusal, int iRefusals) const;
 
   ZorListPtrZorPersistentFace _FacesAtFailedExtrapolations;
   std::vector<ZorMathPoint> _LeftOut;   // along edges that were blamed for a refusal

@@ -114,7 +114,7 @@ ZorPersistentBody* Fillet::RoundRest(ZorPersistentBody* iBody, const std::vector
   Refusal refusal;
   ZorPersistentBody* const result = RunFillet(iBody, append, iCall, iKept, ioJournal, &refusal);
   if (!refusal.IsAny()) return result;
-  const std::vector<RestEdge> others = FindOthers(iEdges, iBody->GetBody(Oracle()->RetrieveThreadContext()), refusal, iRefusals);
+  const std::vector<RestEdge> others = FindOthers(iEdges, refusal, iRefusals);
   if (others.size() == iEdges.size()) return nullptr;
   if (refusal.Faults.empty()) return RoundRest(iBody, others, iCall, iKept, ioJournal, iRefusals);
   for (const RestEdge& edge : iEdges)
@@ -123,10 +123,10 @@ ZorPersistentBody* Fillet::RoundRest(ZorPersistentBody* iBody, const std::vector
   return RoundRest(iBody, others, iCall, iKept, ioJournal, iRefusals + 1);
 }
 
-// Without those to blame: of a spoilt skin the nearest edges to each place, of those between the faces that it was made from if
-// there are any. Half of them where there is no place, or all are near.
-std::vector<Fillet::RestEdge> Fillet::FindOthers(const std::vector<RestEdge>& iEdges, const ZorBody* iBody,
-                                                 const Refusal& iRefusal, int iRefusals) const {
+// Without those to blame: of a spoilt skin the nearest edges to each place, of those that were rounded there if there are any.
+// Half of them where there is no place, or all are near.
+std::vector<Fillet::RestEdge> Fillet::FindOthers(const std::vector<RestEdge>& iEdges, const Refusal& iRefusal,
+                                                 int iRefusals) const {
   std::vector<RestEdge> others = iEdges;
   std::erase_if(others, [&](const RestEdge& edge) {
     return iRefusal.Cells.Locate(edge.Edge) || iRefusal.Cells.Locate(edge.Edge->GetStartVertex()) ||
@@ -135,22 +135,16 @@ std::vector<Fillet::RestEdge> Fillet::FindOthers(const std::vector<RestEdge>& iE
   if (iRefusal.Faults.empty() || others.size() < iEdges.size()) return others;
 
   std::vector<std::vector<ZorMathPoint>> spots;
-  std::vector<ZorListPtrZorFace> sides;
-  for (const RestEdge& edge : iEdges) {
-    spots.push_back(FindSpotsAlong(*edge.Edge, edge.Radius));
-    sides.push_back(ZorTopTools::GetBorderedFaces(edge.Edge, iBody));
-  }
+  for (const RestEdge& edge : iEdges) spots.push_back(FindSpotsAlong(*edge.Edge, edge.Radius));
   const double beside = 0.5 * _Tool->GetMaxRadius() * (1 << iRefusals);
   std::vector<bool> isBlamed(iEdges.size());
-  const auto blame = [&](const ZorMathPoint& iPlace, const ZorListPtrZorCell& iSupports) {
-    const auto isBetween = [&](const ZorListPtrZorFace& iSides) {
-      return std::ranges::all_of(iSides, [&](ZorFace* iSide) { return iSupports.Locate(iSide) > 0; });
-    };
-    const bool isAnyBetween = std::ranges::any_of(sides, isBetween);
+  const auto blame = [&](const ZorMathPoint& iPlace, const ZorListPtrZorEdge& iBehind) {
+    const auto isBehind = [&](const RestEdge& iEdge) { return iBehind.Locate(iEdge.Edge) > 0; };
+    const bool isAnyBehind = std::ranges::any_of(iEdges, isBehind);
     std::vector<double> distances;
     for (std::size_t i = 0; i < spots.size(); ++i) {
       double least = ZorMathInfinite;
-      if (!isAnyBetween || isBetween(sides[i]))
+      if (!isAnyBehind || isBehind(iEdges[i]))
         for (const ZorMathPoint& spot : spots[i]) least = std::min(least, spot.DistanceTo(iPlace));
       distances.push_back(least);
     }
@@ -158,8 +152,7 @@ std::vector<Fillet::RestEdge> Fillet::FindOthers(const std::vector<RestEdge>& iE
     for (std::size_t i = 0; i < distances.size(); ++i) isBlamed[i] = isBlamed[i] || distances[i] <= nearest + beside;
   };
   for (std::size_t i = 0; i < iRefusal.Faults.size(); ++i)
-    for (std::size_t k = 0; k < iRefusal.Faults[i].Places.size(); ++k)
-      blame(iRefusal.Faults[i].Places[k], iRefusal.Supports[i][k]);
+    for (std::size_t k = 0; k < iRefusal.Faults[i].Places.size(); ++k) blame(iRefusal.Faults[i].Places[k], iRefusal.Behind[i][k]);
   others.clear();
   for (std::size_t i = 0; i < iEdges.size(); ++i)
     if (!isBlamed[i]) others.push_back(iEdges[i]);
@@ -167,24 +160,14 @@ std::vector<Fillet::RestEdge> Fillet::FindOthers(const std::vector<RestEdge>& iE
   return others;
 }
 
-// The faces of the body before that new skin was made from there.
-static ZorListPtrZorCell FindSupportsAt(const ZorMathPoint& iPlace, const ZorBody* iBefore, const ZorBody* iAfter,
-                                        const ZorQelJournalList& iJournal) {
-  ZorListPtrZorCell supports;
-  ZorCell* const cell = ZorFindNearestOnBody(iAfter, iPlace).Cell;
-  ZorListPtrZorFace faces;
-  if (auto* const face = dynamic_cast<ZorFace*>(cell))
-    faces.Append(face);
-  else if (auto* const edge = dynamic_cast<ZorEdge*>(cell))
-    faces = ZorTopTools::GetBorderedFaces(edge, iAfter);
-  for (ZorFace* const face : faces) {
-    if (iBefore->Contains(face)) continue;
-    ZorQelJournal::Objects firsts(face);
-    iJournal.FindFirsts(face, firsts);
-    for (ZorGeometry* const first : firsts)
-      if (auto* const support = dynamic_cast<ZorFace*>(first); support && iBefore->Contains(support)) supports.Append(support);
-  }
-  return supports;
+// The edges that were rounded there.
+static ZorListPtrZorEdge FindEdgesAt(const ZorMathPoint& iPlace, const ZorBody* iRounded, const ZorDynSolidFilletQel& iEngine) {
+  ZorCell* const cell = ZorFindNearestOnBody(iRounded, iPlace).Cell;
+  ZorListPtrZorEdge edges;
+  if (auto* const face = dynamic_cast<ZorFace*>(cell)) edges = iEngine.FindEdgesBehind(face);
+  if (auto* const edge = dynamic_cast<ZorEdge*>(cell))
+    for (const ZorFace* const face : ZorTopTools::GetBorderedFaces(edge, iRounded)) edges.Append(iEngine.FindEdgesBehind(face));
+  return edges;
 }
 
 ZorPersistentBody* Fillet::RunFillet(ZorPersistentBody* iBody, const std::function<void(ZorDynAdvancedFillet&)>& iAppend,
@@ -223,8 +206,8 @@ ZorPersistentBody* Fillet::RunFillet(ZorPersistentBody* iBody, const std::functi
       AutoFilletTrace(("#t : Fillet operation refused: " + std::string(fault.What)).c_str());
     if (!oRefusal) return nullptr;
     for (const ZorSkinFault& fault : faults) {
-      std::vector<ZorListPtrZorCell>& supports = oRefusal->Supports.emplace_back();
-      for (const ZorMathPoint& place : fault.Places) supports.push_back(FindSupportsAt(place, body, rounded, *journal));
+      std::vector<ZorListPtrZorEdge>& behind = oRefusal->Behind.emplace_back();
+      for (const ZorMathPoint& place : fault.Places) behind.push_back(FindEdgesAt(place, rounded, *engine));
     }
     oRefusal->Faults = std::move(faults);
     return nullptr;
