@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <fstream>
 #include <iostream>
+#include <sstream>
 
 #include "topology/ZorReplayReader.h"
 
@@ -24,7 +25,11 @@ static Outcome Replay(ZorReplayReader& ioReader) {
     std::cout << error.what() << "\n";
     return ioReader.HasOutput() ? Outcome::Different : Outcome::Same;  // it had failed then too
   }
-  return ioReader.CompareOutput(ZorQelOutput::GetOut()) ? Outcome::Same : Outcome::Different;
+  std::ostringstream text;
+  ZorQelOutput report(&text);
+  if (ioReader.CompareOutput(report)) return Outcome::Same;
+  std::cout << text.str();
+  return Outcome::Different;
 }
 
 int main(int iCount, char** iArguments) {
@@ -37,6 +42,7 @@ int main(int iCount, char** iArguments) {
     std::cerr << iArguments[1] << " can't be read\n";
     return EXIT_FAILURE;
   }
+  ZorQelOutput::GetOut().SetStream(nullptr);  // operators would tell every step
   ZorReplayReader reader(file);
   int counts[3] = {};
   while (reader.Next()) {

@@ -55,8 +55,8 @@ class ZorBrindleTested ZorAutoBaseOperation : public ZorOracleObject {
   void GenerateBuildableObjects();
   void BuildAndSew(ZorPersistentCellsJournal* iJournal);
   ZorBody* ExtractCreatedCellsBody(const ZorPersistentCellsJournal* iJournal) const;  // all that was built; null when nothing
-  // As the error of the run, with that body.
-  void ReportNothingSewn(const ZorNamedError& iError, const ZorPersistentCellsJournal* iJournal) const;
+  // As the error of the run, with that body and the radius or angle that was asked for.
+  void ReportNothingSewn(const ZorNamedError& iError, const ZorPersistentCellsJournal* iJournal, double iAsked) const;
   void RemoveConstructionBody();
   void Heal();  // smooths edges between faces of one zone
   void FixSharpEdges(ZorPersistentCellsJournal* iJournal);

@@ -60,6 +60,9 @@ class ZorBrindleTested ZorAutoConstantFilletTool : public ZorAutoTool {
   bool ChecksEachRound() const { return _ChecksEachRound; }
   void AddFaceKeptOutOfSewing(ZorPersistentFace* iFace) { _FacesKeptOutOfSewing.Append(iFace); }
 
+  // The larger one of the caller's, for what is told: those of the tool are 0 where they are too large for the body.
+  void SetAskedRadius(double iRadius) { _AskedRadius = iRadius; }
+  double GetAskedRadius() const { return _AskedRadius; }
   double GetConvexRadius() const { return _ConvexRadius; }
   double GetConcaveRadius() const { return _ConcaveRadius; }
   double GetLargerRadius() const { return std::max(_ConvexRadius, _ConcaveRadius); }  // of the two
@@ -99,7 +102,7 @@ class ZorBrindleTested ZorAutoConstantFilletTool : public ZorAutoTool {
   double GetRadiusOrPartOfBodyLength(const ZorBody* iBody, double iPart) const;
   bool CollectRemoveFaceSupports(const ZorPersistentBody* iSkin);
 
-  double _ConvexRadius = 0, _ConcaveRadius = 0;
+  double _ConvexRadius = 0, _ConcaveRadius = 0, _AskedRadius = 0;
   double _RecognitionTolerance = 0;
   ZorListPtrZorAutoFilletRadiusData _RadiusData;
   double _MinRadius = 0, _MaxRadius = 0;

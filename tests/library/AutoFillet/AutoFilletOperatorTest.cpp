@@ -315,6 +315,19 @@ TEST_F(AutoFilletOperator, TellsWhatItCannotRoundOrDoubts) {
   }
 }
 
+// Also where it is so large that it isn't even tried.
+TEST_F(AutoFilletOperator, NamesTheRadiusThatDoesNotFit) {
+  for (const double radius : {51., 1000.}) {
+    const auto fillet = Create(MakeCube(), radius, 1);
+    try {
+      fillet->Run();
+      ADD_FAILURE() << radius;
+    } catch (const ZorXHContext& caught) {
+      EXPECT_EQ(caught.Get()->GetParameter(1), radius == 51 ? "51" : "1000");
+    }
+  }
+}
+
 // What was recorded is the result itself, the cube with its 12 edges, or nothing.
 TEST_F(AutoFilletOperator, ComparesItsResultWithARecordedOne) {
   ZorBody* const cube = MakeCube();
@@ -376,7 +389,13 @@ TEST_F(AutoFilletOperator, SaysThatNoFilletCouldBeMade) {
   const auto fillet = Create(plate, 5, 5);
   fillet->AddOnlyFace(faceAt({50, 50, 4}));
   fillet->AddOnlyFace(faceAt({0, 50, 2}));
-  EXPECT_EQ(ErrorOf([&] { fillet->Run(); }), "TopOpInAutoFilletNoFilletCouldBeCreated_6127");
+  try {
+    fillet->Run();
+    ADD_FAILURE();
+  } catch (const ZorXHContext& caught) {
+    EXPECT_STREQ(caught.Get()->GetMsgId(), "TopOpInAutoFilletNoFilletCouldBeCreated_6127");
+    EXPECT_EQ(caught.Get()->GetParameter(1), "5");
+  }
 }
 
 // All fillets of a box or cylinder bend with their radius; one edge of the box has a smaller one.

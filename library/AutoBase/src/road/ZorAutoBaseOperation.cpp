@@ -131,8 +131,9 @@ ZorBody* Operation::ExtractCreatedCellsBody(const ZorPersistentCellsJournal* iJo
                                                : nullptr;
 }
 
-void Operation::ReportNothingSewn(const ZorNamedError& iError, const ZorPersistentCellsJournal* iJournal) const {
+void Operation::ReportNothingSewn(const ZorNamedError& iError, const ZorPersistentCellsJournal* iJournal, double iAsked) const {
   auto* const error = new ZorTopOpInError(iError.Id, iError.Key, iError.Catalog);
+  error->SetParameters({iAsked});
   if (ZorBody* const built = ExtractCreatedCellsBody(iJournal)) {
     auto* const diagnosis = new ZorQelDiagnosis(iError.Key, iError.Catalog);
     diagnosis->SetLocation(built, {}, 0);

@@ -221,7 +221,7 @@ void Impl::Run::Draft() {
   if (HasFailed()) return;
   _Body.AvoidSlimCones(&_Journal);
   if (_Body.GetResultBody()) return Finish();
-  _Body.ReportNothingSewn(ZorErrors::TopOpInAutoDraftNoDraftCouldBeCreated_ERR_8103, &_Journal);
+  _Body.ReportNothingSewn(ZorErrors::TopOpInAutoDraftNoDraftCouldBeCreated_ERR_8103, &_Journal, _Impl._DraftAngle);
 }
 
 void Impl::Run::Finish() {
@@ -243,7 +243,7 @@ void Impl::Run::Finish() {
   _Body.RemoveConicalFaces();
   _Body.KeepUntouchedCells();
   if (!_Body.IsResultSound())
-    return _Body.ReportNothingSewn(ZorErrors::TopOpInAutoDraftNoDraftCouldBeCreated_ERR_8103, &_Journal);
+    return _Body.ReportNothingSewn(ZorErrors::TopOpInAutoDraftNoDraftCouldBeCreated_ERR_8103, &_Journal, _Impl._DraftAngle);
   _Body.ReportUndraftedFaces(&_Context);
   _Body.ReportFilledSpace();
   _Body.ReportRemainingConicalFaces(&_Context);

@@ -46,7 +46,7 @@ void ZorAutoFilletBody::ReportNothingToDo(bool iIsTreated, int iMostPolyLines) {
   const ZorNamedError& error =
       iIsTreated ? ZorErrors::TopOpInAutoFilletTooBigInputRadius_6126 : ZorErrors::TopOpInAutoFilletNoFilletToBeDone_ERR_8053;
   auto* const report = new ZorTopOpInError(error.Id, error.Key, error.Catalog);
-  if (_Tool) report->SetParameters({_Tool->GetLargerRadius()});
+  if (_Tool) report->SetParameters({_Tool->GetAskedRadius()});
   Oracle()->AttachError(report);
 }
 

@@ -177,6 +177,7 @@ void ZorTopAutoFilletImpl::SetUpTool(ZorAutoConstantFilletTool& ioTool, const Zo
     return body ? FindRadiusWithRoom(radius, convexity, utilities, body) : radius;
   };
   ioTool.SetRadii(withRoom(_Options._ConvexRadius, 1), withRoom(_Options._ConcaveRadius, -1), GetRecognitionTolerance(iOracle));
+  ioTool.SetAskedRadius(std::max(_Options._ConvexRadius, _Options._ConcaveRadius));
   ioTool.SetRadiusData(_Options._RadiusData);
   ioTool.SetOnlyFaces(iFaces.Only);
   ioTool.SetFacesToTreat(iFaces.Keep);

@@ -220,7 +220,7 @@ void ZorTopSingleAutoFilletImpl::Run::RoundEdges() {
   if (ZorAUTOOPDEBUG::IsGroupSurfacesDebugEnabled()) ZorAUTOOPDEBUG::CreateGroupBodies(_Context, _Body.GetConstructionBody());
   if (HasFailed()) return;
   if (_Body.GetResultBody()) return Finish();
-  _Body.ReportNothingSewn(ZorErrors::TopOpInAutoFilletNoFilletCouldBeCreated_6127, &_Journal);
+  _Body.ReportNothingSewn(ZorErrors::TopOpInAutoFilletNoFilletCouldBeCreated_6127, &_Journal, _Tool.GetAskedRadius());
 }
 
 void ZorTopSingleAutoFilletImpl::Run::ComputePreview(const ZorListPtrZorAutoBasePolyPoint& iOutside) {
@@ -257,7 +257,7 @@ void ZorTopSingleAutoFilletImpl::Run::Finish() {
   if (!_IsSpoilt)
     _Rounded = _Body.GetResultBody();
   else if (_Attempt.IsCareful && !_Impl._FullSuccessOnly)
-    _Body.ReportNothingSewn(ZorErrors::TopOpInAutoFilletNoFilletCouldBeCreated_6127, &_Journal);
+    _Body.ReportNothingSewn(ZorErrors::TopOpInAutoFilletNoFilletCouldBeCreated_6127, &_Journal, _Tool.GetAskedRadius());
 }
 
 void ZorTopSingleAutoFilletImpl::Run::Deliver() {
