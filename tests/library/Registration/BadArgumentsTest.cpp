@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <cctype>
+#include <thread>
 
 #include "support/Creations.h"
 #include "topology/ZorBodyQueries.h"
@@ -72,3 +73,22 @@ TEST_P(BadArguments, AreNoneWhenOperatorsRunAgain) {
   }
 }
 INSTANTIATE_TEST_SUITE_P(Of, BadArguments, testing::ValuesIn(GetAllCreations()), NameOf);
+
+// Each in factories of its own, with nothing in common but the library.
+TEST(CreationFunctions, RunInSeveralThreads) {
+  const auto runAll = [](std::vector<ZorString>& oRefusals) {
+    for (const Creation& creation : GetAllCreations()) {
+      CreationInputs inputs;
+      try {
+        creation.Call(inputs, -1, 0, [](ZorBody*) {});
+      } catch (const ZorXHContext& refused) {
+        oRefusals.push_back(refused.Get()->GetMessage());
+      }
+    }
+  };
+  std::vector<ZorString> refusals[3];
+  std::vector<std::thread> threads;
+  for (std::vector<ZorString>& own : refusals) threads.emplace_back(runAll, std::ref(own));
+  for (std::thread& thread : threads) thread.join();
+  for (const std::vector<ZorString>& own : refusals) EXPECT_TRUE(own.empty()) << own.front().GetText();
+}
