@@ -629,7 +629,7 @@ class WallLeaner {
       if (face.IsNull()) continue;
       const DraftWay::Span span = FindSpan(face, [&](const gp_Pnt& iPoint) { return profile.HeightOf(iPoint); });
       surfaces.push_back({face, profile.LeanFrom(iGroup.Pivot, span.Low, span.High, iGroup.Walls.size() > 1)});
-      if (surfaces.back().Surface.IsNull()) return false;
+      if (surfaces.back().Surface.IsNull() || !profile.IsPlane()) return false;
     }
     // It takes long: the oftener it has failed, the larger a wall must be.
     constexpr double least = 0.002, growth = 1.5;

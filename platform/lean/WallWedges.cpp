@@ -8,7 +8,6 @@
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
-#include <BRepPrimAPI_MakeRevol.hxx>
 #include <BRepTools.hxx>
 #include <BRepTools_ReShape.hxx>
 #include <BRep_Builder.hxx>
@@ -106,10 +105,7 @@ class WedgeBlock {
     block._Side = iSide;
     gp_Vec normal;
     VisitBorders(face, [&](const WallBorder& iBorder) { normal = iBorder.Normal; });
-    const bool isMade = from.GetType() == GeomAbs_Plane && to.GetType() == GeomAbs_Plane
-                            ? block.BetweenPlanes(from.Plane(), to.Plane(), normal)
-                            : block.BetweenRounds(from, to, face);
-    if (!isMade) return {};
+    if (from.GetType() != GeomAbs_Plane || !block.BetweenPlanes(from.Plane(), to.Plane(), normal)) return {};
     return block;
   }
 
@@ -122,13 +118,8 @@ class WedgeBlock {
  private:
   void SetDepth() {
     for (const gp_Pnt& point : _Border) _Depth = std::max(_Depth, _DepthAt(point));
-    _Margin = 3 * _Depth;
+    _Margin = 3 * _Depth;  // neighbours that slant by up to 70 degrees meet the new surface before
     _Overlap = std::max(0.02 * _Depth, 5e-3);
-  }
-  template <class Sweep>
-  void Take(Sweep&& ioSweep, const WedgeSection& iSection) {
-    _Shape = ioSweep.Shape();
-    _Back = TopoDS::Face(ioSweep.Generated(iSection.Back).First());
   }
 
   // A prism along the line where they meet.
@@ -140,9 +131,7 @@ class WedgeBlock {
     if (along.Magnitude() < 1e-9) return false;
     along.Normalize();
     gp_Vec down = along ^ normal;
-    if (-(down * to) * _Side < 0) {
-      down.Reverse();
-    }
+    if ((down * to) * _Side > 0) down.Reverse();
     const double slope = -(down * to) / (normal * to);  // outwards
     const gp_Pnt apex = iFrom.Location().Translated(down * (gp_Vec(iFrom.Location(), iTo.Location()) * to / (down * to)));
     _DepthAt = [=](const gp_Pnt& iPoint) { return std::abs(slope) * (down * gp_Vec(apex, iPoint)); };
@@ -163,68 +152,10 @@ class WedgeBlock {
     const gp_Pnt start = apex.Translated(along * (left - _Margin)), foot = start.Translated(down * low);
     const WedgeSection section =
         MakeSection(start, foot.Translated(normal * (-_Side * _Overlap)), foot.Translated(normal * (slope * low)));
-    Take(BRepPrimAPI_MakePrism(section.Face, along * (right - left + 2 * _Margin)), section);
+    BRepPrimAPI_MakePrism prism(section.Face, along * (right - left + 2 * _Margin));
+    _Shape = prism.Shape();
+    _Back = TopoDS::Face(prism.Generated(section.Back).First());
     return true;
-  }
-
-  // Of a cylinder or cone, and a cone about the same axis.
-  bool BetweenRounds(const GeomAdaptor_Surface& iFrom, const GeomAdaptor_Surface& iTo, const TopoDS_Face& iFace) {
-    const auto isRound = [](const GeomAdaptor_Surface& iSurface) {
-      return iSurface.GetType() == GeomAbs_Cylinder || iSurface.GetType() == GeomAbs_Cone;
-    };
-    if (!isRound(iFrom) || !isRound(iTo)) return false;
-    const auto axisOf = [](const GeomAdaptor_Surface& iSurface) {
-      return iSurface.GetType() == GeomAbs_Cone ? iSurface.Cone().Axis() : iSurface.Cylinder().Axis();
-    };
-    const gp_Ax1 axis = axisOf(iTo), other = axisOf(iFrom);
-    if (!axis.IsCoaxial(other, 1e-6, 1e-5)) return false;
-    const gp_Vec up(axis.Direction());
-    struct Line {
-      double Radius, Slope;  // at the axis' place, and with the height over it
-    };
-    const auto lineOf = [&](const GeomAdaptor_Surface& iSurface) {
-      if (iSurface.GetType() == GeomAbs_Cylinder) return Line{iSurface.Cylinder().Radius(), 0};
-      const gp_Cone cone = iSurface.Cone();
-      const gp_Vec own(cone.Axis().Direction());
-      const double slope = std::tan(cone.SemiAngle()) * (own * up > 0 ? 1 : -1);
-      return Line{cone.RefRadius() - slope * (up * gp_Vec(axis.Location(), cone.Location())), slope};
-    };
-    const Line from = lineOf(iFrom), to = lineOf(iTo);
-    if (std::abs(from.Slope - to.Slope) < 1e-9) return false;
-    const double tip = (from.Radius - to.Radius) / (to.Slope - from.Slope);
-    const auto heightOf = [=](const gp_Pnt& iPoint) { return up * gp_Vec(axis.Location(), iPoint); };
-    const gp_Vec normal = PlaceWithin(iFace).second, middle = MiddleOf(iFace, axis);
-    const double outwards = normal * middle > 0 ? 1 : -1;           // the matter lies within
-    const double way = (to.Slope - from.Slope) * outwards * _Side;  // of the wedge, with the height
-    _DepthAt = [=](const gp_Pnt& iPoint) { return way * (heightOf(iPoint) - tip); };
-    SetDepth();
-    double far = tip, turn = 0;
-    for (const gp_Pnt& point : _Border) {
-      if (_DepthAt(point) < -10 * Touching) return false;
-      if (std::abs(heightOf(point) - tip) > std::abs(far - tip)) far = heightOf(point);
-      gp_Vec out(axis.Location(), point);
-      out -= up * (out * up);
-      turn = std::max(turn, middle.Angle(out));
-    }
-    if (far == tip) return false;
-    for (const gp_Pnt& point : _Beside)
-      if ((heightOf(point) - far) * (far - tip) > 0) far = heightOf(point);
-    far += far > tip ? _Margin : -_Margin;
-    const auto radiusAt = [&](const Line& iLine) { return iLine.Radius + iLine.Slope * far; };
-    double least = std::min(radiusAt(from), radiusAt(to));
-    if (least < 1e-3) return false;
-    turn += _Margin / least;
-    const bool isWhole = turn > 0.95 * std::numbers::pi;
-    const gp_Vec start = isWhole ? middle : middle.Rotated(axis, -turn);
-    const auto at = [&](double iRadius, double iHeight) { return axis.Location().Translated(start * iRadius + up * iHeight); };
-    const WedgeSection section = MakeSection(at(from.Radius + from.Slope * tip, tip),
-                                             at(radiusAt(from) - outwards * _Side * _Overlap, far), at(radiusAt(to), far));
-    Take(isWhole ? BRepPrimAPI_MakeRevol(section.Face, axis) : BRepPrimAPI_MakeRevol(section.Face, axis, 2 * turn), section);
-    return true;
-  }
-  static gp_Vec MiddleOf(const TopoDS_Face& iFace, const gp_Ax1& iAxis) {
-    const gp_Vec up(iAxis.Direction()), out(iAxis.Location(), PlaceWithin(iFace).first);
-    return (out - up * (out * up)).Normalized();
   }
 
   TopoDS_Shape _Shape;
@@ -433,6 +364,8 @@ class WedgeEnds {
   TopTools_ListOfShape _Ends;
 };
 
+// Blocks are cut where the wall's neighbours go on. The pieces at the wall make the wedge, which is added or taken away at one
+// go. Cutting blocks alone, which have few faces, is quick, and the solid meets nothing but the wedge itself.
 class WallsOnWedges {
  public:
   WallsOnWedges(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls, const DraftWay& iWay,
@@ -590,20 +523,18 @@ class WallsOnWedges {
     const auto found = std::ranges::find_if(_Walls, [&](const NewSurface& iWall) {
       const GeomAdaptor_Surface surface(iWall.Surface);
       double u = 0, v = 0;
-      surface.GetType() == GeomAbs_Plane ? ElSLib::Parameters(surface.Plane(), place, u, v)
-                                         : ElSLib::Parameters(surface.Cone(), place, u, v);
+      ElSLib::Parameters(surface.Plane(), place, u, v);
       return surface.Value(u, v).Distance(place) < Touching;
     });
     return found == _Walls.end() ? 0 : static_cast<int>(found - _Walls.begin()) + 1;
   }
 
-  // What has come beside the new walls goes on from their neighbours, with which it is joined; else it is a step.
-  Resurfaced Trace(BRepAlgoAPI_BooleanOperation& ioJoining, const TopoDS_Shape& iMade) const {
+  // What has stayed of the solid, also in part, with its images.
+  TopTools_MapOfShape FindOldCells(BRepAlgoAPI_BooleanOperation& ioJoining, const TopoDS_Shape& iMade,
+                                   TopTools_DataMapOfShapeListOfShape& oImages) const {
     TopTools_IndexedMapOfShape result;
     TopExp::MapShapes(iMade, result);
-    Resurfaced moved;
     TopTools_MapOfShape old;
-    TopTools_DataMapOfShapeInteger walls;  // new faces, by the numbers of those whose place they take
     for (const TopAbs_ShapeEnum kind : {TopAbs_FACE, TopAbs_EDGE, TopAbs_VERTEX}) {
       TopTools_IndexedMapOfShape cells;
       TopExp::MapShapes(_Solid, kind, cells);
@@ -616,9 +547,17 @@ class WallsOnWedges {
           continue;
         }
         for (const TopoDS_Shape& image : images) old.Add(image);
-        moved.Images.Bind(cells(k), images);
+        oImages.Bind(cells(k), images);
       }
     }
+    return old;
+  }
+
+  // What has come beside the new walls goes on from their neighbours, with which it is joined; else it is a step.
+  Resurfaced Trace(BRepAlgoAPI_BooleanOperation& ioJoining, const TopoDS_Shape& iMade) const {
+    Resurfaced moved;
+    const TopTools_MapOfShape old = FindOldCells(ioJoining, iMade, moved.Images);
+    TopTools_DataMapOfShapeInteger walls;  // new faces, by the numbers of those whose place they take
     TopTools_IndexedDataMapOfShapeListOfShape owners;
     TopExp::MapShapesAndAncestors(iMade, TopAbs_EDGE, TopAbs_FACE, owners);
     TopTools_MapOfShape between;
@@ -676,23 +615,25 @@ class WallsOnWedges {
     FollowImages(moved.Images, joinedImages);
     for (TopTools_DataMapOfShapeInteger::Iterator wall(walls); wall.More(); wall.Next())
       for (const TopoDS_Shape& image : imagesOf(wall.Key())) Append(moved, _Walls[wall.Value() - 1].Face, image);
-    // As they are in the solid, which tells the sense of faces.
+    Finish(moved, whole);
+    return moved;
+  }
+
+  void Finish(Resurfaced& ioMoved, const TopoDS_Shape& iWhole) const {
+    // Images are as they are in the solid, which tells the sense of faces.
     TopTools_IndexedMapOfShape cells;
-    TopExp::MapShapes(whole, cells);
-    for (TopTools_DataMapOfShapeListOfShape::Iterator known(moved.Images); known.More(); known.Next())
+    TopExp::MapShapes(iWhole, cells);
+    for (TopTools_DataMapOfShapeListOfShape::Iterator known(ioMoved.Images); known.More(); known.Next())
       for (const TopoDS_Shape& image : std::exchange(known.ChangeValue(), {}))
         if (const int index = cells.FindIndex(image)) known.ChangeValue().Append(cells(index));
-    moved.Shape = whole;
-    if (!_Shape.IsSame(_Solid)) {
-      const BRep_Builder make;
-      TopoDS_Compound all;
-      make.MakeCompound(all);
-      for (TopExp_Explorer solid(_Shape, TopAbs_SOLID); solid.More(); solid.Next())
-        make.Add(all, solid.Current().IsSame(_Solid) ? whole : solid.Current());
-      moved.Shape = all;
-    }
-    moved.Changed = whole;
-    return moved;
+    ioMoved.Changed = ioMoved.Shape = iWhole;
+    if (_Shape.IsSame(_Solid)) return;
+    const BRep_Builder make;
+    TopoDS_Compound all;
+    make.MakeCompound(all);
+    for (TopExp_Explorer solid(_Shape, TopAbs_SOLID); solid.More(); solid.Next())
+      make.Add(all, solid.Current().IsSame(_Solid) ? iWhole : solid.Current());
+    ioMoved.Shape = all;
   }
   static void Append(Resurfaced& ioMoved, const TopoDS_Shape& iOld, const TopoDS_Shape& iImage) {
     if (!ioMoved.Images.IsBound(iOld)) ioMoved.Images.Bind(iOld, {});

@@ -5,8 +5,8 @@
 #include "lean/DraftStrip.h"
 #include "lean/Resurfaced.h"
 
-// Puts walls of a solid, flat or round, on leaning surfaces by adding the wedges between, or taking them away. Unlike where their
-// borders move, see Resurfaced.h, faces beside them may come or go. Those at sharp borders go on to the new place; where a wall
-// goes on smoothly into one that stays, the wedge ends with a step. Null where that can't be done, or the steps are too wide.
+// Puts flat walls of a solid on leaning planes by adding the wedges between, or taking them away. Unlike where their borders move,
+// see Resurfaced.h, faces beside them may come or go. Those at sharp borders go on to the new place; where a wall goes on smoothly
+// into one that stays, the wedge ends with a step. Null where that can't be done, or the steps are too wide.
 Resurfaced PutOnWedges(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls,
                        const DraftWay& iWay, double iMostSteps);
