@@ -382,12 +382,16 @@ void SolidRounderRun::MakeCells(Chain& ioChain, Cluster& ioCluster) const {
       return places.empty() || p != (iTip ? last : 0) ? iWhole : places[places.size() / 2].Length;
     };
     const double from = endOf(0, 0), to = endOf(1, patch.Length.back());
+    // Over another fillet beside a low wall the area reaches farther than the planes in touch tell.
+    const bool isOnOwnFaces = std::ranges::all_of(patch.Stations[0].On, [&](const BallContact& iContact) {
+      return std::ranges::any_of(ioChain.Of.Edges, [&](int iEdge) { return BorderOn(iEdge, iContact.Face) >= 0; });
+    });
     for (std::size_t k = 0; k + 1 < patch.Stations.size(); ++k) {
       const double length = std::min(to, patch.Length[k + 1]) - std::max(from, patch.Length[k]);
       const double area = AreaAcross(patch.Stations[k], patch.Stations[k + 1], ioChain.Way.IsFlat);
       const double change = ioChain.Of.Sign * area * std::max(0.0, length);
       ioCluster.Change += change;
-      ioCluster.Slack += 0.2 * std::abs(change);
+      ioCluster.Slack += (isOnOwnFaces ? 0.2 : 1) * std::abs(change);
     }
   }
   ioCluster.Slack += 3 * std::pow(ioChain.Radius, 3);
