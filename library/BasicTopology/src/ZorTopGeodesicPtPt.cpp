@@ -108,7 +108,12 @@ ZorTopGeodesicPtPtVq11::Place ZorTopGeodesicPtPtVq11::Locate(ZorBody* iPoint) co
   if (!vertex) ZorRaise(ZorErrors::TopOpInNull);
   const double tolerance = std::max(_PointTolerance.value_or(0), GetFactory()->GetResolution());
   Place place{vertex->GetMathPoint(), ZorFindPlacesOnShell(_Support, vertex, &tolerance)};
-  if (place.OnFaces.empty()) ZorRaise(ZorErrors::TopOpInPtNotLyingOnShell_ERR_7042);
+  if (place.OnFaces.empty()) {
+    constexpr ZorNamedError named = ZorErrors::TopOpInPtNotLyingOnShell_ERR_7042;
+    auto* const error = new ZorTopOpInError(named.Id, named.Key, named.Catalog);
+    error->SetParameters({place.Point.X, place.Point.Y, place.Point.Z});
+    error->Throw(std::source_location::current());
+  }
   // The line joins what lies on the shell.
   place.Point = place.OnFaces[0].Face->GetSurface()->EvalPoint(place.OnFaces[0].Param);
   return place;

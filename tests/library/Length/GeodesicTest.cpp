@@ -250,7 +250,13 @@ TEST_F(Geodesic, WithoutALengthTheVertexFollowsTheLevel) {
 
 TEST_F(Geodesic, RefusesWithTheReason) {
   ZorBody* const skin = SkinOf(BRepPrimAPI_MakeBox(10, 10, 10).Shape());
-  EXPECT_EQ(ErrorOf([&] { Join(skin, {5, 5, 10}, {5, 5, 5}); }), "TopOpInPtNotLyingOnShell_ERR_7042");
+  try {
+    Join(skin, {5, 5, 10}, {5, 4, 3});
+    ADD_FAILURE();
+  } catch (const ZorXHContext& caught) {
+    EXPECT_STREQ(caught.Get()->GetMsgId(), "TopOpInPtNotLyingOnShell_ERR_7042");
+    EXPECT_NE(std::string(caught.Get()->GetMessage().GetText()).find("at (5, 4, 3)"), std::string::npos);
+  }
   EXPECT_EQ(ErrorOf([&] { Join(skin, {5, 5, 10}, {5, 5, 10}); }), "TopOpInNotLyingOn");
   EXPECT_EQ(ErrorOf([&] { Shoot(skin, {5, 5, 10}, {1, 0, 0}, 0); }), "TopOpInLinePtDirTooCloseLimits_ERR_6007");
   ZorBody* const apart = SkinOf(BRepPrimAPI_MakeBox(10, 10, 10).Shape());
