@@ -29,8 +29,10 @@
 #include "topology/ZorQelJournal.h"
 #include "topology/ZorTopBuilder.h"
 
-void ZorRaiseForCells(const ZorRaisedError& iRaised, const ZorListPtr<ZorCell>& iCells) {
+void ZorRaiseForCells(const ZorRaisedError& iRaised, const ZorListPtr<ZorCell>& iCells,
+                      std::initializer_list<const char*> iTexts) {
   auto* const error = new ZorTopOpInError(iRaised.Error.Id, iRaised.Error.Key, iRaised.Error.Catalog);
+  error->SetParameters(static_cast<int>(iTexts.size()), iTexts.begin());
   if (iCells.Size() > 0) {
     auto* const diagnosis = new ZorQelDiagnosis(iRaised.Error.Key, iRaised.Error.Catalog);
     diagnosis->SetLocation(ZorTopBuilder(iCells[1]->GetFactory()).CreateBody(iCells), {}, 0);
@@ -420,9 +422,12 @@ ZorBody* ImportRounded(ZorBody* iBody, const RoundedSolid& iRounded, const ZorLi
   for (const TopoDS_Edge& edge : iRounded.Left)
     for (ZorEdge* each : iAsked)
       if (edge.IsSame(ShapeOf(each))) left.Append(each);
-  if (iRounded.Shape.IsSame(ShapeOf(iBody)) && left.Size() == 0)  // smooth edges alone
+  const char* reason = "no room was found for this size, try a smaller one";
+  if (iRounded.Shape.IsSame(ShapeOf(iBody)) && left.Size() == 0) {
+    reason = "they are smooth already";
     for (ZorEdge* each : iAsked) left.Append(each);
-  if (left.Size() > 0) ZorRaiseForCells(ZorErrors::TopOpIntAllGeo, left);
+  }
+  if (left.Size() > 0) ZorRaiseForCells(ZorErrors::TopOpIntAllGeo, left, {"edges to round or bevel", reason});
 
   TopTools_DataMapOfShapeListOfShape modified, generated;
   WallOfEdge walls;

@@ -92,5 +92,6 @@ std::vector<EdgeToRound> GetRadii(const ZorDynEdgeFilletRibbon& iRibbon, const Z
 // Raises for a radius or length that nothing can have.
 void CheckLength(double iLength);
 
-// Raises with the cells to blame in its diagnosis.
-[[noreturn]] void ZorRaiseForCells(const ZorRaisedError& iRaised, const ZorListPtr<ZorCell>& iCells);
+// Raises with the cells to blame in its diagnosis. Texts are the message's parameters, in order.
+[[noreturn]] void ZorRaiseForCells(const ZorRaisedError& iRaised, const ZorListPtr<ZorCell>& iCells,
+                                   std::initializer_list<const char*> iTexts = {});

@@ -273,6 +273,20 @@ TEST_F(Fillets, RefusesRibbonsThatAreMissing) {
   }
 }
 
+TEST_F(Fillets, SaysThatTheRadiusIsTooLarge) {
+  ZorBody* const box = Import(MakeBox({0, 0, 0}, {60, 50, 40}));
+  ZorDynFilletRadius radius(70);
+  ZorDynEdgeFilletRibbon ribbon(box->GetCells<ZorEdge>()[1], &radius, 1);
+  const std::unique_ptr<ZorDynFillet> fillet = MakeFillet(box);
+  fillet->Append(&ribbon);
+  try {
+    fillet->Run();
+    ADD_FAILURE();
+  } catch (const ZorXHContext& caught) {
+    EXPECT_NE(std::string(caught.Get()->GetMessage().GetText()).find("try a smaller one"), std::string::npos);
+  }
+}
+
 // Where the faces go on smoothly there is nothing to round: a body as it was would look like a success.
 TEST_F(Fillets, RefusesSmoothEdges) {
   ZorBody* const body = Import(MakeCylinder({0, 0, 0}, 20, 40));
