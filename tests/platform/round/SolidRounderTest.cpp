@@ -838,6 +838,19 @@ TEST(SolidRounder, RoundsWhatItCanInTightPlaces) {
 }
 
 // Files keep no parameter ranges of edges: a curve or surface that goes on past its edges comes back as a longer one.
+// The lip of a lid: its wall is lower than both fillets beside it, so that the second ball rolls over the first fillet.
+TEST(SolidRounder, RoundsLedgesBelowLowWalls) {
+  const auto makePocket = [](double iInset, double iFrom) {
+    const auto isUpright = [&](const gp_Pnt& iMiddle) { return iMiddle.Z() > iFrom + 0.1 && iMiddle.Z() < 10.9; };
+    return Round(MakeBox({iInset, iInset, iFrom}, {50 - iInset, 30 - iInset, 11}), 6 - iInset, isUpright).Shape;
+  };
+  const TopoDS_Shape lip = Cut(Cut(MakeBox({0, 0, 0}, {50, 30, 10}), makePocket(4, 4)), makePocket(2.8, 8.7));
+  const RoundedSolid rounded = Round(
+      lip, 1, [](const gp_Pnt& iMiddle) { return iMiddle.Z() > 8; }, true);
+  EXPECT_TRUE(BRepCheck_Analyzer(rounded.Shape).IsValid());
+  EXPECT_TRUE(rounded.Left.empty()) << rounded.Left.size();
+}
+
 // A rib below a block, flush with its wall: the strip along the wall's lower edge ends at the rib, which gets a wall up to it.
 TEST(SolidRounder, EndsAtRibsThatStandFlush) {
   const TopoDS_Shape block = MakeBox({0, 0, 0}, {20, 30, 10}), rib = MakeBox({0, 12, -0.8}, {20, 18, 0});
