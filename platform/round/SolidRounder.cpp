@@ -23,9 +23,11 @@ RoundedSolid RoundEdges(const TopoDS_Shape& iSolid, const std::vector<EdgeToRoun
   auto run = std::make_unique<SolidRounderRun>(iSolid, iEdges, iIsGainWanted);
   run->Run();
   if (!iIsGainWanted) return run->GetResult();
-  constexpr std::size_t manyEdges = 64;  // take too long for that
+  constexpr std::size_t fewEdges = 64, manyEdges = 200;  // many take too long for that, and others where little is to be won
+  constexpr double littleShare = 0.04;
+  const bool isWorthOthers = iEdges.size() <= fewEdges || (iEdges.size() <= manyEdges && run->FindShareWithRoom() > littleShare);
   const std::vector<SolidRounderRun::Order> others =
-      iEdges.size() > manyEdges ? std::vector<SolidRounderRun::Order>() : run->FindOtherOrders();
+      isWorthOthers ? run->FindOtherOrders() : std::vector<SolidRounderRun::Order>();
   SolidRounderRun::Rest left = others.empty() ? SolidRounderRun::Rest() : run->FindRest();
   for (const SolidRounderRun::Order order : others) {
     if (left.Length == 0) break;
@@ -915,6 +917,15 @@ SolidRounderRun::Rest SolidRounderRun::FindRest() const {
     });
   }
   return rest;
+}
+
+double SolidRounderRun::FindShareWithRoom() const {
+  double all = 0, left = 0;
+  for (const EdgeToRound& asked : _Asked) all += GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(asked.Edge));
+  for (int edge = 0; edge < _Net->GetEdgeCount(); ++edge)
+    if (const double radius = RadiusOf(edge); radius > 0 && IsSharp(edge) && _Net->KindOf(edge) != 0)
+      for (const Stretch& stretch : FindStretches(edge, radius, false)) left += (stretch.To - stretch.From) * LengthOf(edge);
+  return left / all;
 }
 
 bool SolidRounderRun::IsSharp(int iEdge) const {

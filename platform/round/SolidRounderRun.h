@@ -45,7 +45,8 @@ class SolidRounderRun {
     int Edges = 0;      // of those asked for: stayed sharp in the middle, or a quarter from an end
     double Length = 0;  // of all sharp edges
   };
-  Rest FindRest() const;  // in the result
+  Rest FindRest() const;             // in the result
+  double FindShareWithRoom() const;  // of the length asked for: stayed sharp though the ball has room there
 
  protected:
   enum class Finish {
