@@ -375,6 +375,19 @@ constexpr NamedSentence NamedSentences[] = {
      "More than two faces meet in these edges, so the walls can't be measured. Take the parts that touch there apart."},
     {ZorErrors::TopOpInWTAVolumeContainsFreeEdge_ERR_8252.Key,
      "The solid isn't closed at these edges, so its walls can't be measured. Close the gaps first."},
+    // These have keys alone.
+    {"PointNotOnSurface",
+     "A point[ at (%1, %2, %3)] doesn't lie on the skin. Move it there, for example by projecting it."},
+    {"GBIntENullTangentCurve",
+     "The curve doesn't have the direction that was asked at one of its points[, number %1 from 0]. Loosen the condition there, or move the points beside it."},
+    {"GBIntECurveNotC2",
+     "The curve doesn't have the tangent's length that was asked at one of its points[, number %1 from 0]. Ask for the direction alone there."},
+    {"GeoObIntCurvatureTooLarge",
+     "The curve doesn't bend in the direction that was asked at one of its points[, number %1 from 0]. Loosen the condition there."},
+    {"GeoObIntArcOfCurveToSmall",
+     "The curve doesn't bend as much as was asked at one of its points[, number %1 from 0]. Loosen the condition there."},
+    {"GeoOpeSameTangentEverywhere",
+     "The curve has the asked direction everywhere, so no single point can be told. Use another direction or another curve."},
     // clang-format on
 };
 

@@ -157,7 +157,8 @@ void Impl::Run::CheckInputs() {
     }
   }
   if (faults > 0 || _Impl._InputBody->GetNumberOfDomains() == 0 || _Impl._InputBody->GetFactory() != _Impl.GetFactory())
-    ZorRaise<TopologicalOperatorsInternalError>(ZorErrors::TopOpIntNotImplemented);
+    ZorRaise<TopologicalOperatorsInternalError>(ZorErrors::TopOpIntNotImplemented,
+                                                "a solid of the operator's own factory is needed");
   if (_Impl._PartingBody && !IsPartingUsable())
     AttachInputError(&_Oracle, ZorErrors::TopOpInAutoDraftPartingCannotBeUsed_ERR_8105);
 

@@ -28,10 +28,6 @@ struct ZorTopMetaAutoFilletImpl::Program {
   }
 };
 
-namespace {
-
-}  // namespace
-
 // The passes of a program, each over the body that the last good one has left.
 class ZorTopMetaAutoFilletImpl::Passes {
  public:
