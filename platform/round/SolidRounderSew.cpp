@@ -30,6 +30,7 @@
 
 #include "cut/SewnFaces.h"
 #include "engine/ZorEngineAccess.h"
+#include "engine/ZorShapeParts.h"
 #include "offset/MovedSheet.h"
 #include "round/JoinedFaces.h"
 #include "round/SolidRounderRun.h"
@@ -449,6 +450,15 @@ void SolidRounderRun::SewReady(const std::vector<Cluster>& iClusters) {
   for (const auto& [cluster, badPlaces] : failed) LearnFromFailure(*cluster, badPlaces);
 }
 
+// Where a skin that should be closed has come open.
+static void AddOpenPlaces(const TopoDS_Shape& iSkin, std::vector<Bnd_Box>& ioPlaces) {
+  TopTools_IndexedDataMapOfShapeListOfShape faces;
+  TopExp::MapShapesAndAncestors(iSkin, TopAbs_EDGE, TopAbs_FACE, faces);  // a seam's face stands there twice
+  for (int k = 1; k <= faces.Extent(); ++k)
+    if (faces(k).Extent() == 1 && !BRep_Tool::Degenerated(TopoDS::Edge(faces.FindKey(k))))
+      BRepBndLib::Add(faces.FindKey(k), ioPlaces.emplace_back());
+}
+
 // All clusters at once; where that fails those away from the bad cells first, and each of the others alone, in its surroundings.
 void SolidRounderRun::Sew(const std::vector<Cluster>& iClusters, bool iIsRest) {
   if (iClusters.empty()) return;
@@ -460,7 +470,11 @@ void SolidRounderRun::Sew(const std::vector<Cluster>& iClusters, bool iIsRest) {
     result.Shape = ExchangeSkin(_Solid, target, result.Shape);
     if (result.Shape.IsNull()) isSound = SewInto(_Solid, iClusters, result, badPlaces);  // it reaches farther
   }
-  if (isSound) return Accept(WithoutLids(result, iClusters), iClusters);
+  if (isSound) {
+    const TrimSewResult whole = WithoutLids(result, iClusters);
+    if (HasFreeEdges(_Solid) || !HasFreeEdges(whole.Shape)) return Accept(whole, iClusters);
+    AddOpenPlaces(whole.Shape, badPlaces);
+  }
   if (iClusters.size() > 1)
     SewApart(iClusters, badPlaces, iIsRest);
   else
