@@ -343,7 +343,8 @@ int ZorTopMetaAutoFilletImpl::RunOperator() {
   ZorAUTOOPDEBUG::Init();
   if (!IsFreezing()) return 0;
   if (!_InputBody) ZorRaise(ZorErrors::TopOpInNull);
-  constexpr double firstPart = 0.3;
+  const bool mayTryOtherWays = ZorAutoFilletBody::IsWorthOtherWays(*_InputBody);
+  const double firstPart = mayTryOtherWays ? 0.3 : 1;
   double from = 0, to = 100;
   ZorQelProgressBar* const bar = GetParentProgressBar(from, to);
   const double middle = from + firstPart * (to - from);
@@ -364,7 +365,7 @@ int ZorTopMetaAutoFilletImpl::RunOperator() {
   ZorTemporary<ZorBody> rounded(whole->GetResult());
   const ZorListPtrZorEdge sharp = FindSharpEdges(topData, rounded ? rounded.get() : static_cast<ZorBody*>(_InputBody));
   const double left = ZorAutoBaseUtilities::MeasureLength(sharp);
-  Program program = left > 0 && ZorAutoFilletBody::IsWorthOtherWays(*_InputBody) ? AskAssistant() : Program();
+  Program program = left > 0 && mayTryOtherWays ? AskAssistant() : Program();
   if (program.Operations && program.CountPasses() > 1) {
     Passes passes(*this, program, FindLeft(sharp, _InputBody, journal), middle, to);
     passes.Run();
