@@ -57,3 +57,19 @@ class ZorBrindleTested ZorAutoBasePolyPointCouple : public ZorOracleObject {
   double _FirstRadius = 0, _SecondRadius = 0;
 };
 using ZorListPtrZorAutoBasePolyPointCouple = ZorListPtr<ZorAutoBasePolyPointCouple>;
+
+// Couples that are needed for a while.
+struct ZorAutoBaseOwnCouples : ZorListPtrZorAutoBasePolyPointCouple {
+  ZorAutoBaseOwnCouples() = default;
+  ZorAutoBaseOwnCouples(const ZorAutoBaseOwnCouples&) = delete;
+  ZorAutoBaseOwnCouples& operator=(const ZorAutoBaseOwnCouples&) = delete;
+  ~ZorAutoBaseOwnCouples() { Clear(); }
+  void Clear() {
+    for (const ZorAutoBasePolyPointCouple* const couple : *this) delete couple;
+    Empty();
+  }
+  void TakeFrom(ZorListPtrZorAutoBasePolyPointCouple& ioOther) {
+    Append(ioOther);
+    ioOther.Empty();
+  }
+};

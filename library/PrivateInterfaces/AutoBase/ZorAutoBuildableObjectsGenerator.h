@@ -51,9 +51,11 @@ class ZorBrindleTested ZorAutoBuildableObjectsGenerator : public ZorOracleObject
  protected:
   const ZorListPtr<ZorAutoBaseAtomicOperation>& GetAtomicOperations() const { return _AtomicOperations; }
   bool HasFreeBorders() const { return _HasFreeBorders; }
-  Segmentations _Segmentations;  // all that were made for the shells
+  // Keeps them as long as this lives.
+  ZorListPtrZorAutoBasePolyLineSegmentation Hold(Segmentations iSegmentations);
 
  private:
+  Segmentations _Segmentations;  // all that were made for the shells
   ZorListPtr<ZorAutoBaseAtomicOperation> _AtomicOperations;
   bool _HasFreeBorders = false;
 };

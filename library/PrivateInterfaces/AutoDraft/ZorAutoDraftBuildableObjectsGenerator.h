@@ -31,7 +31,6 @@ class ZorBrindleTested ZorAutoDraftBuildableObjectsGenerator : public ZorAutoBui
   void ComputePreviewScans(ZorListPtr<ZorAutoBaseScan>& oScans);
 
  private:
-  ZorListPtrZorAutoBasePolyLineSegmentation Hold(Segmentations iSegmentations);
   void NoteTransition(ZorAutoBasePolyPoint* iBefore, ZorAutoBasePolyPoint* iAfter);
   bool IsStepBetweenReflects(ZorAutoBasePolyPoint* iFirst, ZorAutoBasePolyPoint* iLast) const;
   void SplitForSlaveNeutral(const ZorListPtrZorAutoBasePolyLineSegmentation& iSegmentations, Segmentations& oSegmentations) const;

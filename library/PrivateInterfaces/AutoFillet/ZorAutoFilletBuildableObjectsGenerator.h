@@ -43,7 +43,6 @@ class ZorBrindleTested ZorAutoFilletBuildableObjectsGenerator : public ZorAutoBu
   void ComputePreviewScans(ZorListPtr<ZorAutoBaseScan>& oScans, const ZorListPtr<ZorAutoBasePolyPoint>* iExcluded);
 
  private:
-  ZorListPtrZorAutoBasePolyLineSegmentation Hold(Segmentations iSegmentations);
   void CreateZones(ZorAutoBaseAtomicOperation& iOperation, const ZorAutoBaseSkeleton& iSkeleton,
                    ZorListPtrZorAutoBaseZone& ioZones, ZorListPtrZorAutoBaseBuildableObject& ioObjects) const;
 

@@ -36,6 +36,15 @@ void Generator::SetAtomicOperationsOf(const ZorAutoBaseOperation* iOperation) {
     _AtomicOperations.Append(iOperation->GetAtomicOperation(i));
 }
 
+ZorListPtrZorAutoBasePolyLineSegmentation Generator::Hold(Segmentations iSegmentations) {
+  ZorListPtrZorAutoBasePolyLineSegmentation held;
+  for (auto& segmentation : iSegmentations) {
+    held.Append(segmentation.get());
+    _Segmentations.push_back(std::move(segmentation));
+  }
+  return held;
+}
+
 void Generator::GenerateAll(ZorListPtrZorAutoBaseZone& oZones, ZorListPtrZorAutoBaseBuildableObject& oObjects,
                             ZorRawCollint& oCounts) {
   oZones.Empty();

@@ -32,27 +32,6 @@ Generator::ZorAutoDraftBuildableObjectsGenerator(ZorTopOracle* iOracle) : ZorAut
 const char* Generator::GetClassNameW() const { return "ZorAutoDraftBuildableObjectsGenerator"; }
 ZorAutoTool* Generator::GetTool() { return _Tool; }
 
-namespace {
-// Couples that are needed for a while.
-struct OwnCouples : Couples {
-  OwnCouples() = default;
-  OwnCouples(const OwnCouples&) = delete;
-  OwnCouples& operator=(const OwnCouples&) = delete;
-  ~OwnCouples() {
-    for (const ZorAutoBasePolyPointCouple* const couple : *this) delete couple;
-  }
-};
-}  // namespace
-
-ZorListPtrZorAutoBasePolyLineSegmentation Generator::Hold(Segmentations iSegmentations) {
-  ZorListPtrZorAutoBasePolyLineSegmentation held;
-  for (auto& segmentation : iSegmentations) {
-    held.Append(segmentation.get());
-    _Segmentations.push_back(std::move(segmentation));
-  }
-  return held;
-}
-
 // Along the sharp edge between two walls, from the reflect line of the one to that of the other, where the edge is too steep for
 // a strip at an end. A corner closes all of it.
 bool Generator::IsStepBetweenReflects(Point* iFirst, Point* iLast) const {
@@ -180,7 +159,7 @@ void Generator::GenerateForAtomicOperation(ZorAutoBaseAtomicOperation* iOperatio
   Segmentations pieces;
   CreateDraftSegmentations(iOperation, pieces);
   const ZorListPtrZorAutoBasePolyLineSegmentation whole = Hold(std::move(pieces));
-  OwnCouples couples;
+  ZorAutoBaseOwnCouples couples;
   FindCouples(iOperation, whole, couples, Neutral, bar);
   if (_Tool->IsBothSides()) {
     RemoveNonNearestCouples(whole, Neutral, couples);
@@ -296,7 +275,7 @@ void Generator::ComputePreviewScans(ZorListPtr<ZorAutoBaseScan>& oScans) {
     Segmentations pieces;
     CreateDraftSegmentations(operation, pieces);
     const ZorListPtrZorAutoBasePolyLineSegmentation whole = Hold(std::move(pieces));
-    OwnCouples couples;
+    ZorAutoBaseOwnCouples couples;
     FindCouples(operation, whole, couples, Neutral, nullptr);
     CollectSubSegmentations(whole, pieces);
     FindCouples(operation, Hold(std::move(pieces)), couples, Reflect, nullptr);

@@ -36,34 +36,6 @@ Generator::ZorAutoFilletBuildableObjectsGenerator(ZorTopOracle* iOracle) : ZorAu
 const char* Generator::GetClassNameW() const { return "ZorAutoFilletBuildableObjectsGenerator"; }
 ZorAutoTool* Generator::GetTool() { return _Tool; }
 
-static void DeleteCouples(const Couples& iCouples) {
-  for (const ZorAutoBasePolyPointCouple* const couple : iCouples) delete couple;
-}
-// Couples that are needed for a while.
-struct OwnCouples : Couples {
-  OwnCouples() = default;
-  OwnCouples(const OwnCouples&) = delete;
-  OwnCouples& operator=(const OwnCouples&) = delete;
-  ~OwnCouples() { Clear(); }
-  void Clear() {
-    DeleteCouples(*this);
-    Empty();
-  }
-  void TakeFrom(Couples& ioOther) {
-    Append(ioOther);
-    ioOther.Empty();
-  }
-};
-
-ZorListPtrZorAutoBasePolyLineSegmentation Generator::Hold(Segmentations iSegmentations) {
-  ZorListPtrZorAutoBasePolyLineSegmentation held;
-  for (auto& segmentation : iSegmentations) {
-    held.Append(segmentation.get());
-    _Segmentations.push_back(std::move(segmentation));
-  }
-  return held;
-}
-
 void Generator::FindCouples(ZorAutoBaseAtomicOperation* iOperation,
                             const ZorListPtrZorAutoBasePolyLineSegmentation& iSegmentations, Couples& oCouples, int iKind,
                             ZorQelProgressBar* iBar) {
@@ -133,7 +105,7 @@ void Generator::FilterTightWallCouples(Couples& ioTightWall, Couples& ioBitangen
     replaced.RemoveDuplicates();
     replaced.Intersect(ioBitangent);
     ioBitangent.Remove(replaced);
-    DeleteCouples(replaced);
+    for (const ZorAutoBasePolyPointCouple* const couple : replaced) delete couple;
   }
   ioTightWall.RemoveNulls();
 }
@@ -194,7 +166,7 @@ std::vector<CoupleRun> FindRuns(const Couples& iCouples) {
 // What is found beyond such a gap belongs to the place where both fillets turn into each other.
 static void RemoveStrayCouples(double iRadius, Couples& ioCouples) {
   const std::vector<CoupleRun> runs = FindRuns(ioCouples);
-  OwnCouples strays;
+  ZorAutoBaseOwnCouples strays;
   for (const CoupleRun& stray : runs) {
     const double extent = stray.GetExtent();
     if (extent > 2 * iRadius) continue;
@@ -233,7 +205,7 @@ void Generator::GenerateForAtomicOperation(ZorAutoBaseAtomicOperation* iOperatio
   GetPolyLineSegmentations(*iOperation, pieces, ZorAutoBaseIsSharpEdgeInSmoothSkinActive(Oracle()));
   const ZorListPtrZorAutoBasePolyLineSegmentation whole = Hold(std::move(pieces));
 
-  OwnCouples couples, bitangent;
+  ZorAutoBaseOwnCouples couples, bitangent;
   if (!ZorAUTOOPDEBUG::IsTightWallCouplingDisabled()) FindCouples(iOperation, whole, couples, TightWall, nullptr);
   FindCouples(iOperation, whole, bitangent, Bitangent, bar);
   FilterTightWallCouples(couples, bitangent);
@@ -243,7 +215,7 @@ void Generator::GenerateForAtomicOperation(ZorAutoBaseAtomicOperation* iOperatio
   for (const int kind : {Step, Wall}) {
     CollectSubSegmentations(rest, pieces);
     rest = Hold(std::move(pieces));
-    OwnCouples found;
+    ZorAutoBaseOwnCouples found;
     if (!_SubdivisionSpec || !_SubdivisionSpec->_Flag) FindCouples(iOperation, rest, found, kind, bar);
     couples.TakeFrom(found);
   }
@@ -300,7 +272,7 @@ void Generator::ComputePreviewScans(ZorListPtr<ZorAutoBaseScan>& oScans, const Z
   for (ZorAutoBaseAtomicOperation* const operation : GetAtomicOperations()) {
     Segmentations pieces;
     GetPolyLineSegmentations(*operation, pieces, false);
-    OwnCouples couples;
+    ZorAutoBaseOwnCouples couples;
     FindCouples(operation, Hold(std::move(pieces)), couples, Bitangent, nullptr);
     for (int i = 1; i <= operation->GetNumberOfPolyLines(); ++i) operation->GetPolyLine(i)->FillPreviewScans(oScans, iExcluded);
   }
