@@ -7,6 +7,7 @@ class ZorBrindleAPI ZorTopVLXAutoFillet : public ZorTopAutoFillet {
  public:
   using ZorTopAutoFillet::ZorTopAutoFillet;
   ~ZorTopVLXAutoFillet() override;
+  // Where no blend can be made a ball rolls, and the warning "TopOpInAutoFilletNoBlend_8152" names the edges.
   virtual void UseBlendForLinearZones(bool iIs);
   virtual void FitTrimRibbon(bool iIs);                   // only the first version can do without
   virtual void UseEnhancedHardZonesManagement(bool iIs);  // no fillets of their own over low steps and thin walls

@@ -371,6 +371,8 @@ constexpr NamedSentence NamedSentences[] = {
      "The space before these faces lay below something that stands out, and was filled. Remove matter instead, or move the parting, to keep it."},
     {ZorErrors::TopOpInAutoFilletSharpEdgeGenerated_8151.Key,
      "These edges beside new faces are sharp. Try a smaller radius there."},
+    {ZorErrors::TopOpInAutoFilletNoBlend_8152.Key,
+     "No blend could be made for these edges, which have fillets of a rolling ball instead. Try a smaller radius there."},
     {ZorErrors::TopOpInWTANonManifold_ERR_8251.Key,
      "More than two faces meet in these edges, so the walls can't be measured. Take the parts that touch there apart."},
     {ZorErrors::TopOpInWTAVolumeContainsFreeEdge_ERR_8252.Key,

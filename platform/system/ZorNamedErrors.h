@@ -185,6 +185,7 @@ inline constexpr ZorNamedError TopOpInAutoDraftInternalSkinsInInputBody_8114{811
 inline constexpr ZorNamedError TopOpInAutoDraftPartingFacesBelongToInputBody_ERR_8115{8115, "TopOpInAutoDraftPartingFacesBelongToInputBody_ERR_8115"};
 inline constexpr ZorNamedError TopOpInAutoDraftSpaceFilled_8116{8116, "TopOpInAutoDraftSpaceFilled_8116"};
 inline constexpr ZorNamedError TopOpInAutoFilletSharpEdgeGenerated_8151{8151, "TopOpInAutoFilletSharpEdgeGenerated_8151"};
+inline constexpr ZorNamedError TopOpInAutoFilletNoBlend_8152{8152, "TopOpInAutoFilletNoBlend_8152"};
 inline constexpr ZorNamedError TopOpInWTANonManifold_ERR_8251{8251, "TopOpInWTANonManifold_ERR_8251"};
 inline constexpr ZorNamedError TopOpInWTAVolumeContainsFreeEdge_ERR_8252{8252, "TopOpInWTAVolumeContainsFreeEdge_ERR_8252"};
 // clang-format on

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <map>
 
 #include "AutoBase/ZorAutoBaseOperation.h"
 #include "judge/ZorSkinJudge.h"
@@ -48,9 +49,12 @@ class ZorBrindleTested ZorAutoFilletBody : public ZorAutoBaseOperation {
   void ReportRoundedCells(ZorQelJournalList* ioJournal) const;
   // With that journal: of new faces that bend too sharply, and of edges beside them that are sharp.
   void WarnOfNewFaces(const ZorQelJournalList* iJournal) const;
+  void WarnOfMissingBlends() const;  // of edges that balls have rounded though the caller wants blends, before the result changes
 
  private:
   const ZorPersistentBody* GetOriginalBody() const { return _OriginalBody ? _OriginalBody : GetInputBody(false); }
+  void RollBallsAlongRest(ZorPersistentCellsJournal* ioJournal);
+  ZorListPtrZorEdge FindSharpEdgesNow() const;
   // Walls thinner than two balls and gaps narrower than one, where no zone closed them: with one full round each.
   void RoundNarrowPlaces(ZorPersistentCellsJournal* ioJournal);
   struct SharpEdges {
@@ -91,6 +95,7 @@ class ZorBrindleTested ZorAutoFilletBody : public ZorAutoBaseOperation {
   ZorListPtrZorPersistentFace _FacesAtFailedExtrapolations;
   std::vector<ZorMathPoint> _LeftOut;   // along edges that were blamed for a refusal
   ZorListPtrZorEdge _EdgesWithoutRoom;  // of the input, that no ball has touched: with other zones it wouldn't either
+  std::map<const ZorPersistentBody*, std::vector<ZorMathPoint>> _RoundedWithoutBlend;  // by result: middles of edges
   ZorAutoConstantFilletTool* _Tool = nullptr;
   const ZorPersistentBody* _OriginalBody = nullptr;
 };

@@ -80,7 +80,7 @@ TEST_F(FilletOptions, ChangeWhatComesOut) {
                      ring = Fuse(block, Cut(MakeCylinder({50, 50, 50}, 30, 30), MakeCylinder({50, 50, 50}, 24, 30)));
   BRepFilletAPI_MakeFillet rounding(cube);
   rounding.Add(5, TopoDS::Edge(TopExp_Explorer(cube, TopAbs_EDGE).Current()));
-  const std::string few = "TopOpInAutoFilletFewFilletsCouldNotBeCreated_6128",
+  const std::string few = "TopOpInAutoFilletFewFilletsCouldNotBeCreated_6128", noBlend = "TopOpInAutoFilletNoBlend_8152",
                     same = "TopOpInAutoFilletExistingSameRadiusFillet_6122", unsound = "TopOpIntInvalidInput";
   const auto nothing = [](Fillet&) {};
   const auto hasBlends = [](const Outcome& without, const Outcome& with) {  // but for a narrow floor, which gets a full round
@@ -104,6 +104,14 @@ TEST_F(FilletOptions, ChangeWhatComesOut) {
       {"blends", pocket, 5, nothing, [](Fillet& fillet) { fillet.UseBlendForLinearZones(true); }, hasBlends},
       {"blends round corners of both convexities", notch, 5, nothing, [](Fillet& fillet) { fillet.UseBlendForLinearZones(true); },
        hasBlends},
+      {"balls where no blend is possible",
+       Fuse(Cut(MakeBox({0, 0, 0}, {100, 60, 12}), MakeCylinder({75, 30, -1}, 10, 50)), MakeCylinder({30, 30, 0}, 15, 30)), 2,
+       nothing, [](Fillet& fillet) { fillet.UseBlendForLinearZones(true); },
+       [&](const Outcome& without, const Outcome& with) {
+         return !without.Warnings.contains(noBlend) && with.Warnings.contains(noBlend) && with.Sharp == 0;
+       }},
+      {"no such warning where all are blends", cube, 5, nothing, [](Fillet& fillet) { fillet.UseBlendForLinearZones(true); },
+       [&](const Outcome&, const Outcome& with) { return CountCylinders(with.Rounded) == 0 && with.Warnings.empty(); }},
       {"blends of a skin", OpenSkin(cube, [&](const TopoDS_Face&) { return ++faces == 1; }), 5, nothing,
        [](Fillet& fillet) { fillet.UseBlendForLinearZones(true); },
        [](const Outcome& without, const Outcome& with) {

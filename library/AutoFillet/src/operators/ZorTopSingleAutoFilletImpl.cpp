@@ -233,6 +233,7 @@ void ZorTopSingleAutoFilletImpl::Run::ComputePreview(const ZorListPtrZorAutoBase
 }
 
 void ZorTopSingleAutoFilletImpl::Run::Finish() {
+  if (_Impl._Mute < 2) _Body.WarnOfMissingBlends();
   if (_Options._PartingElements.Size() == 0 && _Body.CanTreatRest() && _Body.IsClosedInputWithoutFreeBorders() &&
       ZorAUTOOPDEBUG::IsUltimateBackupEnabled())
     _Body.CallFilletOnUnfilletedParts(&_Journal);

@@ -16,9 +16,11 @@
 #include "ZorDynAdvancedFillet.h"
 #include "cut/ZorFaceDivision.h"
 #include "persistent/ZorPersistentCellsJournal.h"
+#include "persistent/ZorPersistentUtilities.h"
 #include "search/ZorBodySearch.h"
 #include "stream/ZorQelProgressBar.h"
 #include "stream/ZorQelVersionLevel.h"
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorTopTools.h"
 
 // Ends at an edge that stays sharp, corners that no zone could be built for: there one fillet has to be in the body before the
@@ -238,9 +240,48 @@ ZorPersistentBody* Fillet::RunFillet(ZorPersistentBody* iBody, const std::functi
   return result;
 }
 
+ZorListPtrZorEdge Fillet::FindSharpEdgesNow() const {
+  ZorListPtrZorEdge edges;
+  ComputeRemainingSharpEdges(2, &edges);
+  return edges;
+}
+
 void Fillet::TreatRest(ZorPersistentCellsJournal* ioJournal) {
+  const ZorPersistentBody* const start = GetResultBody() ? GetResultBody() : GetInputBody(false);
+  if (!start || !start->GetBody(Oracle()->RetrieveThreadContext()) || !ioJournal) return ZorQelnull();
+  if (!_Tool->UseBlendForLinearZones()) return RollBallsAlongRest(ioJournal);
+  std::vector<ZorMathPoint> middles;
+  for (const ZorEdge* const edge : FindSharpEdgesNow()) {
+    ZorCrvParam middle;
+    middle.SetParam(0.5, edge->GetLimits());
+    middles.push_back(edge->GetEdgeCurve()->EvalPoint(middle.GetValue()));
+  }
+  RollBallsAlongRest(ioJournal);
+  if (const ZorListPtrZorEdge sharp = FindSharpEdgesNow(); sharp.Size() > 0) {
+    const ZorTemporary<ZorBody> left(ZorPersistentUtilities::CreateBodyFromCellPack(sharp));
+    std::erase_if(middles, [&](const ZorMathPoint& iMiddle) {
+      return ZorFindNearestOnBody(left.get(), iMiddle).Distance <= Oracle()->Tolerance().Length();
+    });
+  }
+  _RoundedWithoutBlend[GetResultBody()] = std::move(middles);
+}
+
+void Fillet::WarnOfMissingBlends() const {
+  const auto rounded = _RoundedWithoutBlend.find(GetResultBody());
+  if (rounded == _RoundedWithoutBlend.end() || rounded->second.empty()) return;
+  ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
+  const ZorAutoBaseUtilities utilities(Oracle(), context);
+  ZorListPtrZorEdge sharp;
+  utilities.CountSharpEdges(GetOriginalBody()->GetBody(context), &sharp);
+  const ZorTemporary<ZorBody> edges(ZorPersistentUtilities::CreateBodyFromCellPack(sharp));
+  ZorListPtrZorCell named;
+  for (const ZorMathPoint& middle : rounded->second) named.Append(ZorFindNearestOnBody(edges.get(), middle).Carrier);
+  named.RemoveDuplicates();
+  Oracle()->SendWarning(ZorDiagnoseCells(Oracle(), ZorErrors::TopOpInAutoFilletNoBlend_8152, named));
+}
+
+void Fillet::RollBallsAlongRest(ZorPersistentCellsJournal* ioJournal) {
   const auto getStart = [&] { return GetResultBody() ? GetResultBody() : GetInputBody(false); };
-  if (!getStart() || !getStart()->GetBody(Oracle()->RetrieveThreadContext()) || !ioJournal) return ZorQelnull();
   const bool isFirst = !GetResultBody();
   RoundNarrowPlaces(ioJournal);
   // They seldom spoil the skin, so that all are checked together, and one by one only where that finds something.
