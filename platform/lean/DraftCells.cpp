@@ -14,6 +14,7 @@
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
+#include <TopoDS_Iterator.hxx>
 #include <TopoDS_Shell.hxx>
 #include <TopoDS_Solid.hxx>
 #include <algorithm>
@@ -109,6 +110,35 @@ TopoDS_Shape SpaceAround(const TopoDS_Shape& iSolid, TopTools_ListOfShape& oOuts
   return space;
 }
 
+// Lines inside faces, which bound nothing.
+void AddLooseEdges(const TopoDS_Shape& iShape, TopTools_ListOfShape& ioEdges) {
+  for (TopExp_Explorer edge(iShape, TopAbs_EDGE); edge.More(); edge.Next())
+    if (edge.Current().Orientation() == TopAbs_INTERNAL) ioEdges.Append(edge.Current());
+}
+
+// Takes those away that a cut has left in a face of its own.
+void DropLooseEdges(const TopoDS_Shape& iFace, const TopTools_MapOfShape& iKept) {
+  TopTools_ListOfShape loose;
+  AddLooseEdges(iFace, loose);
+  if (loose.IsEmpty() || std::ranges::all_of(loose, [&](const TopoDS_Shape& iEdge) { return iKept.Contains(iEdge); })) return;
+  const BRep_Builder make;
+  TopoDS_Shape face = iFace.Located({}).Oriented(TopAbs_FORWARD);
+  std::vector<TopoDS_Shape> wires;
+  for (TopoDS_Iterator wire(face); wire.More(); wire.Next()) wires.push_back(wire.Value());
+  face.Free(true);  // it may lie in a shell already
+  for (const TopoDS_Shape& wire : wires) {
+    TopoDS_Shape left = wire.EmptyCopied();
+    bool isEmpty = true;
+    for (TopoDS_Iterator edge(wire); edge.More(); edge.Next()) {
+      if (edge.Value().Orientation() == TopAbs_INTERNAL && !iKept.Contains(edge.Value())) continue;
+      make.Add(left, edge.Value());
+      isEmpty = false;
+    }
+    make.Remove(face, wire);
+    if (!isEmpty) make.Add(face, left);
+  }
+}
+
 }  // namespace
 
 // To add matter is to take it away from the space around, so one way serves both.
@@ -127,6 +157,10 @@ DraftCells::DraftCells(const TopoDS_Shape& iSolid, bool iIsAdding, const TopTool
   if (!_Filler.HasErrors()) _Splitter.Build(EngineProgress());
   if (!_Splitter.IsDone() || _Splitter.HasErrors()) throw DraftFailure{"the strips don't cut the solid"};
   _Outside = ImagesOfAll(outside);
+  TopTools_ListOfShape loose;
+  AddLooseEdges(iSolid, loose);
+  const TopTools_MapOfShape own = ImagesOfAll(loose);
+  for (TopExp_Explorer face(_Splitter.Shape(), TopAbs_FACE); face.More(); face.Next()) DropLooseEdges(face.Current(), own);
 
   // Where skins miss each other the engine leaves out whole cells.
   TopTools_MapOfShape found;

@@ -23,7 +23,7 @@ class ZorRegulImp {
   std::vector<ZorRegulProblems> GroupFaces();
   ZorRegulStep RunGroup(ZorBody* iBody, const ZorRegulProblems& iProblems) const;
   ZorRegulStep RunZones(ZorBody* iBody, const ZorRegulProblems& iProblems) const;
-  ZorRegulStep RunEnlarged(ZorBody* iBody, const ZorRegulProblems& iProblems, const ZorRegulGroup& iRefused) const;
+  ZorRegulStep RunEnlarged(ZorBody* iBody, const ZorRegulProblems& iProblems, const ZorRegulGroup& iRefused, double iWidth) const;
   void AddDiagnosis(const ZorNamedError& iError, const ZorListPtrZorFace& iFaces);
   [[noreturn]] void RaiseFailure();
 

@@ -114,8 +114,11 @@ ZorRegulStep ZorRegulImp::RunGroup(ZorBody* iBody, const ZorRegulProblems& iProb
     std::unique_ptr<ZorRegulGroup> group;
     ZorRegulStep step = run(Context.HasReached(ZorQelVersionLevel_Regul_FreeBorderConstraint), group);
     if (step.Status == ZorRegulStatus::Refuses && group->HoldsFreeEdges()) step = run(false, group);
-    if (step.Status == ZorRegulStatus::Refuses && Context.HasReached(ZorQelVersionLevel_Regul_ThinFace))
-      step = RunEnlarged(iBody, iProblems, *group);
+    if (step.Status == ZorRegulStatus::Refuses && Context.HasReached(ZorQelVersionLevel_Regul_ThinFace)) {
+      constexpr double wide = 1.5, narrow = 1.06;  // what is wide bends less, what is narrow stays nearer to the old faces
+      step = RunEnlarged(iBody, iProblems, *group, wide);
+      if (step.Status == ZorRegulStatus::Deviates) step = RunEnlarged(iBody, iProblems, *group, narrow);
+    }
     return step;
   } catch (const ZorXHContext&) {
     return {};
@@ -150,13 +153,16 @@ ZorRegulStep ZorRegulImp::RunZones(ZorBody* iBody, const ZorRegulProblems& iProb
   return all;
 }
 
-// The new face gets more room: strips of the faces that the group goes on into smoothly are replaced with it.
-ZorRegulStep ZorRegulImp::RunEnlarged(ZorBody* iBody, const ZorRegulProblems& iProblems, const ZorRegulGroup& iRefused) const {
+// The new face gets more room: strips of the faces that the group goes on into smoothly are replaced with it. They are as wide as
+// a rounding in a square corner grows when its radius does by what the group lacks, times the given number.
+ZorRegulStep ZorRegulImp::RunEnlarged(ZorBody* iBody, const ZorRegulProblems& iProblems, const ZorRegulGroup& iRefused,
+                                      double iWidth) const {
   ZorRegulStep failed;
   const ZorRegulBorder& border = iRefused.GetBorder();
   if (border.GetNumberOfLoops() != 1 || !border.GetEdges(ZorRegulBorderEdge::Free).empty()) return failed;
   const double offset = std::abs(Context.Offset);
-  const double width = std::max({0.2 * offset, 1.5 * (offset - iRefused.GetMaxOffset()), 10 * Context.Factory->GetResolution()});
+  const double width =
+      std::max({0.13 * iWidth * offset, iWidth * (offset - iRefused.GetMaxOffset()), 10 * Context.Factory->GetResolution()});
   ZorListPtrZorFace neighbours;
   for (const ZorRegulBorderEdge& edge : border.GetEdges(ZorRegulBorderEdge::Smooth)) neighbours.Append(edge.Outer);
   neighbours.RemoveDuplicates();

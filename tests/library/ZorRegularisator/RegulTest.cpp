@@ -97,6 +97,18 @@ TEST_F(Regul, AFilletBecomesOneThatTakesTheOffset) {
   EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(inwards.GetResult())), 50 * 40 * 30, 100);
 }
 
+// One of radius 5 lies 0.828 away at most.
+TEST_F(Regul, AFilletGrowsNoMoreThanTheDeviationAllows) {
+  ZorBody* const block = MakeRoundedBlock();
+  const auto regul = MakeRegul(block, 5, 0.9);
+  regul->SetProblemFace(RoundFaceOf(block), 1);
+  ASSERT_EQ(ErrorOf([&] { regul->Run(); }), "");
+  const auto lostAt = [](double iRadius) { return (1 - ZorPI / 4) * iRadius * iRadius; };
+  const double lost = (60 * 50 * 40 - VolumeOf(ZorGetShapeOfBody(regul->GetResult()))) / 40;
+  EXPECT_GT(lost, 0.99 * lostAt(5));
+  EXPECT_LT(lost, lostAt(5.2));
+}
+
 TEST_F(Regul, AFaceThatMustStayNearIsLeftAndNamed) {
   ZorBody* const block = MakeRoundedBlock();
   ZorFace* const fillet = RoundFaceOf(block);
