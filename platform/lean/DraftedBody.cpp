@@ -20,6 +20,7 @@
 #include <TopoDS_Compound.hxx>
 #include <TopoDS_Iterator.hxx>
 #include <algorithm>
+#include <numeric>
 #include <utility>
 
 #include "cut/AlignedSeams.h"
@@ -375,15 +376,45 @@ TopTools_MapOfShape ImagesOf(const TopTools_MapOfShape& iFaces, const TopTools_D
   return faces;
 }
 
+namespace {
+
+// With those that would lie within a plane that others make one face, which the engine can't do.
+TopTools_MapOfShape WithEdgesWithinPlanes(const TopoDS_Shape& iShape, const TopTools_MapOfShape& iEdges) {
+  TopTools_IndexedDataMapOfShapeListOfShape owners;
+  TopTools_IndexedMapOfShape faces;
+  TopExp::MapShapesAndAncestors(iShape, TopAbs_EDGE, TopAbs_FACE, owners);
+  TopExp::MapShapes(iShape, TopAbs_FACE, faces);
+  std::vector<int> wholes(faces.Extent() + 1);  // a face of each one that there will be
+  std::iota(wholes.begin(), wholes.end(), 0);
+  const auto wholeOf = [&](const TopoDS_Shape& iFace) {
+    int face = faces.FindIndex(iFace);
+    while (wholes[face] != face) face = wholes[face];
+    return face;
+  };
+  for (int k = 1; k <= owners.Extent(); ++k)
+    if (owners(k).Extent() == 2 && iEdges.Contains(owners.FindKey(k)))
+      wholes[wholeOf(owners(k).First())] = wholeOf(owners(k).Last());
+  TopTools_MapOfShape all = iEdges;
+  for (int k = 1; k <= owners.Extent(); ++k)
+    if (owners(k).Extent() == 2 && !owners(k).First().IsSame(owners(k).Last()) &&
+        wholeOf(owners(k).First()) == wholeOf(owners(k).Last()) &&
+        BRepAdaptor_Surface(TopoDS::Face(owners(k).First()), false).GetType() == GeomAbs_Plane)
+      all.Add(owners.FindKey(k));
+  return all;
+}
+
+}  // namespace
+
 JoinedPieces JoinAcross(const TopoDS_Shape& iShape, const TopTools_MapOfShape& iEdges) {
   ZorGoOn();
+  const TopTools_MapOfShape between = WithEdgesWithinPlanes(iShape, iEdges);
   JoinedPieces joined{iShape, {}};
   BRepBuilderAPI_Copy copy(iShape, false, false);  // the class changes the edges of its input
   TopTools_MapOfShape kept, ends;
-  for (TopTools_MapOfShape::Iterator edge(iEdges); edge.More(); edge.Next())
+  for (TopTools_MapOfShape::Iterator edge(between); edge.More(); edge.Next())
     for (TopExp_Explorer end(edge.Value(), TopAbs_VERTEX); end.More(); end.Next()) ends.Add(end.Current());
   for (TopExp_Explorer edge(iShape, TopAbs_EDGE); edge.More(); edge.Next())
-    if (!iEdges.Contains(edge.Current())) kept.Add(copy.ModifiedShape(edge.Current()));
+    if (!between.Contains(edge.Current())) kept.Add(copy.ModifiedShape(edge.Current()));
   for (TopExp_Explorer vertex(iShape, TopAbs_VERTEX); vertex.More(); vertex.Next())
     if (!ends.Contains(vertex.Current())) kept.Add(copy.ModifiedShape(vertex.Current()));
   KeepApartWhereSeamsDiffer(copy.Shape(), kept);

@@ -330,13 +330,17 @@ class WallLeaner {
   }
 
   int CountWalls() const { return static_cast<int>(_Walls.size()); }
-  // Those that still stand, but have come to lie under others.
+  // Those that still stand, but have come to lie under others. For a small one no large wall has to stay.
   std::set<int> FindCovered() const {
+    constexpr double small = 0.01;  // of what leans
+    double leaning = 0;
+    for (TopTools_MapOfShape::Iterator face(_Result.Leaning); face.More(); face.Next()) leaning += AreaOf(face.Value());
     std::set<int> covered;
     Overhangs overhangs(_Result.Shape, _Way.Pull);
     for (int wall = 0; wall < std::ssize(_Walls); ++wall)
-      if (const TopoDS_Shape& face = _Walls[wall].Face;
-          !face.IsNull() && !_Result.Leaning.Contains(face) && !_Shaded.Contains(face) && overhangs.Cover(TopoDS::Face(face)))
+      if (const TopoDS_Shape& face = _Walls[wall].Face; !face.IsNull() && !_Result.Leaning.Contains(face) &&
+                                                        !_Shaded.Contains(face) && AreaOf(face) > small * leaning &&
+                                                        overhangs.Cover(TopoDS::Face(face)))
         covered.insert(wall);
     return covered;
   }

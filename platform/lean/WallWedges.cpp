@@ -72,15 +72,16 @@ std::vector<gp_Pnt> PointsOn(const TopoDS_Edge& iEdge) {
 
 struct WedgeSection {
   TopoDS_Face Face;
-  TopoDS_Edge Back;  // at the wall
+  TopoDS_Edge Back, Foot;  // at the wall, and across the far end
 };
 // Three corners: where the surfaces meet, and their far ends.
 WedgeSection MakeSection(const gp_Pnt& iTip, const gp_Pnt& iAtWall, const gp_Pnt& iAtNew) {
   BRepBuilderAPI_MakePolygon border(iTip, iAtWall);
   const TopoDS_Edge back = border.Edge();
   border.Add(iAtNew);
+  const TopoDS_Edge foot = border.Edge();
   border.Close();
-  return {BRepBuilderAPI_MakeFace(border.Wire(), true).Face(), back};
+  return {BRepBuilderAPI_MakeFace(border.Wire(), true).Face(), back, foot};
 }
 
 // The space between a wall and its new surface, as a body that goes further than the wall on all sides.
@@ -111,7 +112,8 @@ class WedgeBlock {
 
   const TopoDS_Shape& GetShape() const { return _Shape; }
   const TopoDS_Face& GetBack() const { return _Back; }  // at the wall
-  double GetDepth() const { return _Depth; }            // the longest way of the wall
+  const TopTools_ListOfShape& GetFarSides() const { return _FarSides; }
+  double GetDepth() const { return _Depth; }  // the longest way of the wall
   double GetMargin() const { return _Margin; }
   double DepthAt(const gp_Pnt& iPoint) const { return _DepthAt(iPoint); }
 
@@ -155,11 +157,15 @@ class WedgeBlock {
     BRepPrimAPI_MakePrism prism(section.Face, along * (right - left + 2 * _Margin));
     _Shape = prism.Shape();
     _Back = TopoDS::Face(prism.Generated(section.Back).First());
+    _FarSides = prism.Generated(section.Foot);
+    _FarSides.Append(prism.FirstShape());
+    _FarSides.Append(prism.LastShape());
     return true;
   }
 
   TopoDS_Shape _Shape;
   TopoDS_Face _Back;
+  TopTools_ListOfShape _FarSides;
   std::vector<gp_Pnt> _Border, _Beside;
   double _Side = 1, _Depth = 0, _Margin = 0;
   double _Overlap = 0;  // with the wall, as the engine may stumble over faces that lie on each other
@@ -169,8 +175,8 @@ class WedgeBlock {
 // Where wedges end, at the border of a wall.
 class WedgeEnds {
  public:
-  WedgeEnds(const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls, double iSide)
-      : _Maps(iMaps), _Walls(iWalls), _Side(iSide) {}
+  WedgeEnds(const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls, double iSide, bool iEndsAtFeatures)
+      : _Maps(iMaps), _Walls(iWalls), _Side(iSide), _EndsAtFeatures(iEndsAtFeatures) {}
 
   TopTools_ListOfShape Find(const TopoDS_Face& iWall, const WedgeBlock& iBlock) {
     _Ends.Clear();
@@ -219,7 +225,7 @@ class WedgeEnds {
       turn = std::max(turn, (own->Normal - first->Normal).Magnitude());
       slant = std::max(slant, std::abs(across->Normal * own->Normal));
     }
-    if (rise > smooth) return false;
+    if (rise > smooth) return _EndsAtFeatures;
     if (rise < -smooth) {
       if (turn < same && slant < same) return true;
       auto known = std::ranges::find_if(_Neighbours, [&](const auto& iKnown) { return iKnown.first.IsSame(iNext); });
@@ -360,6 +366,7 @@ class WedgeEnds {
   const FaceMaps& _Maps;
   const std::vector<NewSurface>& _Walls;
   double _Side, _Margin = 0;
+  bool _EndsAtFeatures;  // that stand on the wall; else it goes on within them
   std::vector<std::pair<TopoDS_Face, std::vector<gp_Pnt>>> _Neighbours;
   TopTools_ListOfShape _Ends;
 };
@@ -374,8 +381,15 @@ class WallsOnWedges {
 
   Resurfaced Run() {
     if (!FindOwnSolid()) return {};
+    const Resurfaced moved = PutWedges(false);
+    return moved.Shape.IsNull() && _AreOpen ? PutWedges(true) : moved;
+  }
+
+ private:
+  Resurfaced PutWedges(bool iEndsAtFeatures) {
+    _Wedges.Clear();
     const double side = _Way.IsAdding() ? 1 : -1;
-    WedgeEnds ends(_Maps, _Walls, side);
+    WedgeEnds ends(_Maps, _Walls, side, iEndsAtFeatures);
     for (const NewSurface& wall : _Walls) {
       const auto block = WedgeBlock::Find(wall, _Maps, side);
       if (!block) return {};
@@ -386,7 +400,6 @@ class WallsOnWedges {
     return Combine();
   }
 
- private:
   bool FindOwnSolid() {
     for (TopExp_Explorer solid(_Shape, TopAbs_SOLID); solid.More(); solid.Next()) {
       TopTools_IndexedMapOfShape faces;
@@ -434,23 +447,28 @@ class WallsOnWedges {
     splitter.SetNonDestructive(true);
     splitter.Build(EngineProgress());
     if (!splitter.IsDone() || splitter.HasErrors()) return false;
-    ShapeAnalysis_Surface surface(BRep_Tool::Surface(iWall));
-    const BRepTopAdaptor_FClass2d classifier(iWall, 1e-7);
-    TopTools_MapOfShape atWall;
-    TopTools_ListOfShape backs = splitter.Modified(iBlock.GetBack());
+    // Either may be narrow where the other is wide.
+    const auto hasPlaceIn = [](const TopoDS_Face& iFace, const TopoDS_Face& iOther) {
+      ShapeAnalysis_Surface surface(BRep_Tool::Surface(iOther));
+      const BRepTopAdaptor_FClass2d classifier(iOther, 1e-7);
+      return AnyPlaceIfNarrow(iFace, [&](const gp_Pnt& iPoint, const gp_Vec&) {
+        return classifier.Perform(surface.ValueOfUV(iPoint, 1e-7)) == TopAbs_IN;
+      });
+    };
+    TopTools_ListOfShape atWall, backs = splitter.Modified(iBlock.GetBack());
     if (backs.IsEmpty()) backs.Append(iBlock.GetBack());
     for (const TopoDS_Shape& back : backs)
-      if (AnyPlaceIfNarrow(TopoDS::Face(back), [&](const gp_Pnt& iPoint, const gp_Vec&) {
-            return classifier.Perform(surface.ValueOfUV(iPoint, 1e-7)) == TopAbs_IN;
-          }))
-        atWall.Add(back);
+      if (hasPlaceIn(TopoDS::Face(back), iWall) || hasPlaceIn(iWall, TopoDS::Face(back))) atWall.Append(back);
     TopTools_ListOfShape pieces;
-    for (TopExp_Explorer piece(splitter.Shape(), TopAbs_SOLID); piece.More(); piece.Next())
-      for (TopExp_Explorer face(piece.Current(), TopAbs_FACE); face.More(); face.Next())
-        if (atWall.Contains(face.Current())) {
-          pieces.Append(piece.Current());
-          break;
-        }
+    for (TopExp_Explorer piece(splitter.Shape(), TopAbs_SOLID); piece.More(); piece.Next()) {
+      TopTools_IndexedMapOfShape faces;
+      TopExp::MapShapes(piece.Current(), TopAbs_FACE, faces);
+      const auto isOfPiece = [&](const TopoDS_Shape& iFace) { return faces.Contains(iFace); };
+      if (std::ranges::none_of(atWall, isOfPiece)) continue;
+      pieces.Append(piece.Current());
+      for (const TopoDS_Shape& side : iBlock.GetFarSides())
+        _AreOpen = _AreOpen || isOfPiece(side) || std::ranges::any_of(splitter.Modified(side), isOfPiece);
+    }
     return !pieces.IsEmpty() && Join(pieces);
   }
 
@@ -553,6 +571,17 @@ class WallsOnWedges {
     return old;
   }
 
+  // Not all surfaces that go on from others are known to be the same.
+  static bool GoesOnFrom(const TopoDS_Face& iFace, const TopTools_MapOfShape& iOthers,
+                         const TopTools_IndexedDataMapOfShapeListOfShape& iOwners) {
+    bool goesOn = false;
+    VisitEdges(iFace, [&](const TopoDS_Edge& iEdge) {
+      for (const TopoDS_Shape& next : iOwners.FindFromKey(iEdge))
+        goesOn = goesOn || (iOthers.Contains(next) && IsSmooth(iEdge, iFace, TopoDS::Face(next)));
+    });
+    return goesOn;
+  }
+
   // What has come beside the new walls goes on from their neighbours, with which it is joined; else it is a step.
   Resurfaced Trace(BRepAlgoAPI_BooleanOperation& ioJoining, const TopoDS_Shape& iMade) const {
     Resurfaced moved;
@@ -580,8 +609,9 @@ class WallsOnWedges {
       if (walls.IsBound(iFace) || walls.IsBound(iNext))
         return walls.IsBound(iFace) && walls.IsBound(iNext) && walls.Find(iFace) == walls.Find(iNext);
       const bool isOld = old.Contains(iFace), isNextOld = old.Contains(iNext);
-      if (!isOld && !isNextOld) return isFlat(iFace);  // no closed faces
-      return isOld != isNextOld || !old.Contains(iEdge);
+      const bool isNew = isOld != isNextOld || !old.Contains(iEdge);
+      if (!isNew || (!isOld && !isNextOld && !isFlat(iFace))) return false;  // no closed faces
+      return IsSmooth(TopoDS::Edge(iEdge), TopoDS::Face(iFace), TopoDS::Face(iNext));
     };
     for (int k = 1; k <= owners.Extent(); ++k)
       if (owners(k).Extent() == 2 && goesOn(owners.FindKey(k), owners(k).First(), owners(k).Last()))
@@ -606,10 +636,16 @@ class WallsOnWedges {
     for (TopTools_MapOfShape::Iterator cell(old); cell.More(); cell.Next())
       if (cell.Value().ShapeType() == TopAbs_FACE)
         for (const TopoDS_Shape& image : imagesOf(cell.Value())) kept.Add(image);
-    double steps = 0;
+    owners.Clear();
+    TopExp::MapShapesAndAncestors(whole, TopAbs_EDGE, TopAbs_FACE, owners);
+    TopTools_MapOfShape added;
     for (const TopoDS_Shape& face : beside)
-      for (const TopoDS_Shape& image : imagesOf(face))
-        if (!kept.Contains(image)) steps += AreaOf(image);
+      for (const TopoDS_Shape& image : imagesOf(face)) added.Add(image);
+    added.Subtract(kept);
+    double steps = 0;
+    for (TopExp_Explorer face(whole, TopAbs_FACE); face.More(); face.Next())
+      if (added.Contains(face.Current()) && !GoesOnFrom(TopoDS::Face(face.Current()), kept, owners))
+        steps += AreaOf(face.Current());
     if (steps > _MostSteps * leaning) return {};
 
     FollowImages(moved.Images, joinedImages);
@@ -647,6 +683,7 @@ class WallsOnWedges {
   const double _MostSteps;
   TopoDS_Shape _Solid;
   TopTools_ListOfShape _Wedges;
+  bool _AreOpen = false;  // some go on to the far end of their block
 };
 
 }  // namespace
