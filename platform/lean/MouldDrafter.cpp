@@ -377,27 +377,46 @@ TopTools_DataMapOfShapeListOfShape MouldDrafter::ImagesAfter(BRepAlgoAPI_Builder
 
 void MouldDrafter::LeanPlainWalls() {
   Halves halves;
-  if (!_Parting.IsNull() && (_Request.IsAdding || !IsOneFace(_Parting)) && !CutAtParting(halves)) return;
+  const bool isCut = !_Parting.IsNull() && (_Request.IsAdding || !IsOneFace(_Parting));
+  if (isCut && !CutAtParting(halves)) return;
+  const auto hasHalves = [&] { return !halves.Above.IsEmpty() && !halves.Below.IsEmpty(); };
   LeaningWalls leaning;
-  if (halves.Above.IsEmpty() || halves.Below.IsEmpty()) {
+  if (hasHalves()) {
+    leaning = LeanOnFloor(halves);
+  } else {
     leaning = ::LeanWalls(_Shape, _AllWalls, _Kept, _Way, _IsExact);
     _HasLeftWalls = leaning.HasLeftWalls;
-  } else {
-    // Where faces of the solid lie on the parting, too, walls may end at seams of the floor and stay.
-    constexpr double most = 0.95;
-    Halves joined = halves;
-    const auto leanJoined = [&] { return JoinFloors(joined) ? LeanAbove(joined) : LeaningWalls(); };
-    const LeaningWalls plain = LeanAbove(halves);
-    const bool isEnough = SumAreas(plain.Leaning) >= most * SumAreas(_AllWalls);
-    LeaningWalls other = isEnough ? LeaningWalls() : leanJoined();
-    const bool isOtherBetter = SumAreas(plain.Leaning) < most * SumAreas(other.Leaning);
-    leaning = isOtherBetter ? JoinHalves(joined, other) : JoinHalves(halves, plain);
-    if (leaning.Leaning.IsEmpty()) {  // the engine can't join them
-      if (isEnough) other = leanJoined();
-      leaning = isOtherBetter ? JoinHalves(halves, plain) : JoinHalves(joined, other);
-    }
+    if (!isCut && ReachBelowParting(leaning))
+      leaning = CutAtParting(halves) && hasHalves() ? LeanOnFloor(halves) : LeaningWalls();
   }
   if (!leaning.Leaning.IsEmpty()) Follow(leaning.Shape, leaning.Images, leaning.Leaning, leaning.Rounds);
+}
+
+bool MouldDrafter::ReachBelowParting(const LeaningWalls& iLeaning) const {
+  if (_Parting.IsNull()) return false;
+  bool reach = false;
+  for (const TopTools_MapOfShape* const faces : {&iLeaning.Leaning, &iLeaning.Rounds})
+    for (TopTools_MapOfShape::Iterator face(*faces); face.More(); face.Next())
+      VisitBorders(TopoDS::Face(face.Value()),
+                   [&](const WallBorder& iBorder) { reach = reach || HeightOverParting(iBorder.Point) < -Apart; });
+  return reach;
+}
+
+LeaningWalls MouldDrafter::LeanOnFloor(const Halves& iHalves) {
+  // Where faces of the solid lie on the parting, too, walls may end at seams of the floor and stay.
+  constexpr double most = 0.95;
+  Halves joined = iHalves;
+  const auto leanJoined = [&] { return JoinFloors(joined) ? LeanAbove(joined) : LeaningWalls(); };
+  const LeaningWalls plain = LeanAbove(iHalves);
+  const bool isEnough = SumAreas(plain.Leaning) >= most * SumAreas(_AllWalls);
+  LeaningWalls other = isEnough ? LeaningWalls() : leanJoined();
+  const bool isOtherBetter = SumAreas(plain.Leaning) < most * SumAreas(other.Leaning);
+  LeaningWalls leaning = isOtherBetter ? JoinHalves(joined, other) : JoinHalves(iHalves, plain);
+  if (leaning.Leaning.IsEmpty()) {  // the engine can't join them
+    if (isEnough) other = leanJoined();
+    leaning = isOtherBetter ? JoinHalves(iHalves, plain) : JoinHalves(joined, other);
+  }
+  return leaning;
 }
 
 bool MouldDrafter::IsOneFace(const TopoDS_Shape& iShape) {

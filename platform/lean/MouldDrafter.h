@@ -169,6 +169,10 @@ class MouldDrafter {
   bool JoinFloors(Halves& ioHalves) const;
   TopTools_MapOfShape FindEdgesWithinFloor(const TopoDS_Shape& iHalf) const;
 
+  // As a round corner does that gets narrower upwards.
+  bool ReachBelowParting(const LeaningWalls& iLeaning) const;
+  // Of both halves together.
+  LeaningWalls LeanOnFloor(const Halves& iHalves);
   // The upper half alone.
   LeaningWalls LeanAbove(const Halves& iHalves);
   // Nothing leans when the engine can't do it.
