@@ -17,6 +17,8 @@ class PartedSolid : public ZorOracleObject {
   bool IsPartingWithinSolid() const;  // all its faces are the solid's own
   bool OrientParting();               // false when some faces look along the pulling direction and some against it
   bool Cut();                         // false when the parting doesn't cut the solid in two
+  // Whether a plane does so or carries a face, although the cut has found nothing.
+  bool CanBeCut() const;
 
   // What lies above the parting, or below it, with the ground round it, seen from there: null unless that is one skin. The ground
   // alone, and the parts without it, may have several pieces: null when there is none.

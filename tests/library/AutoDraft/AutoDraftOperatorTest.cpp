@@ -4,9 +4,11 @@
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepAlgoAPI_Common.hxx>
 #include <BRepBndLib.hxx>
+#include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
+#include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepBuilderAPI_Transform.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
@@ -19,11 +21,15 @@
 #include <BRep_Builder.hxx>
 #include <Bnd_Box.hxx>
 #include <GProp_GProps.hxx>
+#include <GeomAPI_Interpolate.hxx>
+#include <TColgp_Array1OfPnt.hxx>
+#include <TColgp_HArray1OfPnt.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
+#include <TopoDS_Wire.hxx>
 #include <cmath>
 #include <gp_Cylinder.hxx>
 #include <gp_Pln.hxx>
@@ -656,6 +662,48 @@ TEST_F(AutoDraft, RoundCornersAndBoresStayOpen) {
   const TopoDS_Shape result = ZorGetShapeOfBody(draft->GetResult());
   for (const gp_Pnt& free : {gp_Pnt(19.9, -9.9, 29), gp_Pnt(0, -10.5, 5), gp_Pnt(0, 10.5, 5), gp_Pnt(0, 0, 5)})
     EXPECT_GT(BRepExtrema_DistShapeShape(BRepBuilderAPI_MakeVertex(free), result).Value(), 0.1) << free.X() << " " << free.Z();
+}
+
+// The corners get wider than they were where the balls over them ask for it, but not below the parting.
+TEST_F(AutoDraft, RoundedBoxesStayBelowTheParting) {
+  const TopoDS_Shape box = MakeBox({0, 0, 0}, {40, 30, 20}), below = MakeBox({-1, -1, -1}, {41, 31, 10});
+  BRepFilletAPI_MakeFillet rounding(box);
+  for (TopExp_Explorer edge(box, TopAbs_EDGE); edge.More(); edge.Next()) {
+    const BRepAdaptor_Curve curve(TopoDS::Edge(edge.Current()));
+    if (curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2).Z() > 1) rounding.Add(2, TopoDS::Edge(edge.Current()));
+  }
+  const TopoDS_Shape part = rounding.Shape();
+  const auto draft = Create(part, 5, Draft::Remove);
+  draft->SetPartingBody(MakePlane(10));
+  ASSERT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, part), -586.9, 0.5); }), "");
+  const auto measureBelow = [&](const TopoDS_Shape& iPart) { return VolumeOf(BRepAlgoAPI_Common(iPart, below).Shape()); };
+  EXPECT_NEAR(measureBelow(ZorGetShapeOfBody(draft->GetResult())), measureBelow(part), 1e-3);
+}
+
+// The foot may miss it by less than what solids are exact to, and the engine finds no section across some pockets.
+TEST_F(AutoDraft, PartingsAreFoundWhereNoSectionIs) {
+  const TopoDS_Shape block = MakeBox({-20, -10, 0}, {20, 10, 30});
+  TColgp_Array1OfPnt places(1, 8);
+  for (int k = 1; k <= 8; k++) {
+    const double turn = k * M_PI / 4, radius = k % 2 == 0 ? 4 : 3;
+    places(k) = gp_Pnt(19.5, radius * std::cos(turn), 15 + radius * std::sin(turn));
+  }
+  const Handle(TColgp_HArray1OfPnt) border = new TColgp_HArray1OfPnt(places);
+  GeomAPI_Interpolate spline(border, true, 1e-6);
+  spline.Perform();
+  const TopoDS_Wire wire = BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(spline.Curve()));
+  const TopoDS_Shape pocket = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(wire), gp_Vec(2, 0, 0));
+  const struct {
+    const char* Name;
+    TopoDS_Shape Part;
+    double Level, Gain;
+  } cases[] = {{"just below the foot", block, -5e-4, 5000}, {"across a pocket", Cut(block, pocket), 15, 1200}};
+  for (const auto& [name, part, level, gain] : cases) {
+    const auto draft = Create(part, 5, Draft::Add);
+    draft->SetPartingBody(ZorCreateBodyFromShape(
+        Factory, BRepBuilderAPI_MakeFace(gp_Pln(gp_Pnt(0, 0, level), gp::DZ()), -100, 100, -100, 100).Shape()));
+    EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, part), gain, 50) << name; }), "") << name;
+  }
 }
 
 // Neither what stands out over the mouth of a bore fills it, nor a wall whose foot is the rim of a clamp's hole.

@@ -145,6 +145,31 @@ bool PartedSolid::Cut() {
   return _AbovePart.Cells.Size() > 0 && _BelowPart.Cells.Size() > 0;
 }
 
+bool PartedSolid::CanBeCut() const {
+  constexpr double near = 1e-3;  // by which a foot may miss the parting
+  const ZorListPtrZorFace parting = _PartingBody->GetCells<ZorFace>();
+  if (parting.Size() != 1 || !parting[1]->GetSurface()->IsATypeOf(ZorType::Plane)) return false;
+  const ZorMathPlane plane = static_cast<const ZorPlane*>(parting[1]->GetSurface())->GetMathPlane();
+  const ZorMathBox reached = _PartingBody->GetBoundingBox();
+  double lowest = 0, highest = 0;
+  bool isWithin = true, hasFace = false;
+  for (const ZorFace* const face : _Shells->GetCells<ZorFace>()) {
+    double farthest = 0;
+    const auto visit = [&](const ZorMathPoint& iPoint) {
+      const double height = (iPoint - plane.GetOrigin()) * plane.GetNormal();
+      lowest = std::min(lowest, height);
+      highest = std::max(highest, height);
+      farthest = std::max(farthest, std::abs(height));
+      isWithin = isWithin && reached.IsContaining(iPoint - plane.GetNormal() * height, near) != 0;
+    };
+    visit(face->GetSurface()->EvalPoint(face->GetInsideParam()));
+    for (const ZorEdge* const edge : ZorTopTools::GetAllEdges(face))
+      for (const ZorVertex* const end : {edge->GetStartVertex(), edge->GetEndVertex()}) visit(end->GetMathPoint());
+    hasFace = hasFace || farthest < near;
+  }
+  return isWithin && (hasFace || (lowest < -near && highest > near));
+}
+
 // Closed shells that the parting doesn't touch don't belong to the skin. Pockets that it closes do where matter is added, as the
 // skins of both sides then make the solid again. What else lies apart, as the ground in the holes of the solid, is one set of
 // faces if that is allowed.

@@ -85,11 +85,12 @@ void Creator::BuildWithPartingBody(ZorListPtr<ZorAutoBaseAtomicOperation>& oShel
                                           : ZorErrors::TopOpInAutoDraftPartingFacesBelongToInputBody_ERR_8112);
   if (!parted.OrientParting()) return AttachInputError(Oracle(), ZorErrors::TopOpInAutoDraftPartingCannotBeOriented_ERR_8106);
   try {
-    if (!parted.Cut()) return AttachInputError(Oracle(), ZorErrors::TopOpInAutoDraftTrimError_ERR_8109);
+    _IsUncut = !parted.Cut();
+    if (_IsUncut && !parted.CanBeCut()) return AttachInputError(Oracle(), ZorErrors::TopOpInAutoDraftTrimError_ERR_8109);
   } catch (ZorXHContext&) {
     _IsUncut = true;
-    return AddWholeShells(outer, oShells);
   }
+  if (_IsUncut) return AddWholeShells(outer, oShells);
   ZorPersistentSkin* const skin = parted.CreateSkin(PartedSolid::Above);
   if (isAdding) _TrimmingSkin = parted.CreateSkin(PartedSolid::Below);
   if (_TrimmingSkin && Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_ForFailedExtrapol))
