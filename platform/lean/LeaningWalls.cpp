@@ -755,14 +755,22 @@ class WallLeaner {
     return faces;
   }
 
-  // Whether nothing stands over walls, neither those that lean by now nor the others.
+  // Whether nothing stands over walls, neither those that lean by now nor the others. Crumbs, as beside letters, don't count.
   bool IsOpen(const std::vector<NewSurface>& iSurfaces, const Resurfaced& iMoved) const {
+    constexpr double crumbs = 1e-3;  // of what turns
     const TopTools_MapOfShape turned = FacesOf(iSurfaces), shaded = ImagesOf(_Shaded, iMoved.Images);
+    double room = 0;
+    for (const NewSurface& each : iSurfaces) room += crumbs * AreaOf(each.Face);
+    const auto isLost = [&](const TopoDS_Shape& iFace, Overhangs& ioAbove) {
+      if (!ioAbove.Cover(TopoDS::Face(iFace))) return false;
+      room -= AreaOf(iFace);
+      return room < 0;
+    };
     TopTools_MapOfShape leaning = ImagesOf(turned, iMoved.Images);
     leaning.Subtract(shaded);
     Overhangs overhangs(iMoved.Shape, _Way.Pull);
     for (TopTools_MapOfShape::Iterator face(leaning); face.More(); face.Next())
-      if (overhangs.Cover(TopoDS::Face(face.Value()))) return false;
+      if (isLost(face.Value(), overhangs)) return false;
     Overhangs above(iMoved.Changed, _Way.Pull);
     TopTools_MapOfShape open;
     for (const int guarded : _Guarded)
@@ -770,8 +778,9 @@ class WallLeaner {
     open = ImagesOf(open, iMoved.Images);
     open.Unite(ImagesOf(_Result.Leaning, iMoved.Images));
     open.Subtract(shaded);
+    open.Subtract(leaning);
     for (TopTools_MapOfShape::Iterator face(open); face.More(); face.Next())  // it may have grown under what stood before
-      if ((_Maps.Faces.Contains(face.Value()) ? above : overhangs).Cover(TopoDS::Face(face.Value()))) return false;
+      if (isLost(face.Value(), _Maps.Faces.Contains(face.Value()) ? above : overhangs)) return false;
     return true;
   }
 

@@ -348,15 +348,33 @@ void MouldDrafter::CollectWalls() {
       (!_Request.IsAdding && !_TakesThinWalls && IsThin(face, _Shape, 2) ? thin : _Walls).push_back(face);
   }
   AddThinWalls(thin);
-  // Without a parting nothing ends the drafts of walls that reach down there, but for pieces over other faces.
   _GroundEdges.Clear();
   for (const TopoDS_Face& face : below) TopExp::MapShapes(face, TopAbs_EDGE, _GroundEdges);
-  std::erase_if(_Walls, [&](const TopoDS_Face& iWall) {
-    for (TopExp_Explorer edge(iWall, TopAbs_EDGE); edge.More() && !_IsInPieces; edge.Next())
-      if (_GroundEdges.Contains(edge.Current())) return true;
-    return false;
-  });
+  if (_Parting.IsNull() && !_IsInPieces) LeaveWallsWithoutGround();
   for (const TopoDS_Face& wall : _Walls) _AllWalls.Add(wall);
+}
+
+// Without a parting nothing ends the drafts of walls that reach down to where nothing is any more, unless they stand on something
+// that sticks out of them. The pieces of a plane lean together, or not at all.
+void MouldDrafter::LeaveWallsWithoutGround() {
+  TopTools_IndexedDataMapOfShapeListOfShape owners;
+  TopExp::MapShapesAndAncestors(_Shape, TopAbs_EDGE, TopAbs_FACE, owners);
+  const auto reachesDown = [this](const TopoDS_Face& iWall) {
+    bool reaches = false;
+    VisitEdges(iWall, [&](const TopoDS_Edge& iEdge) { reaches = reaches || _GroundEdges.Contains(iEdge); });
+    return reaches;
+  };
+  Walls planes, standing;
+  for (const TopoDS_Face& wall : _Walls)
+    if (BRepAdaptor_Surface(wall, false).GetType() == GeomAbs_Plane)
+      planes.push_back(wall);
+    else if (!reachesDown(wall))
+      standing.push_back(wall);
+  for (const Walls& pieces : Connect(planes, true))
+    if (std::ranges::none_of(pieces, reachesDown) ||
+        std::ranges::any_of(pieces, [&](const TopoDS_Face& iWall) { return StandsOnFeature(iWall, owners, _Way.Pull); }))
+      standing.insert(standing.end(), pieces.begin(), pieces.end());
+  _Walls = standing;
 }
 
 TopTools_DataMapOfShapeListOfShape MouldDrafter::ImagesAfter(BRepAlgoAPI_BuilderAlgo& ioOperation, const TopoDS_Shape& iBefore,

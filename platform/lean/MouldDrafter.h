@@ -148,6 +148,7 @@ class MouldDrafter {
   void AddThinWalls(Walls& ioThin);
 
   void CollectWalls();
+  void LeaveWallsWithoutGround();
 
   // Of cells that an operation of the engine has cut or renewed.
   static TopTools_DataMapOfShapeListOfShape ImagesAfter(BRepAlgoAPI_BuilderAlgo& ioOperation, const TopoDS_Shape& iBefore,

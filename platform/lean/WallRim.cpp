@@ -144,17 +144,27 @@ bool IsArch(const TopoDS_Face& iWall, const DraftWay& iWay) {
   return view.MeasureFoot() >= least && view.MeasureCurved() >= least;
 }
 
-bool CarriesFeature(const TopoDS_Face& iWall, const TopTools_IndexedDataMapOfShapeListOfShape& iOwners, const gp_Vec& iPull) {
-  constexpr double down = -0.05;
+// Whether a face beside a wall looks up or down by a sine, where the wall itself goes on in that sense.
+static bool HasNeighbour(const TopoDS_Face& iWall, const TopTools_IndexedDataMapOfShapeListOfShape& iOwners, const gp_Vec& iSense,
+                         double iLeast) {
+  constexpr double least = 0.05;
   for (TopExp_Explorer each(iWall, TopAbs_EDGE); each.More(); each.Next())
     for (const double ratio : {0.25, 0.5, 0.75}) {
       const TopoDS_Edge& edge = TopoDS::Edge(each.Current());
       const auto border = BorderAt(edge, iWall, ratio);
-      if (!border || border->Inward * iPull > down) continue;
+      if (!border || border->Inward * iSense < least) continue;
       for (const TopoDS_Shape& next : iOwners.FindFromKey(edge))
         if (const auto beyond = next.IsSame(iWall) ? std::nullopt : BorderAt(edge, TopoDS::Face(next), ratio);
-            beyond && beyond->Normal * iPull < down)
+            beyond && beyond->Normal * iSense > iLeast)
           return true;
     }
   return false;
+}
+
+bool CarriesFeature(const TopoDS_Face& iWall, const TopTools_IndexedDataMapOfShapeListOfShape& iOwners, const gp_Vec& iPull) {
+  return HasNeighbour(iWall, iOwners, -iPull, 0.05);
+}
+
+bool StandsOnFeature(const TopoDS_Face& iWall, const TopTools_IndexedDataMapOfShapeListOfShape& iOwners, const gp_Vec& iPull) {
+  return HasNeighbour(iWall, iOwners, iPull, 0.5);  // not on a wall that leans
 }

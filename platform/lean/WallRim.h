@@ -18,3 +18,5 @@ bool IsArch(const TopoDS_Face& iWall, const DraftWay& iWay);
 
 // Whether something stands on a wall, by the faces at each edge: below that the wall is covered, before it leans and afterwards.
 bool CarriesFeature(const TopoDS_Face& iWall, const TopTools_IndexedDataMapOfShapeListOfShape& iOwners, const gp_Vec& iPull);
+// Whether the wall stands on something, if only in part.
+bool StandsOnFeature(const TopoDS_Face& iWall, const TopTools_IndexedDataMapOfShapeListOfShape& iOwners, const gp_Vec& iPull);

@@ -285,9 +285,10 @@ class WedgeEnds {
     }
     if (adaptor.GetType() == GeomAbs_Plane) {
       const ParamBox near = FindBounds(adaptor, iFace, iPoints);
-      _Ends.Append(
-          BRepBuilderAPI_MakeFace(surface, near.LowU - more, near.HighU + more, near.LowV - more, near.HighV + more, 1e-6)
-              .Face());
+      AppendWithinSeams(surface,
+                        {near.At(0, 0) + gp_XY(-more, -more), near.At(1, 0) + gp_XY(more, -more),
+                         near.At(1, 1) + gp_XY(more, more), near.At(0, 1) + gp_XY(-more, more)},
+                        FindSeams(iFace), iPoints);
       return;
     }
     ParamBox box = FindBounds(adaptor, iFace, PointsRound(iFace));
@@ -311,6 +312,43 @@ class WedgeEnds {
     _Ends.Append(BRepBuilderAPI_MakeFace(surface, box.LowU, box.HighU, box.LowV, box.HighV, 1e-6).Face());
   }
 
+  // Straight edges to other neighbours that go on smoothly from one. Both end there, also where they are extended: the engine
+  // crashes or finds slivers where surfaces only touch.
+  std::vector<WallBorder> FindSeams(const TopoDS_Face& iFace) const {
+    std::vector<WallBorder> seams;
+    VisitEdges(iFace, [&](const TopoDS_Edge& iEdge) {
+      if (BRepAdaptor_Curve(iEdge).GetType() != GeomAbs_Line) return;
+      for (const auto& [next, points] : _Neighbours)
+        if (!next.IsSame(iFace) && _Maps.OfEdge.FindFromKey(iEdge).Contains(next) && IsSmooth(iEdge, iFace, next))
+          if (const auto border = BorderAt(iEdge, iFace, 0.5)) seams.push_back(*border);
+    });
+    return seams;
+  }
+
+  // What some seams leave of a convex part of a plane. All that the wall touches stays.
+  void AppendWithinSeams(const Handle(Geom_Surface) & iPlane, const std::vector<gp_XY>& iCorners,
+                         const std::vector<WallBorder>& iSeams, const std::vector<gp_Pnt>& iAtWall) {
+    std::vector<gp_Pnt> corners;
+    for (const gp_XY& corner : iCorners) corners.push_back(iPlane->Value(corner.X(), corner.Y()));
+    for (const WallBorder& seam : iSeams) {
+      const auto depthOf = [&](const gp_Pnt& iPoint) { return seam.Inward * gp_Vec(seam.Point, iPoint); };
+      if (std::ranges::any_of(iAtWall, [&](const gp_Pnt& iPoint) { return depthOf(iPoint) < -Touching; })) continue;
+      std::vector<gp_Pnt> left;
+      for (std::size_t k = 0; k < corners.size(); ++k) {
+        const gp_Pnt &corner = corners[k], &next = corners[(k + 1) % corners.size()];
+        const double depth = depthOf(corner), ahead = depthOf(next);
+        if (depth >= 0) left.push_back(corner);
+        if ((depth > Touching && ahead < -Touching) || (depth < -Touching && ahead > Touching))
+          left.push_back(corner.Translated(gp_Vec(corner, next) * (depth / (depth - ahead))));
+      }
+      corners = left;
+    }
+    BRepBuilderAPI_MakePolygon border;
+    for (const gp_Pnt& corner : corners) border.Add(corner);
+    border.Close();
+    _Ends.Append(BRepBuilderAPI_MakeFace(border.Wire(), true).Face());
+  }
+
   static std::vector<gp_Pnt> PointsRound(const TopoDS_Face& iFace) {
     std::vector<gp_Pnt> all;
     VisitEdges(iFace, [&](const TopoDS_Edge& iEdge) {
@@ -329,6 +367,11 @@ class WedgeEnds {
       const ParamBox other = FindBounds(iSurface, face, PointsRound(face));
       above = std::min(above, ElCLib::InPeriod(other.LowU - ioBox.HighU, -Touching, whole - Touching));
       below = std::min(below, ElCLib::InPeriod(ioBox.LowU - other.HighU, -Touching, whole - Touching));
+    }
+    const double middle = (ioBox.LowU + ioBox.HighU) / 2;
+    for (const WallBorder& seam : FindSeams(iFace)) {
+      const double place = ParametersOf(iSurface, seam.Point).X();
+      (ElCLib::InPeriod(place, middle - whole / 2, middle + whole / 2) < middle ? below : above) = 0;
     }
     ioBox.HighU += std::clamp(above / 2, 0., most);
     ioBox.LowU -= std::clamp(below / 2, 0., most);

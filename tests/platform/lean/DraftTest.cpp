@@ -426,24 +426,22 @@ TEST(MouldDraft, CopiesAreDrafts) {
   EXPECT_TRUE(IsDraftOf(BRepBuilderAPI_Copy(solid).Shape(), solid, {Up, Angle, true}));
 }
 
-// The slab has no ground, but a ledge on one side. Only over that can its side lean, and so do both ends of what comes or goes
-// there: with the way down, or up, the section grows on three sides by the slope.
+// The slab has no ground, but a ledge on one side. So that side leans, and no other one. Of a thin slab it has room to do so over
+// the ledge alone; then both ends of what goes lean, too: with the way up, the section grows on three sides by the slope.
 TEST(MouldDraft, WallsLeanOverLedges) {
   const double height = 10, width = 20;
   const auto wedgeOver = [&](double iNarrow) {
     return Lean * iNarrow * height * height / 2 + 2 * Lean * Lean * std::pow(height, 3) / 3;
   };
+  const double whole = Lean * (60 * 30 * 30 - width * (20 * 20 - 10 * 10)) / 2;  // but for where the ledge is
   const TopoDS_Shape ledge = MakeBox({-width / 2, -10, 10}, {width / 2, 1, 30 - height});
-  for (const double thickness : {20., 2.}) {  // the thin one has room for the draft over the ledge alone
+  for (const double thickness : {20., 2.}) {
     const TopoDS_Shape solid = Fuse(MakeBox({-30, 0, 0}, {30, thickness, 30}), ledge);
     const MouldDraft less = DraftForMould(solid, {Up, Angle, false}), more = DraftForMould(solid, {Up, Angle, true});
     ASSERT_FALSE(less.Shape.IsNull() || more.Shape.IsNull()) << thickness;
     EXPECT_TRUE(IsValid(less.Shape) && IsValid(more.Shape)) << thickness;
-    EXPECT_NEAR(VolumeOf(solid) - VolumeOf(less.Shape), wedgeOver(width), 1e-3) << thickness;
-    // All of it stands on the ledge.
-    const double wedge = VolumeOf(more.Shape) - VolumeOf(solid);
-    EXPECT_GT(wedge, wedgeOver(width - 3 * height * Lean)) << thickness;
-    EXPECT_LT(wedge, wedgeOver(width - 2 * height * Lean)) << thickness;
+    EXPECT_NEAR(VolumeOf(solid) - VolumeOf(less.Shape), thickness > 10 ? whole : wedgeOver(width), 1e-3) << thickness;
+    EXPECT_NEAR(VolumeOf(more.Shape) - VolumeOf(solid), whole, 1e-3) << thickness;
   }
   const TopoDS_Shape slab = MakeBox({-30, 0, 0}, {30, 20, 30});
   EXPECT_TRUE(DraftForMould(slab, {Up, Angle, true}).Shape.IsNull()) << "without a ledge";
