@@ -3,6 +3,7 @@
 #include "build/ZorTopDomains.h"
 #include "math/ZorMathConstants.h"
 #include "system/ZorNamedErrors.h"
+#include "topology/ZorOperatorDoor.h"
 #include "topology/ZorTopBuilder.h"
 
 static ZorBody* CreateBodyOfOne(ZorCell* iCell, ZorGeoFactory* iFactory) {
@@ -46,7 +47,7 @@ ZorBody* ZorTopBodyTools::BuildBody(const ZorListPtr<ZorCell>& iCells, int iFree
 ZorBody* ZorCreateCircularBody(ZorGeoFactory* iFactory, const ZorMathPoint& iCentre, ZorPlane* iPlane, double iRadius,
                                ZorTopData*) {
   if (!iFactory || !iPlane) return nullptr;
-  if (!(iRadius > iFactory->GetResolution())) ZorRaise(ZorErrors::TopOpInTooSmallLength);
+  if (!(iRadius > iFactory->GetResolution())) ZorRaiseWithFigures(ZorErrors::TopOpInTooSmallLength, {iRadius});
   const ZorMathPlane plane = iPlane->GetMathPlane();
   ZorTopBuilder builder(iFactory);
   ZorCircle* const circle =

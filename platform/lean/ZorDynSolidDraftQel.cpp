@@ -6,6 +6,7 @@
 #include <TopExp.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
+#include <cstdio>
 
 #include "cut/ZorGenericHealing.h"
 #include "engine/ZorShapeParts.h"
@@ -17,6 +18,7 @@
 #include "search/ZorBodySearch.h"
 #include "search/ZorTopPropagationFace.h"
 #include "system/ZorNamedErrors.h"
+#include "topology/ZorOperatorDoor.h"
 #include "topology/ZorTopTools.h"
 
 ZorImplementClass(ZorDynSolidDraftQel, 1, ZorExtTopOperator, "ZorNull");
@@ -48,7 +50,11 @@ void VisitAngles(const ZorListPtr<ZorDynDraftDomain>& iDomains, const Visit& iVi
       for (const ZorDynDraftAngle* angle : ribbon->GetAngles()) {
         if (!angle || angle->GetFaces().Size() == 0) ZorRaise(ZorErrors::TopOpInNull);
         const double radians = angle->GetDegrees() * ZorPI / 180;
-        if (!(radians > LeastAngle && radians < ZorPI / 2 - LeastAngle)) ZorRaise(ZorErrors::TopOpIntInvalidInput);
+        if (!(radians > LeastAngle && radians < ZorPI / 2 - LeastAngle)) {
+          char asked[64];
+          std::snprintf(asked, sizeof asked, "a draft angle of %g degrees", angle->GetDegrees());
+          ZorRaise(ZorErrors::TopOpIntInvalidInput, asked);
+        }
         iVisit(*domain, *ribbon, angle->GetFaces(), radians);
       }
     }
@@ -65,13 +71,13 @@ std::vector<TopoDS_Face> FacesOf(const ZorListPtr<ZorFace>& iFaces, const TopToo
   return faces;
 }
 
-[[noreturn]] void RaiseFor(const TopoDS_Shape& iBlamed, const ZorBody* iBody, const ZorListPtr<ZorFace>& iFaces) {
+[[noreturn]] void RaiseFor(const DraftFailure& iFailure, const ZorBody* iBody, const ZorListPtr<ZorFace>& iFaces) {
   ZorListPtr<ZorCell> cells;
   for (const int dimension : {2, 1, 0})
     for (ZorCell* cell : iBody->GetCells(dimension))
-      if (!iBlamed.IsNull() && ShapeOf(cell).IsSame(iBlamed)) cells.Append(cell);
+      if (!iFailure.Blamed.IsNull() && ShapeOf(cell).IsSame(iFailure.Blamed)) cells.Append(cell);
   if (cells.Size() == 0) cells = iFaces;
-  ZorRaiseForCells(ZorErrors::TopOpIntAllGeo, cells);
+  ZorRaiseForCells(ZorErrors::TopOpIntAllGeo, cells, {"draft", iFailure.Reason});
 }
 
 }  // namespace
@@ -87,7 +93,8 @@ int ZorDynSolidDraftQel::RunOperator() {
 }
 
 ZorBody* ZorDynSolidDraftQel::MakeRibbon() {
-  if (!(_Context->GetDraftSkinHeight() > 0)) ZorRaise(ZorErrors::TopOpInTooSmallLength);
+  if (!(_Context->GetDraftSkinHeight() > 0))
+    ZorRaiseWithFigures(ZorErrors::TopOpInTooSmallLength, {_Context->GetDraftSkinHeight()});
   const TopoDS_Shape& body = ShapeOf(_Body);
   TopTools_IndexedMapOfShape all;
   TopExp::MapShapes(body, TopAbs_FACE, all);
@@ -122,7 +129,7 @@ ZorBody* ZorDynSolidDraftQel::MakeRibbon() {
           if (!edge.IsSame(strip.Upper)) origins.push_back({edge, {supports[0]}});
       }
     } catch (const DraftFailure& failure) {
-      RaiseFor(failure.Blamed, _Body, iFaces);
+      RaiseFor(failure, _Body, iFaces);
     }
   });
   return ImportNewCells(GetFactory(), shells, origins, GetTopData()->GetJournal());
@@ -149,7 +156,7 @@ ZorBody* ZorDynSolidDraftQel::DraftBody() {
       else
         drafted.DraftFromReflectLine(faces, pull, iAngle, iDomain.GetNeutral() ? ShapeOf(iDomain.GetNeutral()) : TopoDS_Shape());
     } catch (const DraftFailure& failure) {
-      RaiseFor(failure.Blamed, _Body, iFaces);
+      RaiseFor(failure, _Body, iFaces);
     }
   });
   _TwistZones = drafted.GetTwists();

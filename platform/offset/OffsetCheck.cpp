@@ -29,7 +29,7 @@ constexpr double DistanceSlack = 0.1;  // of the way
 constexpr double FarthestTip = 1000;   // in ways, that a sharp corner may reach out
 constexpr int EdgeSamples = 8, FaceSamples = 6;
 
-double AreaOf(const TopoDS_Shape& iShape, double iPrecision = 1e-4) {
+double AreaOf(const TopoDS_Shape& iShape, double iPrecision) {
   GProp_GProps properties;
   BRepGProp::SurfaceProperties(iShape, properties, iPrecision);
   return std::abs(properties.Mass());
@@ -158,16 +158,22 @@ void JudgeOffset(const ZorBody* iBody, const FaceMoves& iMoves, MovedFacesResult
 
 void JudgeGrowth(const TopoDS_Shape& iSkin, MovedFacesResult& ioResult) {
   if (ioResult.Shape.IsNull()) return;
+  const auto measure =
+      [](const TopoDS_Shape& iFace) {  // without a precision to keep, which takes seconds on splines of many arcs
+        GProp_GProps properties;
+        BRepGProp::SurfaceProperties(iFace, properties);
+        return std::abs(properties.Mass());
+      };
   std::vector<TopoDS_Face> faulty, changed;
   double growth = 0;
   for (const TopoDS_Face& face : FacesIn(iSkin)) {
     const TopTools_ListOfShape* const images = ioResult.Images.Seek(face);
     if (images && images->First().IsSame(face)) continue;
     changed.push_back(face);
-    growth -= AreaOf(face);
+    growth -= measure(face);
     bool isSound = images != nullptr;
     for (const TopoDS_Shape& image : images ? *images : TopTools_ListOfShape()) {
-      growth += AreaOf(image);
+      growth += measure(image);
       isSound = isSound && BRepCheck_Analyzer(image).IsValid();
     }
     if (!isSound) faulty.push_back(face);

@@ -18,6 +18,7 @@
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorBody.h"
 #include "topology/ZorBodyTable.h"
+#include "topology/ZorOperatorDoor.h"
 #include "topology/ZorQelJournal.h"
 
 // What lies between a solid and another one within it. When they are known to have nothing in common, the second one's shell
@@ -132,7 +133,7 @@ int ZorShellOperator::RunOperator() {
     thinnest = std::min(thinnest, std::abs(way));
     balance += way;
   }
-  if (thickness <= GetFactory()->GetResolution()) ZorRaise(ZorErrors::TopOpInTooSmallLength);
+  if (thickness <= GetFactory()->GetResolution()) ZorRaiseWithFigures(ZorErrors::TopOpInTooSmallLength, {thickness});
   const int inner = balance >= 0 ? 0 : 1, outer = 1 - inner;
   const auto valueOf = [&](bool iIsOuter) -> FaceValue {
     return [&values, iIsOuter](const ZorFace* iFace) {

@@ -15,6 +15,7 @@
 #include <TopoDS_Compound.hxx>
 #include <algorithm>
 #include <cmath>
+#include <cstdio>
 #include <memory>
 #include <set>
 
@@ -26,6 +27,7 @@
 #include "search/ZorBodySearch.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorBodyTable.h"
+#include "topology/ZorOperatorDoor.h"
 #include "topology/ZorQelJournal.h"
 #include "topology/ZorTopBuilder.h"
 
@@ -42,8 +44,8 @@ void ZorRaiseForCells(const ZorRaisedError& iRaised, const ZorListPtr<ZorCell>& 
 }
 
 void CheckLength(double iLength) {
-  if (!(iLength > 0)) ZorRaise(ZorErrors::TopOpInTooSmallLength);
-  if (std::isinf(iLength)) ZorRaise(ZorErrors::TopOpInInvalidOperator);
+  if (!(iLength > 0)) ZorRaiseWithFigures(ZorErrors::TopOpInTooSmallLength, {iLength});
+  if (std::isinf(iLength)) ZorRaise(ZorErrors::TopOpInInvalidOperator, "a length or radius has no end");
 }
 
 namespace {
@@ -268,7 +270,11 @@ void FilletRibbons::Add(const Support& iSupport, double iRadius, bool iEndsOnNei
   const double room = iSupport.Places.empty() ? iRadius : 0.9 * iRadius;  // a law that isn't settled yet may be smaller
   if (request.Faces[2].empty()) request.IsClear = ClearanceTest(net, iSupport.Bodies, request.Faces, room);
   Ribbon ribbon = MakeRibbon(net, request);
-  if (ribbon.Cells.Faces.empty()) ZorRaiseForCells(ZorErrors::TopOpIntAllGeo, supports);
+  if (ribbon.Cells.Faces.empty()) {
+    char reason[64];
+    std::snprintf(reason, sizeof reason, "no ball of radius %g mm finds room between them", iRadius);
+    ZorRaiseForCells(ZorErrors::TopOpIntAllGeo, supports, {"the faces to join by a fillet", reason});
+  }
   if (_IsParted && !request.Faces[2].empty()) PartAtMiddle(ribbon, 1e-6 * ribbon.Way.Patches[0].Stations[0].Radius);
 
   _Shells.push_back({ribbon.Cells.MakeShell(), ribbon.Sign > 0, iSupport, iRadius});

@@ -28,6 +28,12 @@ void ZorRequireWithinModel(const ZorGeoFactory* iFactory, std::initializer_list<
   if (!ZorIsWithinModel(iFactory, iValues)) ZorRaise(iError);
 }
 
+void ZorRaiseWithFigures(const ZorRaisedError& iError, std::initializer_list<double> iFigures) {
+  auto* const error = new ZorTopOpInError(iError.Error.Id, iError.Error.Key, iError.Error.Catalog);
+  error->SetParameters(iFigures);
+  error->Throw(iError.Place);
+}
+
 void ZorRequireInModel(std::initializer_list<const ZorBody*> iBodies) {
   if (std::ranges::any_of(iBodies, [](const ZorBody* iBody) { return iBody && iBody->IsRemoved(); }))
     ZorRaise(ZorErrors::TopOpInNull);

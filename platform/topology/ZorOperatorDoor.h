@@ -24,5 +24,8 @@ ZorPlatformAPI bool ZorIsWithinModel(const ZorGeoFactory* iFactory, const ZorMat
 ZorPlatformAPI void ZorRequireWithinModel(const ZorGeoFactory* iFactory, std::initializer_list<double> iValues,
                                           const ZorRaisedError& iError);
 
+// Raises the error with the figures that it speaks of.
+[[noreturn]] ZorPlatformAPI void ZorRaiseWithFigures(const ZorRaisedError& iError, std::initializer_list<double> iFigures);
+
 // Raises TopOpInNull when one of the bodies has been removed, for operators that measure what is in the model now.
 ZorPlatformAPI void ZorRequireInModel(std::initializer_list<const ZorBody*> iBodies);

@@ -7,6 +7,7 @@
 #include "ZorSkinWays.h"
 #include "geodesic/ZorSketchGeodesic.h"
 #include "system/ZorNamedErrors.h"
+#include "topology/ZorOperatorDoor.h"
 #include "topology/ZorQelJournal.h"
 
 static constexpr char Catalog[] = "ZorTopologicalOperators";
@@ -108,12 +109,8 @@ ZorTopGeodesicPtPtVq11::Place ZorTopGeodesicPtPtVq11::Locate(ZorBody* iPoint) co
   if (!vertex) ZorRaise(ZorErrors::TopOpInNull);
   const double tolerance = std::max(_PointTolerance.value_or(0), GetFactory()->GetResolution());
   Place place{vertex->GetMathPoint(), ZorFindPlacesOnShell(_Support, vertex, &tolerance)};
-  if (place.OnFaces.empty()) {
-    constexpr ZorNamedError named = ZorErrors::TopOpInPtNotLyingOnShell_ERR_7042;
-    auto* const error = new ZorTopOpInError(named.Id, named.Key, named.Catalog);
-    error->SetParameters({place.Point.X, place.Point.Y, place.Point.Z});
-    error->Throw(std::source_location::current());
-  }
+  if (place.OnFaces.empty())
+    ZorRaiseWithFigures(ZorErrors::TopOpInPtNotLyingOnShell_ERR_7042, {place.Point.X, place.Point.Y, place.Point.Z});
   // The line joins what lies on the shell.
   place.Point = place.OnFaces[0].Face->GetSurface()->EvalPoint(place.OnFaces[0].Param);
   return place;

@@ -64,7 +64,10 @@ ZorBodyFromLengthOnShell::Place ZorBodyFromLengthOnShell::FindOrigin() {
   Place place;
   locator.GetMathPoint(place.Point, place.Param);
   locator.GetFace(place.Face);
-  if (!place.Face) ZorRaise(ZorErrors::TopOpInPtNotLyingOnShell_ERR_7042);
+  if (!place.Face) {
+    const ZorMathPoint apart = vertex->GetMathPoint();
+    ZorRaiseWithFigures(ZorErrors::TopOpInPtNotLyingOnShell_ERR_7042, {apart.X, apart.Y, apart.Z});
+  }
   return place;
 }
 

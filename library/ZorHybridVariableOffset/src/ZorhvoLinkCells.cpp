@@ -132,10 +132,13 @@ bool ZorhvoLinkEdge::IsInZone(int iZone) const {
 // A variable skin has there what its border has on both sides of the edge: the way leads along it to the first place with a
 // value.
 std::vector<double> ZorhvoLinkEdge::FindOffsetsOfZone(int iZone) const {
-  for (const ZorhvoBorderEdge* border : BorderEdges)
-    if (const ZorhvoInitShellBody& owner = border->Wire.GetOwner(); owner.SmoothZoneNumber == iZone && owner.IsConstant())
-      return {owner.GetValue()};
   std::vector<double> offsets;
+  for (const ZorhvoBorderEdge* border : BorderEdges) {
+    const ZorhvoInitShellBody& owner = border->Wire.GetOwner();
+    if (!owner.IsConstant()) continue;
+    if (owner.SmoothZoneNumber == iZone) return {owner.GetValue()};
+    offsets.push_back(owner.GetValue());  // a skin that varies takes the offset of its neighbour, unless it has its own
+  }
   for (const ZorhvoLinkVertex* vertex : Vertices) {
     const std::size_t before = offsets.size();
     for (std::vector<const ZorhvoLinkEdge*> way{this}; offsets.size() == before && vertex;) {

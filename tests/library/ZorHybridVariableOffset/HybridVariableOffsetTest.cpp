@@ -129,6 +129,33 @@ TEST_F(HybridVariableOffset, AVariableSkinJoinsConstantOnes) {
   EXPECT_EQ(Factory->GetNumberOfObjects(), before);
 }
 
+// The top is told its value at one end alone. At the other it follows the wall, however far that moves.
+TEST_F(HybridVariableOffset, AVariableSkinStaysWithItsWall) {
+  const ZorBody* const box = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {30, 20, 10}));
+  const ZorListPtrZorFace top = FacesIn(box, [](const ZorMathBox& iBox) { return iBox.GetLow().Z > 9; });
+  const ZorListPtrZorFace wall = FacesIn(box, [](const ZorMathBox& iBox) { return iBox.GetLow().X > 29; });
+  ZorListPtrZorFace both = top;
+  both.Append(wall);
+  const double two = 2;
+  for (const double far : {3., 10., 30.}) {
+    const auto offset = MakeOffset(SkinOf(both, box));
+    offset->SetWarningMode(701);
+    offset->AppendSubBody(SkinOf(top, box), 1, {}, nullptr);
+    offset->AppendSubBody(SkinOf(wall, box), 1, {}, &far);
+    offset->AppendWireBody(
+        WireOf(EdgeIn(box, [](const ZorMathBox& iBox) { return iBox.GetHigh().X < 1 && iBox.GetLow().Z > 9; })), &two, nullptr);
+    EXPECT_EQ(ErrorOf([&] { offset->Run(); }), "");
+    ASSERT_TRUE(offset->GetResult()) << Output.Get();
+    EXPECT_FALSE(HasWarned(*offset, "TopOpInVarOffSplitPb_ERR_7700")) << far;
+    EXPECT_EQ(offset->GetResult()->GetNumberOfDomains(), 1) << far;
+    EXPECT_TRUE(ZorIsSoundBody(*offset->GetResult())) << far;
+    for (const double y : {0., 20.}) {
+      const ZorMathPoint corner(30 + far, y, 10 + far);
+      EXPECT_LT(ZorFindNearestOnBody(offset->GetResult(), corner).Distance, 0.05 * far) << far;
+    }
+  }
+}
+
 // A value at each of two opposite edges, one on a curve between them and one at a corner that no wire reaches.
 TEST_F(HybridVariableOffset, WiresCurvesAndVerticesGiveTheirValues) {
   const ZorBody* const box = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {100, 60, 10}));
