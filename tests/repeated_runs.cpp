@@ -7,6 +7,7 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <thread>
 
 #include "stream/ZorQelOutput.h"
 #include "support/Creations.h"
@@ -16,20 +17,24 @@ int main(int iCount, char** iArguments) {
   const int count = std::atoi(iArguments[1]);
   ZorQelOutput::GetOut().SetStream(nullptr);
   ZorQelOutput::GetErr().SetStream(nullptr);
+  mallopt(M_ARENA_MAX, 1);  // all threads take from the memory that is measured
   int bad = 0;
   for (const Creation& creation : FindCreations(iArguments + 2)) {
-    // What is made once stays: the first tenth doesn't count. Memory comes and goes a little with the order of runs.
-    constexpr double mostBytes = 100;
-    const int warm = count / 10;
-    double before = 0;
     int leftovers = 0;
-    for (int run = 0; run < count + warm; run++) {
-      if (run == warm) before = static_cast<double>(mallinfo2().uordblks + mallinfo2().hblkhd);
-      CreationInputs inputs;
-      creation.Call(inputs, -1, 0, [](ZorBody*) {});
-      leftovers += inputs.CountLeftovers();
-    }
-    const double grown = (static_cast<double>(mallinfo2().uordblks + mallinfo2().hblkhd) - before) / count;
+    // What a thread has made ready for its next runs goes with it.
+    const auto measureAfter = [&](int runs) {
+      std::thread([&] {
+        for (int run = 0; run < runs; run++) {
+          CreationInputs inputs;
+          creation.Call(inputs, -1, 0, [](ZorBody*) {});
+          leftovers += inputs.CountLeftovers();
+        }
+      }).join();
+      return static_cast<double>(mallinfo2().uordblks + mallinfo2().hblkhd);
+    };
+    constexpr double mostBytes = 20;
+    const int warm = 1 + count / 10;  // what is made once stays
+    const double before = measureAfter(warm), grown = (measureAfter(count) - before) / count;
     if (leftovers == 0 && grown < mostBytes) continue;
     bad++;
     std::printf("%s: %g objects and %.0f bytes more each time\n", creation.Name.c_str(), 1. * leftovers / (count + warm), grown);

@@ -56,7 +56,8 @@ class ZorBrindleTested ZorAutoFilletPolyhedralCoupleFinder : public ZorAutoBaseC
   ZorAutoBasePolyPointCouple* CreateCouple(ZorAutoBasePolyPoint* iFirst, ZorAutoBasePolyPoint* iSecond) override;
 
  private:
-  bool TestCandidate(ZorAutoBasePolyPoint& ioPoint, ZorAutoBasePolyPoint& ioCandidate) const;
+  double FindCellSize(const ZorAutoBasePolyPoint& iPoint) const;
+  bool TestCandidate(ZorAutoBasePolyPoint& ioPoint, ZorAutoBasePolyPoint& ioCandidate, double iCellSize) const;
   bool IsCompatible(ZorAutoBasePolyPoint& ioPoint, ZorAutoBasePolyPoint& ioCandidate, short& oSide) const;
   bool FindRadii(const ZorAutoBasePolyPoint& iPoint, const ZorAutoBasePolyPoint& iCandidate, int iSide,
                  double (&oRadii)[2]) const;
@@ -66,7 +67,7 @@ class ZorBrindleTested ZorAutoFilletPolyhedralCoupleFinder : public ZorAutoBaseC
 
   ZorAutoFilletCoupleTests::Test _Test;
   double _SearchDistance, _FirstDistance, _SecondDistance;
-  double _CellSize = 0;
+  double _CellSize = 0, _LeastCellSize = 0;
   bool _IsStrict = false, _IsSided = false;
   ZorAutoBasePolyLineSupportConnexion* _Connexion = nullptr;
 };

@@ -273,17 +273,22 @@ TEST_F(Fillets, RefusesRibbonsThatAreMissing) {
   }
 }
 
-TEST_F(Fillets, SaysThatTheRadiusIsTooLarge) {
+TEST_F(Fillets, SaysWhatIsWrongWithTheRadius) {
   ZorBody* const box = Import(MakeBox({0, 0, 0}, {60, 50, 40}));
-  ZorDynFilletRadius radius(70);
-  ZorDynEdgeFilletRibbon ribbon(box->GetCells<ZorEdge>()[1], &radius, 1);
-  const std::unique_ptr<ZorDynFillet> fillet = MakeFillet(box);
-  fillet->Append(&ribbon);
-  try {
-    fillet->Run();
-    ADD_FAILURE();
-  } catch (const ZorXHContext& caught) {
-    EXPECT_NE(std::string(caught.Get()->GetMessage().GetText()).find("try a smaller one"), std::string::npos);
+  for (const auto& [size, isBetweenFaces, said] : {std::tuple(70., false, "try a smaller one"),
+                                                   std::tuple(-2., false, " of -2 mm "), std::tuple(70., true, "radius 70 mm")}) {
+    ZorDynFilletRadius radius(size);
+    ZorDynEdgeFilletRibbon along(box->GetCells<ZorEdge>()[1], &radius, 1);
+    ZorDynFaceFaceFilletRibbon between(FacesAt(box, {{30, 25, 40}}), FacesAt(box, {{30, 0, 20}}), &radius);
+    const std::unique_ptr<ZorDynFillet> fillet = MakeFillet(box);
+    isBetweenFaces ? fillet->Append(&between) : fillet->Append(&along);
+    try {
+      fillet->Run();
+      ADD_FAILURE() << said;
+    } catch (const ZorXHContext& caught) {
+      const std::string message = caught.Get()->GetMessage().GetText();
+      EXPECT_NE(message.find(said), std::string::npos) << message;
+    }
   }
 }
 

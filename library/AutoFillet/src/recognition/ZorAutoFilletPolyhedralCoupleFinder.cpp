@@ -36,16 +36,30 @@ void PolyhedralCoupleFinder::SetSearchFlags(bool iIsStrict, bool iIsSided) {
 }
 
 void PolyhedralCoupleFinder::ComputeCellSizes(std::array<double, 3>& oSizes) {
-  const double ofBox = ZorAutoFilletRadiusBounds(Oracle()).GetBoxLength(GetPointsBox());
-  _CellSize = std::max(LongestStep * std::max(_FirstDistance, _SecondDistance), ofBox);
+  _LeastCellSize = ZorAutoFilletRadiusBounds(Oracle()).GetBoxLength(GetPointsBox());
+  _CellSize = std::max(LongestStep * std::max(_FirstDistance, _SecondDistance), _LeastCellSize);
   oSizes.fill(_CellSize);
+}
+
+// Points on small balls have all their partners near by, however large the others are.
+double PolyhedralCoupleFinder::FindCellSize(const Point& iPoint) const {
+  const ZorAutoBasePolyLineSupport *const own = iPoint.GetPolyLineSupport(), *const touched = iPoint.GetFilletCollidingSupport();
+  if (!_IsStrict || !_IsSided || !own || !touched) return _CellSize;
+  const bool isSecond = iPoint.GetFilletSide() == -1;
+  double radius = isSecond ? _SecondDistance : _FirstDistance;
+  if (HasOwnRadii()) {
+    const ZorAutoFilletFaceLink* const link = _Connexion->GetFaceLink(own, touched);
+    if (!link) return _CellSize;
+    radius = isSecond ? link->GetSecondRadius() : link->GetFirstRadius();
+  }
+  return std::max(LongestStep * radius, _LeastCellSize);
 }
 
 void PolyhedralCoupleFinder::CollectCandidateSegmentations(Point* iPoint,
                                                            ZorListPtrZorAutoBasePolyLineSegmentation& ioSegmentations) {
   if (!iPoint->GetCouplingDynamicData()) return ZorQelnull();
   // One ball on both points is never wider than two cells; over a step they may be farther apart.
-  const double reach = (_IsStrict ? 2 : 3 * std::sqrt(2.)) * _CellSize;
+  const double cellSize = FindCellSize(*iPoint), reach = (_IsStrict ? 2 : 3 * std::sqrt(2.)) * cellSize;
   const ZorMathPoint place = GetPlace(iPoint);
   ZorMathBox box;
   box.AddInside(place);
@@ -53,7 +67,7 @@ void PolyhedralCoupleFinder::CollectCandidateSegmentations(Point* iPoint,
   ZorListPtr<Point> candidates;
   GetPointsInBox(box, candidates);
   for (Point* const candidate : candidates) {
-    if (!TestCandidate(*iPoint, *candidate)) continue;
+    if (!TestCandidate(*iPoint, *candidate, cellSize)) continue;
     ZorAutoBasePolyLineSegmentation* const segmentation = candidate->GetCouplingDynamicData()->GetSegmentation();
     if (!ioSegmentations.Locate(segmentation)) ioSegmentations.Append(segmentation);
   }
@@ -97,7 +111,7 @@ bool PolyhedralCoupleFinder::FindRadii(const Point& iPoint, const Point& iCandid
   return true;
 }
 
-bool PolyhedralCoupleFinder::TestCandidate(Point& ioPoint, Point& ioCandidate) const {
+bool PolyhedralCoupleFinder::TestCandidate(Point& ioPoint, Point& ioCandidate, double iCellSize) const {
   if (&ioPoint == &ioCandidate) return false;
   if (GetFaceFilter()) {
     const ZorAutoBaseUVWContextSet *const first = ioPoint.GetUVWContextSet(), *const second = ioCandidate.GetUVWContextSet();
@@ -122,7 +136,7 @@ bool PolyhedralCoupleFinder::TestCandidate(Point& ioPoint, Point& ioCandidate) c
     pair.Directions[i].Normalize();
     pair.Sides[i] = points[i]->GetFilletSide();
   }
-  pair.CellSize = _CellSize;
+  pair.CellSize = iCellSize;
   pair.Tolerance = &Oracle()->Tolerance();
   pair.Configuration = Oracle()->GetSoftwareConfiguration();
   ZorAutoFilletCoupleTests::Verdict verdict;
