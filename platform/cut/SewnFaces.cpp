@@ -1,4 +1,5 @@
 #include "cut/SewnFaces.h"
+#include "engine/ZorShapeParts.h"
 #include "stream/ZorWatchedRun.h"
 
 #include <BRepAdaptor_Surface.hxx>
@@ -94,7 +95,7 @@ TopoDS_Shape WithoutOldHoles(const TopoDS_Shape& iFace, const TopTools_IndexedMa
   constexpr int fewWires = 4;
   if (iFace.NbChildren() <= fewWires) return iFace;
   const TopoDS_Face forward = TopoDS::Face(iFace.Oriented(TopAbs_FORWARD));
-  const TopoDS_Wire outer = BRepTools::OuterWire(forward);
+  const TopoDS_Wire outer = OuterWireOf(forward);
   std::vector<Bnd_Box2d> boxes;  // of new edges
   for (TopExp_Explorer edge(forward, TopAbs_EDGE); edge.More(); edge.Next())
     if (!iOldEdges.Contains(edge.Current())) boxes.push_back(BoxOnFace(edge.Current(), forward));
@@ -196,7 +197,7 @@ std::vector<TopoDS_Shape> FindHolesThatCross(const TopoDS_Face& iFace, const Top
   if (forward.NbChildren() < 2) return crossing;
   const BRepAdaptor_Surface surface(forward, false);
   const bool isPeriodic = surface.IsUPeriodic() || surface.IsVPeriodic();
-  const TopoDS_Wire outer = BRepTools::OuterWire(forward);
+  const TopoDS_Wire outer = OuterWireOf(forward);
   const DrawnOutline around(outer, forward, surface, iOldEdges);
   std::vector<DrawnOutline> holes;
   for (TopoDS_Iterator wire(forward); wire.More(); wire.Next())
@@ -220,7 +221,7 @@ void DivideOutlines(const TopoDS_Shape& iFace, std::vector<TopoDS_Shape>& ioPart
   constexpr int fewWires = 8;
   if (iFace.NbChildren() <= 2 * fewWires) return ioParts.push_back(iFace);
   const TopoDS_Face forward = TopoDS::Face(iFace.Oriented(TopAbs_FORWARD));
-  const TopoDS_Wire outer = BRepTools::OuterWire(forward);
+  const TopoDS_Wire outer = OuterWireOf(forward);
   struct Hole {
     TopoDS_Shape Wire;
     double Low[2] = {0, 0}, High[2] = {0, 0};

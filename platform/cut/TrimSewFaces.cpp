@@ -4,7 +4,6 @@
 #include <ElCLib.hxx>
 #include <Geom2dConvert.hxx>
 #include <Geom2d_BSplineCurve.hxx>
-#include <Geom2d_Line.hxx>
 #include <Geom2d_TrimmedCurve.hxx>
 #include <GeomConvert.hxx>
 #include <Geom_BSplineCurve.hxx>
@@ -22,6 +21,7 @@
 #include "cut/SurfaceTrace.h"
 #include "cut/TrimSewRun.h"
 #include "engine/EngineProgress.h"
+#include "engine/ZorShapeParts.h"
 
 namespace {
 
@@ -350,29 +350,6 @@ TopoDS_Face TrimSewRun::Renew(const TargetFace& iFace) const {
     _Builder.Add(face, wire.Oriented(child.Value().Orientation()));
   }
   return TopoDS::Face(face.Oriented(iFace.Shape.Orientation()));
-}
-
-// Twice what the edges enclose in the parameters of a face that looks forward: positive where they surround it.
-template <class Edges>
-static double AreaWithin(const Edges& iEdges, const TopoDS_Face& iPlain) {
-  double area = 0;
-  gp_Pnt2d centre;
-  bool isFirst = true;
-  for (const TopoDS_Shape& edge : iEdges) {
-    double from = 0, to = 0;
-    const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(TopoDS::Edge(edge), iPlain, from, to);
-    if (edge.Orientation() == TopAbs_REVERSED) std::swap(from, to);
-    gp_Pnt2d last = curve->Value(from);
-    if (isFirst) centre = last;
-    isFirst = false;
-    const int count = Handle(Geom2d_Line)::DownCast(curve).IsNull() ? 20 : 1;
-    for (int i = 1; i <= count; i++) {
-      const gp_Pnt2d next = curve->Value(from + i * (to - from) / count);
-      area += gp_Vec2d(centre, last).Crossed(gp_Vec2d(centre, next));
-      last = next;
-    }
-  }
-  return area;
 }
 
 // Whether a hole has outgrown the outer border of a flat face: two strips need more room than it has. The engine's own check

@@ -4,7 +4,6 @@
 #include <BRepAlgoAPI_Defeaturing.hxx>
 #include <BRepBuilderAPI_Copy.hxx>
 #include <BRepCheck_Analyzer.hxx>
-#include <BRepTools.hxx>
 #include <BRepTools_ReShape.hxx>
 #include <BRep_Builder.hxx>
 #include <TopExp.hxx>
@@ -14,6 +13,7 @@
 #include "cut/JoiningGuard.h"
 #include "engine/EngineProgress.h"
 #include "engine/ZorEngineAccess.h"
+#include "engine/ZorShapeParts.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorBody.h"
 #include "topology/ZorQelJournal.h"
@@ -29,7 +29,7 @@ static ResultExpectation ExpectSolid() {
 
 // The face without the loops that lie on this border; null when one of them is its outer loop or lies there in part.
 static TopoDS_Shape DropLoops(const TopoDS_Face& iFace, const TopTools_IndexedMapOfShape& iBorder) {
-  const TopoDS_Wire outer = BRepTools::OuterWire(iFace);
+  const TopoDS_Wire outer = OuterWireOf(iFace);
   TopoDS_Shape rest = iFace.EmptyCopied();
   for (TopoDS_Iterator loop(iFace); loop.More(); loop.Next()) {
     int count = 0;

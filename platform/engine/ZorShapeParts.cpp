@@ -1,12 +1,14 @@
 #include "engine/ZorShapeParts.h"
 
 #include <BRep_Tool.hxx>
+#include <Geom2d_Line.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_DataMapOfShapeInteger.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Iterator.hxx>
+#include <algorithm>
 
 static void AddParts(const TopoDS_Shape& iShape, std::vector<TopoDS_Shape>& ioParts) {
   if (iShape.IsNull()) return;
@@ -56,4 +58,39 @@ bool HasFreeEdges(const TopoDS_Shape& iShape) {
   for (TopTools_DataMapOfShapeInteger::Iterator use(uses); use.More(); use.Next())
     if (use.Value() == 1) return true;
   return false;
+}
+
+double AreaWithin(const std::vector<TopoDS_Shape>& iEdges, const TopoDS_Face& iForward) {
+  double area = 0;
+  gp_Pnt2d centre;
+  bool isFirst = true;
+  for (const TopoDS_Shape& edge : iEdges) {
+    double from = 0, to = 0;
+    const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(TopoDS::Edge(edge), iForward, from, to);
+    if (curve.IsNull() || edge.Orientation() == TopAbs_INTERNAL) continue;
+    if (edge.Orientation() == TopAbs_REVERSED) std::swap(from, to);
+    gp_Pnt2d last = curve->Value(from);
+    if (isFirst) centre = last;
+    isFirst = false;
+    const int count = Handle(Geom2d_Line)::DownCast(curve).IsNull() ? 20 : 1;
+    for (int i = 1; i <= count; i++) {
+      const gp_Pnt2d next = curve->Value(from + i * (to - from) / count);
+      area += gp_Vec2d(centre, last).Crossed(gp_Vec2d(centre, next));
+      last = next;
+    }
+  }
+  return area;
+}
+
+TopoDS_Wire OuterWireOf(const TopoDS_Face& iFace) {
+  const TopoDS_Face forward = TopoDS::Face(iFace.Oriented(TopAbs_FORWARD));
+  const std::vector<TopoDS_Shape> wires = PartsOfKind(forward, TopAbs_WIRE);
+  if (wires.size() < 2) return wires.empty() ? TopoDS_Wire() : TopoDS::Wire(wires[0]);
+  std::vector<double> areas;
+  for (const TopoDS_Shape& wire : wires) {
+    std::vector<TopoDS_Shape> edges;
+    for (TopoDS_Iterator edge(wire); edge.More(); edge.Next()) edges.push_back(edge.Value());
+    areas.push_back(AreaWithin(edges, forward));
+  }
+  return TopoDS::Wire(wires[static_cast<std::size_t>(std::ranges::max_element(areas) - areas.begin())]);
 }

@@ -3,6 +3,7 @@
 #include <TopoDS_Edge.hxx>
 #include <TopoDS_Face.hxx>
 #include <TopoDS_Shape.hxx>
+#include <TopoDS_Wire.hxx>
 #include <vector>
 
 // Walks over engine shapes, for the bridge alone. The order is that of the shape, so it is the same on every run.
@@ -20,3 +21,10 @@ std::vector<TopoDS_Shape> PartsOfKind(const TopoDS_Shape& iShape, TopAbs_ShapeEn
 
 // Whether some edge stands in one loop only. A seam, met twice in its face, is no free edge, nor is a pole.
 bool HasFreeEdges(const TopoDS_Shape& iShape);
+
+// Twice what the edges enclose in the parameters of a face that looks forward: positive where they surround it.
+double AreaWithin(const std::vector<TopoDS_Shape>& iEdges, const TopoDS_Face& iForward);
+
+// The outline that surrounds the face. The engine's own function compares boxes round the poles of splines, and may answer a hole
+// near the border.
+TopoDS_Wire OuterWireOf(const TopoDS_Face& iFace);

@@ -18,6 +18,7 @@
 #include <span>
 #include <utility>
 
+#include "engine/ZorShapeParts.h"
 #include "lean/DraftCells.h"
 #include "lean/DraftedBody.h"
 #include "lean/FollowingRounds.h"
@@ -526,7 +527,7 @@ class WallLeaner {
     const TopoDS_Face& face = TopoDS::Face(iWall.Face);
     std::vector<TopoDS_Shape> rims;
     if (_Sign < 0 || !iWall.Profile.IsPlane()) return rims;
-    const TopoDS_Wire outer = BRepTools::OuterWire(face);
+    const TopoDS_Wire outer = OuterWireOf(face);
     for (TopoDS_Iterator wire(face); wire.More(); wire.Next()) {
       if (wire.Value().IsSame(outer)) continue;
       VisitEdges(wire.Value(), [&](const TopoDS_Edge& iEdge) {

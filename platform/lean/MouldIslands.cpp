@@ -3,7 +3,6 @@
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepBndLib.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
-#include <BRepTools.hxx>
 #include <BRep_Builder.hxx>
 #include <Bnd_Box.hxx>
 #include <TopExp.hxx>
@@ -17,6 +16,8 @@
 #include <array>
 #include <cmath>
 #include <utility>
+
+#include "engine/ZorShapeParts.h"
 
 namespace {
 
@@ -89,7 +90,7 @@ class IslandFinder {
   // The parts into which the solid's skin falls without the ground, as far as they have one shore.
   void CollectOn(int iGround) {
     const TopoDS_Face& ground = TopoDS::Face(_Faces(iGround));
-    const TopoDS_Wire outer = BRepTools::OuterWire(ground);
+    const TopoDS_Wire outer = OuterWireOf(ground);
     std::vector<char> isDone(_Faces.Extent() + 1);
     isDone[iGround] = 1;
     const auto flood = [&](const TopoDS_Shape& iFrom, std::vector<int>& ioFaces) {

@@ -30,6 +30,7 @@
 #include <utility>
 
 #include "engine/EngineProgress.h"
+#include "engine/ZorShapeParts.h"
 #include "lean/DraftCells.h"
 #include "lean/DraftedBody.h"
 #include "lean/TouchingFiller.h"
@@ -171,7 +172,7 @@ class WallTurner {
   // What stands on a wall is within the matter that is added, and what is hollow already may be cut again. But holes go on
   // through what is added, and so does what stands on a wall where matter is taken.
   TopoDS_Shape WithoutIdleHoles(const TopoDS_Face& iFace) const {
-    const TopoDS_Wire outer = BRepTools::OuterWire(iFace);
+    const TopoDS_Wire outer = OuterWireOf(iFace);
     TopoDS_Shape face = iFace.EmptyCopied();
     bool isWhole = true;
     for (TopoDS_Iterator wire(iFace); wire.More(); wire.Next()) {

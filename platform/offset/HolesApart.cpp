@@ -2,7 +2,6 @@
 
 #include <BRepAlgoAPI_Cut.hxx>
 #include <BRepGProp.hxx>
-#include <BRepTools.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <GProp_GProps.hxx>
@@ -89,7 +88,7 @@ class HoleFinder {
     for (int face = 0; face < std::ssize(_Faces); face++) {
       const TopoDS_Face host = TopoDS::Face(_Faces[face].Oriented(TopAbs_FORWARD));
       if (host.NbChildren() < 2) continue;
-      const TopoDS_Wire outer = BRepTools::OuterWire(host);
+      const TopoDS_Wire outer = OuterWireOf(host);
       for (TopoDS_Iterator wire(host); wire.More(); wire.Next()) {
         if (wire.Value().ShapeType() != TopAbs_WIRE || wire.Value().IsSame(outer)) continue;
         InnerLoop& loop = Loops.emplace_back(InnerLoop{face, TopoDS::Wire(wire.Value()), {}});

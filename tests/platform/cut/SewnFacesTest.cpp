@@ -4,7 +4,12 @@
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakeWire.hxx>
+#include <BRep_Builder.hxx>
+#include <GeomConvert.hxx>
+#include <Geom_BSplineCurve.hxx>
+#include <Geom_Circle.hxx>
 #include <TopoDS_Face.hxx>
+#include <TopoDS_Iterator.hxx>
 #include <TopoDS_Wire.hxx>
 #include <gp_Circ.hxx>
 #include <gp_Pln.hxx>
@@ -41,4 +46,14 @@ TEST(SewnFaces, FaultsAmongManyOutlinesAreFound) {
       {{120, 54, 3}, false}  // beyond it
   };
   for (const auto& [extra, isValid] : cases) EXPECT_EQ(AreFacesValid({MakePlate(extra)}), isValid) << extra.X << " " << extra.Y;
+}
+
+// The poles of its spline lie beyond the border, and it comes first.
+TEST(SewnFaces, AHoleBesideTheBorderIsNotTakenForTheOuterOutline) {
+  const Handle(Geom_Circle) circle = new Geom_Circle(gp_Ax2(gp_Pnt(96, 54, 0), -gp::DZ()), 3);
+  const TopoDS_Face plate = MakePlate({18, 18, 3});
+  TopoDS_Shape face = plate.EmptyCopied();
+  BRep_Builder().Add(face, BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(GeomConvert::CurveToBSplineCurve(circle))));
+  for (TopoDS_Iterator wire(plate); wire.More(); wire.Next()) BRep_Builder().Add(face, wire.Value());
+  EXPECT_TRUE(AreFacesValid({face}));
 }
