@@ -189,7 +189,7 @@ void SkinComparison::Judge(const ZorAskedDraft& iAsked) {
   }
   if (!CanSeePlaces()) return;
   const double tangent = std::tan(iAsked.Angle), least = 1.5e-3 * _Size + _Sag,
-               tolerance = std::max(0.03 * _Unit + 3 * _Sag, least);
+               tolerance = std::max(0.01 * _Unit + 2 * _Sag, least);
   const double top = _Old.FindFarthest(iAsked.Pull);
   // Walls may stand above walls that lean. To add, they hang from the top.
   const auto findMost = [&](const Place& iPlace) {

@@ -52,7 +52,7 @@ void SkinComparison::Judge(const ZorAskedFillet& iAsked) {
   JudgeSolid({true});
   if (!CanSeePlaces()) return;
   const RadiiOfFillet radii(iAsked);
-  const double tolerance = 0.15 * _Unit + 2 * _Sag;
+  const double tolerance = 0.11 * _Unit + 2 * _Sag;
   // A strip ends where its ball touches the faces, the farther from the edge the sharper it is; ends and corners reach beyond.
   constexpr double joined = 0.4, farther = 1.3, mostTurn = 3, leastTurn = 0.05;
   const RidgeZone edges(_Old, joined * radii.Largest, [&](const MeshedSkin::Ridge& iRidge, double iTurn) {
@@ -77,6 +77,6 @@ void SkinComparison::Judge(const ZorAskedFillet& iAsked) {
     if (iAsked.IsBlended) continue;
     const bool isInside = _Old.IsInside(place.Point);
     const double depth = FindDepthInBall(place.Point, isInside, isInside ? radii.Inner : radii.Outer);
-    if (depth > 0.25 * _Unit + 2 * _Sag) Blame("there is new skin where a ball has room", place, depth);
+    if (depth > 0.21 * _Unit + 2 * _Sag) Blame("there is new skin where a ball has room", place, depth);
   }
 }

@@ -51,6 +51,28 @@ const ZorEdge* MeshedSkin::FindEdge(int iFrom, int iTo) const {
   return nullptr;
 }
 
+// What lies between the surface and a flat triangle, as its normals at the corners tell: those of a side give the height over its
+// middle.
+double MeshedSkin::FindBulge(int iTriangle) const {
+  const auto& corners = _Mesh->GetTriangle(iTriangle).Vertex;
+  const ZorMathVector across = Across(iTriangle);
+  const double twiceArea = across.Norm();
+  if (twiceArea == 0) return 0;
+  ZorMathVector slopes[3];
+  for (int i = 0; i < 3; i++) {
+    const ZorMathVector normal = SurfaceNormal(corners[i], _Layer.GetFace(iTriangle));
+    const double cosine = normal * across / twiceArea;
+    if (std::abs(cosine) < 0.5) return 0;  // a thin triangle, or a pole
+    slopes[i] = normal / -cosine;
+  }
+  double heights = 0;
+  for (int i = 0; i < 3; i++) {
+    const int next = (i + 1) % 3;
+    heights += (slopes[i] - slopes[next]) * (_Mesh->GetPoint(corners[next]) - _Mesh->GetPoint(corners[i])) / 8;
+  }
+  return twiceArea / 6 * heights;
+}
+
 // Volumes are taken from a corner of the skin, so that a part far from the origin loses no digits.
 void MeshedSkin::Measure() {
   const int last = _Mesh->GetLargestTriangle();
@@ -72,7 +94,8 @@ void MeshedSkin::Measure() {
   std::vector<double> volumes(joined.size());
   const ZorMathPoint origin = _Mesh->GetPoint(_Mesh->GetTriangle(1).Vertex[0]);
   for (int triangle = 1; triangle <= last; triangle++)
-    volumes[root(triangle)] += Across(triangle) * (_Mesh->GetPoint(_Mesh->GetTriangle(triangle).Vertex[0]) - origin) / 6;
+    volumes[root(triangle)] +=
+        Across(triangle) * (_Mesh->GetPoint(_Mesh->GetTriangle(triangle).Vertex[0]) - origin) / 6 + FindBulge(triangle);
   for (int triangle = 1; triangle <= last; triangle++)
     if (joined[triangle] == triangle) (volumes[triangle] < 0 ? _Figures.Voids : _Figures.Solids)++;
   _Figures.Volume = std::accumulate(volumes.begin(), volumes.end(), 0.0);
@@ -97,7 +120,8 @@ std::vector<MeshedSkin::Place> MeshedSkin::Spread(double iSpacing, int iLeast) c
     for (int triangle = from, made = 0; triangle < to; triangle++) {
       passed += Across(triangle).Norm() / 2;
       for (; made < number && passed >= (made + 0.5) / number * area; made++) {
-        double a = std::fmod((made + 1) * evenly[0], 1), b = std::fmod((made + 1) * evenly[1], 1);
+        double a = (made + 1) * evenly[0], b = (made + 1) * evenly[1];
+        a -= std::floor(a), b -= std::floor(b);
         if (a + b > 1) a = 1 - a, b = 1 - b;
         const double rest = 1 - 3 * margin;
         const double weight[3] = {margin + rest * (1 - a - b), margin + rest * a, margin + rest * b};

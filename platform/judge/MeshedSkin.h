@@ -18,7 +18,7 @@ class MeshedSkin {
     int Solids = 0, Voids = 0;  // connected skins around matter and around hollows
     double Open = 0;            // length of the sides without a neighbour
     int Euler = 0;              // falls by 2 with each opening through
-    double Volume = 0;
+    double Volume = 0;          // within the surfaces themselves
   };
   const Figures& GetFigures() const { return _Figures; }
   bool IsWhole() const { return _IsWhole; }  // all faces have a mesh
@@ -74,6 +74,7 @@ class MeshedSkin {
   ZorMathVector SurfaceNormal(int iVertex, const ZorFace* iFace) const;
   ZorMathVector NormalAt(int iVertex, int iTriangle) const;
   const ZorEdge* FindEdge(int iFrom, int iTo) const;
+  double FindBulge(int iTriangle) const;
   void Measure();
 
   ZorHandle<ZorIPolyMesh> _Mesh;

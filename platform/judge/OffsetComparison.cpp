@@ -76,7 +76,7 @@ void SkinComparison::Judge(const ZorAskedOffset& iAsked) {
   for (const ZorAskedOffset::Way* const way : {&iAsked.Outer, &iAsked.Inner})
     if (*way) skins.emplace_back(_OldBody, *way);
   const bool hasOpenings = iAsked.Openings.Size() > 0;
-  const double tolerance = 0.03 * _Unit + 3 * _Sag;
+  const double tolerance = 0.01 * _Unit + 2 * _Sag;
   const bool isWallClosed =
       skins.size() > 1 && !hasOpenings && std::ranges::all_of(_OldBody.GetCells<ZorFace>(), [&](const ZorFace* iFace) {
         return std::abs(skins[0].Of(iFace) - skins[1].Of(iFace)) > tolerance;
@@ -101,8 +101,10 @@ void SkinComparison::Judge(const ZorAskedOffset& iAsked) {
     }
   }
 
+  const bool isOneWay = skins.size() == 1 && skins.front().AreEqual() && iAsked.Removed.Size() == 0;
   for (const Place& place : _New.Spread(_Size / 20, 5)) {
     const MeshedSkin::Foot foot = _Old.FindFoot(place.Point);
+    if (isOneWay && std::abs(foot.Distance - skins.front().Longest) <= tolerance) continue;
     const std::vector<ZorFace*> faces = _Old.FindFacesAt(foot);
     if (std::ranges::any_of(faces, [&](ZorFace* iFace) { return iAsked.Removed.Locate(iFace) > 0; })) continue;
     double nearest = 0, farthest = 0;

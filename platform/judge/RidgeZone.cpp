@@ -10,7 +10,7 @@ RidgeZone::RidgeZone(const MeshedSkin& iSkin, double iJoined, const Reach& iReac
     boxes[i].AddInside(_Ridges[i].From);
     boxes[i].AddInside(_Ridges[i].To);
   }
-  const ZorBoxTree tree(boxes);
+  const ZorBoxTree tree = iJoined > 0 ? ZorBoxTree(boxes) : ZorBoxTree();
   for (std::size_t i = 0; i < boxes.size(); i++) {
     const MeshedSkin::Ridge& ridge = _Ridges[i];
     double& reach = _Reaches.emplace_back(iReach(ridge, ridge.Normals[0].GetAngleTo(ridge.Normals[1])));

@@ -5,7 +5,7 @@
 #include <string_view>
 
 double SkinComparison::ChooseSag(const ZorBody& iOld, double iUnit) {
-  return std::max(0.02 * iUnit, iOld.GetFactory()->GetResolution());
+  return std::max(0.04 * iUnit, iOld.GetFactory()->GetResolution());
 }
 
 SkinComparison::SkinComparison(const MeshedSkin& iOld, const ZorBody& iOldBody, const ZorBody& iNewBody, double iUnit)
@@ -28,6 +28,12 @@ void SkinComparison::Blame(const char* iWhat, const Place& iPlace, double iLengt
 }
 
 void SkinComparison::Blame(const char* iWhat, double iLength) { Blame(iWhat, Place{}, iLength); }
+
+ZorSkinFindings SkinComparison::TakeFindings() {
+  ZorSkinFindings findings{std::move(_Covered)};
+  if (_Old.IsWhole() && _New.IsWhole()) findings.Growth = _New.GetFigures().Volume - _Old.GetFigures().Volume;
+  return findings;
+}
 
 // Each solid stays closed, has a mesh all over and doesn't run through itself. Shells are counted where the whole skin has a
 // mesh: beside a hole in it nobody knows what hangs together. A sliver without a mesh is no fault, nor one that is turned over.

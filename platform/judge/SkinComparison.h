@@ -15,7 +15,7 @@ class SkinComparison {
   void Judge(const ZorAskedOffset& iAsked);
   void Judge(const ZorAskedDraft& iAsked);
   std::vector<ZorSkinFault> TakeFaults() { return std::move(_Faults); }
-  const ZorListPtr<ZorFace>& GetCoveredFaces() const { return _Covered; }  // see ZorSkinJudge
+  ZorSkinFindings TakeFindings();
 
  private:
   using Place = MeshedSkin::Place;

@@ -70,7 +70,7 @@ struct ZorSkinJudge::Before {
 ZorSkinJudge::ZorSkinJudge(const ZorBody& iBefore, Asked iAsked) : _Before(new Before{iBefore, std::move(iAsked)}) {}
 ZorSkinJudge::~ZorSkinJudge() = default;
 
-std::vector<ZorSkinFault> ZorSkinJudge::FindFaults(const ZorBody& iAfter, bool iIsChecked, ZorListPtr<ZorFace>* oCovered) const {
+std::vector<ZorSkinFault> ZorSkinJudge::FindFaults(const ZorBody& iAfter, bool iIsChecked, ZorSkinFindings* oMore) const {
   if (!iIsChecked)
     if (const std::vector<ZorFace*> faces = FindInvalidFaces(_Before->Body, iAfter); !faces.empty()) {
       std::vector<ZorMathPoint> places;
@@ -82,12 +82,12 @@ std::vector<ZorSkinFault> ZorSkinJudge::FindFaults(const ZorBody& iAfter, bool i
   const MeshedSkin& skin = _Before->GetSkin();
   SkinComparison comparison(skin, _Before->Body, iAfter, _Before->Unit);
   std::visit([&](const auto& iWhat) { comparison.Judge(iWhat); }, _Before->What);
-  if (oCovered) *oCovered = comparison.GetCoveredFaces();
+  if (oMore) *oMore = comparison.TakeFindings();
   return comparison.TakeFaults();
 }
 
-ZorListPtr<ZorFace> ZorSkinJudge::FindFacesToBlame(const ZorBody& iAfter, bool iIsChecked) const {
-  const std::vector<ZorSkinFault> faults = FindFaults(iAfter, iIsChecked);
+ZorListPtr<ZorFace> ZorSkinJudge::FindFacesToBlame(const ZorBody& iAfter, bool iIsChecked, ZorSkinFindings* oMore) const {
+  const std::vector<ZorSkinFault> faults = FindFaults(iAfter, iIsChecked, oMore);
   ZorListPtr<ZorFace> faces;
   for (const ZorSkinFault& fault : faults) {
     for (ZorFace* const face : fault.Faces)

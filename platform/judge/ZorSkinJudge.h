@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <variant>
 #include <vector>
 
@@ -48,6 +49,13 @@ struct ZorSkinFault {
   std::vector<ZorFace*> Faces = {};       // of the body before or of the one after, without repetition
 };
 
+// What the comparison tells besides.
+struct ZorSkinFindings {
+  ZorListPtr<ZorFace>
+      Covered;  // faces before a draft that it has covered deeper than walls lean, as it has filled the space there
+  std::optional<double> Growth = std::nullopt;  // of the volume; not known where a skin has no mesh all over
+};
+
 // Whether a fillet, a draft, an offset or a hollowing gave what geometry allows. It compares the skins before and after as
 // triangles, whatever way the result was made, so that it sees what checks of the topology can't: a flat top that has become a
 // dome, a flange that has vanished, a filled void, a cavity inside out. Faults that the body had before don't count.
@@ -63,13 +71,11 @@ class ZorPlatformAPI ZorSkinJudge {
   ZorSkinJudge(const ZorBody& iBefore, Asked iAsked);  // refers to the body, and looks at it when there is a result
   ~ZorSkinJudge();
 
-  // Also asks the engine whether cells fit together, which takes as long as the rest, unless the caller has done so. Tells on
-  // request which faces of the body before a draft has covered deeper than walls lean, as it has filled the space before them.
-  std::vector<ZorSkinFault> FindFaults(const ZorBody& iAfter, bool iIsChecked = false,
-                                       ZorListPtr<ZorFace>* oCovered = nullptr) const;
+  // Also asks the engine whether cells fit together, which takes as long as the rest, unless the caller has done so.
+  std::vector<ZorSkinFault> FindFaults(const ZorBody& iAfter, bool iIsChecked = false, ZorSkinFindings* oMore = nullptr) const;
   bool IsSound(const ZorBody& iAfter, bool iIsChecked = false) const { return FindFaults(iAfter, iIsChecked).empty(); }
   // The faces of the body before where something is wrong; none for a sound result, and never none for another one.
-  ZorListPtr<ZorFace> FindFacesToBlame(const ZorBody& iAfter, bool iIsChecked = false) const;
+  ZorListPtr<ZorFace> FindFacesToBlame(const ZorBody& iAfter, bool iIsChecked = false, ZorSkinFindings* oMore = nullptr) const;
 
  private:
   struct Before;

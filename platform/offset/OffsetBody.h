@@ -1,5 +1,6 @@
 #pragma once
 
+#include "judge/ZorSkinJudge.h"
 #include "offset/MovedFaces.h"
 #include "topology/ZorBody.h"
 
@@ -11,7 +12,7 @@ ZorPlatformAPI void JudgeOffset(const ZorBody* iBody, const FaceMoves& iMoves, M
                                 double iVolumeSlack = 0.01);
 
 // The last of these questions alone: whether the new skin of a solid is the one that geometry gives. For moves with a judge.
-ZorPlatformAPI void JudgeSkin(const ZorBody* iBody, const FaceMoves& iMoves, MovedFacesResult& ioResult);
+ZorPlatformAPI ZorSkinFindings JudgeSkin(const ZorBody* iBody, const FaceMoves& iMoves, MovedFacesResult& ioResult);
 
 // The engine's own way, not judged yet.
 ZorPlatformAPI MovedFacesResult OffsetByEngine(const TopoDS_Shape& iShape, const FaceMoves& iMoves);

@@ -29,31 +29,35 @@ constexpr double DistanceSlack = 0.1;  // of the way
 constexpr double FarthestTip = 1000;   // in ways, that a sharp corner may reach out
 constexpr int EdgeSamples = 8, FaceSamples = 6;
 
-double AreaOf(const TopoDS_Shape& iShape, double iPrecision) {
+// Without a precision to keep, which takes seconds on splines of many arcs.
+double AreaOf(const TopoDS_Shape& iShape) {
   GProp_GProps properties;
-  BRepGProp::SurfaceProperties(iShape, properties, iPrecision);
+  BRepGProp::SurfaceProperties(iShape, properties);
   return std::abs(properties.Mass());
 }
 
 // While a face moves, its area changes like the product of two lengths: what it sweeps lies between a frustum and a wedge.
-bool HasSweptVolume(const TopoDS_Shape& iOld, const FaceMoves& iMoves, const MovedFacesResult& iResult, double iSlack) {
-  const double finest = 0.1 * iSlack;  // a finer one would take long
+bool HasSweptVolume(const TopoDS_Shape& iOld, const FaceMoves& iMoves, const MovedFacesResult& iResult, double iSlack,
+                    const std::optional<double>& iGrowth) {
   double low = 0, high = 0, all = 0;
   for (const TopoDS_Face& face : FacesIn(iOld)) {
     const double move = iMoves.Offset(face);
     if (move == 0) continue;
-    const double before = AreaOf(face, finest);
+    const double before = AreaOf(face);
     double after = 0;
     if (const TopTools_ListOfShape* const images = iResult.Images.Seek(face))
-      for (const TopoDS_Shape& image : *images) after += AreaOf(image, finest);
+      for (const TopoDS_Shape& image : *images) after += AreaOf(image);
     const double frustum = move * (before + std::sqrt(before * after) + after) / 3, wedge = move * (before + after) / 2;
     low += std::min(frustum, wedge);
     high += std::max(frustum, wedge);
     all += std::abs(wedge);
   }
   const double slack = iSlack * all;
-  const double precision = std::clamp(0.1 * slack / std::abs(FindVolume(iOld, 1e-2)), 1e-6, 1e-3);
-  const double swept = FindVolume(iResult.Shape, precision) - FindVolume(iOld, precision);
+  const auto measure = [&] {
+    const double precision = std::clamp(0.1 * slack / std::abs(FindVolume(iOld, 1e-2)), 1e-6, 1e-3);
+    return FindVolume(iResult.Shape, precision) - FindVolume(iOld, precision);
+  };
+  const double swept = iGrowth ? *iGrowth : measure();
   return swept >= low - slack && swept <= high + slack;
 }
 
@@ -131,12 +135,15 @@ static void RefuseOffset(MovedFacesResult& ioResult, const char* iReason, const 
   ioResult.Refused = iFaces;
 }
 
-void JudgeSkin(const ZorBody* iBody, const FaceMoves& iMoves, MovedFacesResult& ioResult) {
-  if (ioResult.Shape.IsNull() || !iMoves.Judge) return;
+ZorSkinFindings JudgeSkin(const ZorBody* iBody, const FaceMoves& iMoves, MovedFacesResult& ioResult) {
+  ZorSkinFindings findings;
+  if (ioResult.Shape.IsNull() || !iMoves.Judge) return findings;
   const ZorTemporary<ZorBody> moved(ZorCreateBodyFromShape(iBody->GetFactory(), ioResult.Shape));
   std::vector<TopoDS_Face> faces;
-  for (const ZorFace* face : iMoves.Judge->FindFacesToBlame(*moved, true)) faces.push_back(TopoDS::Face(ShapeOf(face)));
+  for (const ZorFace* face : iMoves.Judge->FindFacesToBlame(*moved, true, &findings))
+    faces.push_back(TopoDS::Face(ShapeOf(face)));
   if (!faces.empty()) RefuseOffset(ioResult, "skin", faces);
+  return findings;
 }
 
 void JudgeOffset(const ZorBody* iBody, const FaceMoves& iMoves, MovedFacesResult& ioResult, double iVolumeSlack) {
@@ -152,28 +159,24 @@ void JudgeOffset(const ZorBody* iBody, const FaceMoves& iMoves, MovedFacesResult
   if (!StaysNear(old, WaysOfCells(iBody, iMoves).Longest, ioResult.Shape)) return refuse("endless", FacesIn(old));
   if (const std::vector<TopoDS_Face> near = FindNearFaces(iBody, iMoves, ioResult); !near.empty())
     return refuse("too near", near);
-  if (isClosed && iVolumeSlack < 1 && !HasSweptVolume(old, iMoves, ioResult, iVolumeSlack)) return refuse("volume", FacesIn(old));
-  JudgeSkin(iBody, iMoves, ioResult);
+  const ZorSkinFindings skins = JudgeSkin(iBody, iMoves, ioResult);
+  if (ioResult.Shape.IsNull()) return;
+  if (isClosed && iVolumeSlack < 1 && !HasSweptVolume(old, iMoves, ioResult, iVolumeSlack, skins.Growth))
+    refuse("volume", FacesIn(old));
 }
 
 void JudgeGrowth(const TopoDS_Shape& iSkin, MovedFacesResult& ioResult) {
   if (ioResult.Shape.IsNull()) return;
-  const auto measure =
-      [](const TopoDS_Shape& iFace) {  // without a precision to keep, which takes seconds on splines of many arcs
-        GProp_GProps properties;
-        BRepGProp::SurfaceProperties(iFace, properties);
-        return std::abs(properties.Mass());
-      };
   std::vector<TopoDS_Face> faulty, changed;
   double growth = 0;
   for (const TopoDS_Face& face : FacesIn(iSkin)) {
     const TopTools_ListOfShape* const images = ioResult.Images.Seek(face);
     if (images && images->First().IsSame(face)) continue;
     changed.push_back(face);
-    growth -= measure(face);
+    growth -= AreaOf(face);
     bool isSound = images != nullptr;
     for (const TopoDS_Shape& image : images ? *images : TopTools_ListOfShape()) {
-      growth += measure(image);
+      growth += AreaOf(image);
       isSound = isSound && BRepCheck_Analyzer(image).IsValid();
     }
     if (!isSound) faulty.push_back(face);

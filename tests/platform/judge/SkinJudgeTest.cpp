@@ -175,6 +175,20 @@ TEST(SkinJudge, Offsets) {
                   {"walls farther than the top", block, MakeCentredBox(48, 0, 22), ZorAskedOffset{withWalls}, {}}});
 }
 
+// What triangles cut off round surfaces is made up for.
+TEST(SkinJudge, MeasuresGrowth) {
+  const TestFactory factory = MakeFactory();
+  const ZorBody *const before = ZorCreateBodyFromShape(factory.get(), MakeCylinder({0, 0, 0}, 3, 10)), *const after =
+                                                                                                           ZorCreateBodyFromShape(
+                                                                                                               factory.get(),
+                                                                                                               MakeSphere(
+                                                                                                                   {0, 0, 0}, 5));
+  ZorSkinFindings found;
+  ZorSkinJudge(*before, Move(1)).FindFaults(*after, true, &found);
+  ASSERT_TRUE(found.Growth);
+  EXPECT_NEAR(*found.Growth, (500.0 / 3 - 90) * ZorPI, 0.05);
+}
+
 TEST(SkinJudge, HollowedSolids) {
   const TestFactory factory = MakeFactory();
   const TopoDS_Shape block = MakeCentredBox(40, 0, 20), cavity = MakeCentredBox(36, 2, 18),

@@ -475,8 +475,12 @@ void Body::RemoveConicalFaces() {
 }
 
 bool Body::IsResultSound() {
-  return GetResultBody() &&
-         GetJudge().FindFaults(*GetResultBody()->GetBody(Oracle()->RetrieveThreadContext()), false, &_CoveredFaces).empty();
+  if (!GetResultBody()) return false;
+  ZorSkinFindings findings;
+  const std::vector<ZorSkinFault> faults =
+      GetJudge().FindFaults(*GetResultBody()->GetBody(Oracle()->RetrieveThreadContext()), false, &findings);
+  _CoveredFaces = findings.Covered;
+  return faults.empty();
 }
 
 void Body::ReportFilledSpace() const {
