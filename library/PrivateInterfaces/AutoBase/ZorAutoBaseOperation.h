@@ -61,6 +61,7 @@ class ZorBrindleTested ZorAutoBaseOperation : public ZorOracleObject {
   void Heal();  // smooths edges between faces of one zone
   void FixSharpEdges(ZorPersistentCellsJournal* iJournal);
   void RemoveFatVertices();
+  void CloseSlivers();  // that the input doesn't have
   // Joins what was created, and the other cells of the result.
   void Simplify(const ZorPersistentCellsJournal* iJournal, const ZorListPtrZorCell& iOthers = {});
   void CommitHighlight() {}  // bodies show without it

@@ -5,6 +5,7 @@
 #include "AutoBase/ZorAutoBaseOperation.h"
 #include "AutoBase/ZorAutoBaseSharpEdgeTreatment.h"
 #include "cut/ZorGenericHealing.h"
+#include "cut/ZorSliverFaces.h"
 #include "cut/ZorTopSimplify.h"
 #include "persistent/ZorPersistentCellsJournal.h"
 #include "stream/ZorQelVersionLevel.h"
@@ -144,6 +145,20 @@ void Operation::RemoveFatVertices() {
   if (!_ResultBody || shells.Size() == 0) return;
   if (ZorPersistentBody* const better = _ResultBody->CreateFatVertexFreeBody(Oracle()->RetrieveThreadContext(), shells))
     SetResultBody(better);
+}
+
+void Operation::CloseSlivers() {
+  if (!_ResultBody) return;
+  ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
+  const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(Oracle()->GetSoftwareConfiguration()));
+  ZorTopData topData(Oracle()->GetSoftwareConfiguration(), journal);
+  try {
+    const ZorAutoOpCall call("ZorCloseSlivers");
+    if (ZorBody* const closed = ZorCloseSlivers(&topData, _ResultBody->GetBody(context), GetInputBody(false)->GetBody(context)))
+      ReplaceResult(closed, journal);
+  } catch (ZorXHContext& caught) {
+    Trace(caught.what());
+  }
 }
 
 void Operation::Simplify(const ZorPersistentCellsJournal* iJournal, const ZorListPtrZorCell& iOthers) {

@@ -243,6 +243,7 @@ void ZorTopSingleAutoFilletImpl::Run::Finish() {
   if (!_Attempt.IsCareful) _Body.FixSharpEdges(&_Journal);
   _Body.RemoveFatVertices();
   if (!_Impl._FullSuccessOnly && !_Attempt.IsCareful) _Body.Simplify(&_Journal);
+  _Body.CloseSlivers();
   _Body.DivideAtPartings(_Journal);
   if (ZorAUTOOPDEBUG::IsDumpZonesDebugEnabled()) _Body.DumpZones(ZorQelOutput::GetOut());
   _IsIncomplete = !isComplete && _Impl._FullSuccessOnly;

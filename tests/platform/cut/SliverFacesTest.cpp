@@ -1,0 +1,40 @@
+#include <gtest/gtest.h>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakePolygon.hxx>
+#include <BRepPrimAPI_MakePrism.hxx>
+
+#include "cut/ZorSliverFaces.h"
+#include "engine/ZorEngineBridge.h"
+#include "support/Operators.h"
+#include "support/Solids.h"
+#include "topology/ZorBodyFigures.h"
+
+namespace {
+
+class SliverFaces : public Operators {
+ protected:
+  ZorBody* Close(ZorBody* iSolid, const ZorBody* iOrigin) {
+    ZorTopData topData(ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration));
+    return ZorCloseSlivers(&topData, iSolid, iOrigin);
+  }
+};
+
+// A block on another one whose wall lies behind by less than the resolution, all along or at one end.
+TEST_F(SliverFaces, NeighboursMeetInTheirPlace) {
+  const TopoDS_Shape block = MakeBox({0, 0, 0}, {20, 10, 10});
+  const ZorBody* const origin = ZorCreateBodyFromShape(Factory, block);
+  for (const double behind : {0.0, 0.0008}) {
+    BRepBuilderAPI_MakePolygon foot(gp_Pnt(0, 0, 10), gp_Pnt(20, 0, 10), gp_Pnt(20, 10 - behind, 10), gp_Pnt(0, 9.9992, 10),
+                                    true);
+    const TopoDS_Shape upper = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(foot.Wire()), gp_Vec(0, 0, 5)).Shape();
+    ZorBody* const solid = ZorCreateBodyFromShape(Factory, Fuse(block, upper));
+    const ZorBody* const closed = Close(solid, origin);
+    ASSERT_TRUE(closed) << behind;
+    EXPECT_TRUE(ZorIsSoundBody(*closed)) << behind;
+    EXPECT_EQ(closed->GetCells(2).Size(), solid->GetCells(2).Size() - 1) << behind;
+    EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(closed)), 3000, 0.1) << behind;
+    EXPECT_FALSE(Close(solid, solid)) << "what was there before stays";
+  }
+}
+
+}  // namespace
