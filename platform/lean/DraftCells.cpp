@@ -38,12 +38,33 @@ double AreaOf(const TopoDS_Shape& iFace) {
   return std::abs(properties.Mass());
 }
 
-TopoDS_Shape FindSolid(BRepAlgoAPI_BuilderAlgo& ioOperation) {
+TopoDS_Shape FindSolid(BRepAlgoAPI_BuilderAlgo& ioOperation, double iMostCrumbs) {
   ZorGoOn();
   if (!ioOperation.IsDone() || ioOperation.HasErrors()) return {};
   TopTools_IndexedMapOfShape solids;
   TopExp::MapShapes(ioOperation.Shape(), TopAbs_SOLID, solids);
-  return solids.Extent() == 1 && BRepCheck_Analyzer(solids(1)).IsValid() ? solids(1) : TopoDS_Shape();
+  if (solids.IsEmpty() || (solids.Extent() > 1 && iMostCrumbs == 0)) return {};
+  TopoDS_Shape largest = solids(1);
+  if (solids.Extent() > 1) {
+    double most = 0, all = 0;
+    for (int k = 1; k <= solids.Extent(); ++k) {
+      const double volume = VolumeInside(solids(k));
+      all += volume;
+      if (volume > most) {
+        most = volume;
+        largest = solids(k);
+      }
+    }
+    if (all - most > iMostCrumbs) return {};
+  }
+  return BRepCheck_Analyzer(largest).IsValid() ? largest : TopoDS_Shape();
+}
+
+double MostCrumbsOf(const TopTools_ListOfShape& iWedges) {
+  constexpr double most = 0.01;
+  double volume = 0;
+  for (const TopoDS_Shape& wedge : iWedges) volume += VolumeInside(wedge);
+  return most * volume;
 }
 
 namespace {

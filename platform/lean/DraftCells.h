@@ -38,8 +38,11 @@ double VolumeInside(const TopoDS_Shape& iShape, double iPrecision = 1e-2);
 // Whether a shape has the volume of some solids together, by and large. The engine may lose parts of them and call it a success.
 bool HasVolumeOf(const TopoDS_Shape& iShape, const TopTools_ListOfShape& iSolids);
 double AreaOf(const TopoDS_Shape& iFace);
-// The result of an operation of the engine, when that is a single sound solid; else null.
-TopoDS_Shape FindSolid(BRepAlgoAPI_BuilderAlgo& ioOperation);
+// The result of an operation of the engine, when that is a single sound solid; else null. Crumbs up to some volume may lie beside
+// it, which are left out.
+TopoDS_Shape FindSolid(BRepAlgoAPI_BuilderAlgo& ioOperation, double iMostCrumbs = 0);
+// What may come off where wedges are taken away, as thin bridges between hollows do.
+double MostCrumbsOf(const TopTools_ListOfShape& iWedges);
 
 template <class Visit>
 void VisitEdges(const TopoDS_Shape& iFace, const Visit& iVisit) {  // poles are left out

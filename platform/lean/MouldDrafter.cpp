@@ -297,14 +297,22 @@ bool MouldDrafter::IsThin(const TopoDS_Face& iFace, const TopoDS_Shape& iOthers,
     highest = std::max(highest, heightOf(iPoint));
     return false;
   });
+  // A hollow behind a small part of it may open.
+  constexpr double most = 0.1;
   std::optional<FacesAlong> behind;
-  return AnyPlace(iFace, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+  int all = 0, thin = 0;
+  const bool isThinAtTop = AnyPlace(iFace, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
     if (!behind) behind.emplace(iOthers, gp_Dir(iNormal));
     // All places lie below the top. The highest ones stand for it.
-    const double height = heightOf(iPoint), reached = height > highest - Apart ? std::max(height, top) : height;
-    const double way = _Way.Sine / _Way.Cosine * (reached - foot);
-    return way > Apart && behind->Meet(iPoint, -iWays * way, -Apart);
+    const double height = heightOf(iPoint);
+    const bool isAtTop = height > highest - Apart;
+    const double way = _Way.Sine / _Way.Cosine * ((isAtTop ? std::max(height, top) : height) - foot);
+    ++all;
+    if (way <= Apart || !behind->Meet(iPoint, -iWays * way, -Apart)) return false;
+    ++thin;
+    return isAtTop;
   });
+  return isThinAtTop || thin > most * all;
 }
 
 void MouldDrafter::AddThinWalls(Walls& ioThin) {

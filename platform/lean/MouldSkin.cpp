@@ -74,19 +74,31 @@ Overhangs::Overhangs(const TopoDS_Shape& iSolid, const gp_Dir& iPull) : _Solid(i
 }
 
 bool Overhangs::IsCovered(const gp_Pnt& iPoint, const gp_Vec& iNormal) {
-  constexpr double apart = 1e-3, far = 1e6;
-  return _Solid.Meet(iPoint.Translated((iNormal + gp_Vec(_Pull)) * apart), 0, far);
+  // Just beside what stands on a wall the ray may start within that.
+  constexpr double apart = 1e-3, far = 1e6, beside = 5e-3;
+  const gp_Pnt start = iPoint.Translated((iNormal + gp_Vec(_Pull)) * apart);
+  const gp_Vec aside = (iNormal ^ gp_Vec(_Pull)) * beside;
+  return _Solid.Meet(start, 0, far) && _Solid.Meet(start.Translated(aside), 0, far) &&
+         _Solid.Meet(start.Translated(-aside), 0, far);
 }
 
 bool Overhangs::LeaveOpen(const TopoDS_Face& iFace) {
-  constexpr double most = 0.5;
-  int all = 0, covered = 0;
-  AnyPlaceIfNarrow(iFace, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
-    ++all;
-    covered += IsCovered(iPoint, iNormal);
-    return false;
-  });
-  return covered < most * all;
+  constexpr double most = 0.5, least = 0.2;  // below that a coarse grid tells
+  double share = 0;
+  for (const int steps : {6, 24}) {
+    int all = 0, covered = 0;
+    AnyPlace(
+        iFace,
+        [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+          ++all;
+          covered += IsCovered(iPoint, iNormal);
+          return false;
+        },
+        true, steps);
+    share = all == 0 ? 1 : double(covered) / all;
+    if (share < least || share == 1) break;
+  }
+  return share < most;
 }
 
 bool Overhangs::Cover(const TopoDS_Face& iFace) {

@@ -20,14 +20,14 @@ constexpr double LeastRise = 1.745e-4;  // a hundredth of a degree, by which fac
 // Calls iVisit(point, outward normal) for places on a grid within the face, until that answers true. A narrow face may need a
 // finer grid to have any.
 template <class Visit>
-bool AnyPlace(const TopoDS_Face& iFace, const Visit& iVisit, bool iIsThorough = false) {
-  const int finest = iIsThorough ? 96 : 6;
+bool AnyPlace(const TopoDS_Face& iFace, const Visit& iVisit, bool iIsThorough = false, int iLeastSteps = 6) {
+  const int finest = iIsThorough ? 96 : iLeastSteps;
   const BRepAdaptor_Surface surface(iFace, true);
   const BRepTopAdaptor_FClass2d classifier(iFace, 1e-7);
   const double u = surface.FirstUParameter(), v = surface.FirstVParameter(), width = surface.LastUParameter() - u,
                height = surface.LastVParameter() - v;
   bool isWithin = false;
-  for (int steps = 6; steps <= finest && !isWithin; steps *= 4)
+  for (int steps = iLeastSteps; steps <= finest && !isWithin; steps *= 4)
     for (int i = 1; i < steps; ++i)
       for (int j = 1; j < steps; ++j) {
         const gp_Pnt2d params(u + width * i / steps, v + height * j / steps);

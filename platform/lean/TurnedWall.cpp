@@ -106,7 +106,7 @@ class WallTurner {
     joining.SetTools(wedges);
     joining.SetNonDestructive(true);
     joining.Build(EngineProgress());
-    const TopoDS_Shape result = FindSolid(joining);
+    const TopoDS_Shape result = FindSolid(joining, _IsAdding ? 0 : MostCrumbsOf(wedges));
     if (result.IsNull()) return {};
     TurnedWall turned;
     turned.Shape = _IsAdding ? WithoutNewVoids(result) : result;

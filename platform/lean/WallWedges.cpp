@@ -572,7 +572,7 @@ class WallsOnWedges {
     joining.SetTools(_Wedges);
     joining.SetNonDestructive(true);
     joining.Build(EngineProgress());
-    const TopoDS_Shape made = FindSolid(joining);
+    const TopoDS_Shape made = FindSolid(joining, _Way.IsAdding() ? 0 : MostCrumbsOf(_Wedges));
     if (made.IsNull() || made.NbChildren() != _Solid.NbChildren()) return {};
     return Trace(joining, made);
   }

@@ -706,6 +706,24 @@ TEST_F(AutoDraft, PartingsAreFoundWhereNoSectionIs) {
   }
 }
 
+// A blind bore close behind a wall may open, and a piece come off that only a thin layer has held. A clip is left standing out.
+TEST_F(AutoDraft, WallsLeanBeforeHollowsAndBehindClips) {
+  const TopoDS_Shape block = MakeBox({-20, -10, 0}, {20, 10, 12}),
+                     bore = BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(17.8, -12, 9), gp::DY()), 2, 10),
+                     chamber = MakeBox({18, -1.6, 6.5}, {19.8, 1.6, 11}), around = MakeBox({19.4, -1.4, 7}, {21, 1.4, 10}),
+                     flap = MakeBox({19, -1, 7.4}, {21, 1, 11}),
+                     clip = Cut(MakeCylinder({-22.97, -1, 5.4}, 3.3, 5.85), MakeCylinder({-22.97, -1, 5}, 1.9, 8));
+  const struct {
+    const char* Name;
+    TopoDS_Shape Part;
+  } cases[] = {{"bore", Cut(block, bore)}, {"flap", Cut(Cut(block, chamber), Cut(around, flap))}, {"clip", Fuse(block, clip)}};
+  for (const auto& [name, part] : cases) {
+    const auto draft = Create(part, 5, Draft::Remove);
+    draft->SetPartingBody(MakePlane(6));
+    EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, part), -185, 15) << name; }), "") << name;
+  }
+}
+
 // Neither what stands out over the mouth of a bore fills it, nor a wall whose foot is the rim of a clamp's hole.
 TEST_F(AutoDraft, HollowsThatOpenSidewaysStay) {
   const auto rod = [](const gp_Pnt& iFrom, double iRadius, double iLength) -> TopoDS_Shape {
