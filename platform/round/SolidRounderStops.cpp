@@ -16,10 +16,13 @@ bool SolidRounderRun::CutBack(int iChain, int iTip) {
   chain.IsRefused = true;
   const auto findSpots = [&] {
     std::vector<StripSpot> spots = SpotsNear(chain.Way, vertex, 12 * radius);
-    std::erase_if(spots, [&](const StripSpot& iSpot) {  // the other end of a strip that comes back
-      const double length = LengthFrom(chain.Way, iSpot, iTip == 1);
-      return length > 30 * radius && length > LengthFrom(chain.Way, iSpot, iTip != 1);
-    });
+    const double start = chain.Way.StartLength;
+    if (start <= 0) return spots;
+    // What lies beyond the place where the ball set out may be near, too. It didn't get there where it left that way only.
+    std::erase_if(spots, [&](const StripSpot& iSpot) { return (LengthFrom(chain.Way, iSpot, false) < start) == (iTip == 1); });
+    const auto awayFrom = [&](const StripSpot& iSpot) { return (iSpot.Point - vertex).Magnitude(); };
+    const double atStart = spots.empty() ? 0 : awayFrom(iTip ? spots.front() : spots.back()) - 1e-6 * radius;
+    if (std::ranges::none_of(spots, [&](const StripSpot& iSpot) { return awayFrom(iSpot) < atStart; })) spots.clear();
     return spots;
   };
   std::vector<StripSpot> spots = findSpots();
