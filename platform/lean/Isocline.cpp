@@ -26,6 +26,7 @@
 
 #include "engine/EngineProgress.h"
 #include "lean/DraftedBody.h"
+#include "lean/TouchingFiller.h"
 #include "offset/MovedSheet.h"
 #include "round/CurvesThrough.h"
 #include "stream/ZorWatchedRun.h"
@@ -456,9 +457,20 @@ IsoclineCut CutTogether(const TopoDS_Shape& iShape, const std::vector<IsoclineCu
   IsoclineCut cut{iShape, {}, {}};
   if (iLines.empty()) return cut;
   TopTools_ListOfShape lines, shape;
-  for (const IsoclineCut::Line& line : iLines) lines.Append(line.Edge);
+  TopTools_IndexedMapOfShape faces;
+  TopExp::MapShapes(iShape, TopAbs_FACE, faces);
+  LinesFiller filler;
+  filler.AddArgument(iShape);
+  for (const IsoclineCut::Line& line : iLines) {
+    lines.Append(line.Edge);
+    filler.AddArgument(line.Edge);
+    if (faces.Contains(line.Face)) filler.AddLine(line.Edge, line.Face);  // it may have gone in an earlier cut
+  }
+  filler.SetNonDestructive(true);
+  filler.Perform(EngineProgress());
+  if (filler.HasErrors()) return cut;
   shape.Append(iShape);
-  BRepAlgoAPI_Splitter splitter;
+  BRepAlgoAPI_Splitter splitter(filler);
   splitter.SetArguments(shape);
   splitter.SetTools(lines);
   splitter.SetNonDestructive(true);
@@ -526,18 +538,40 @@ TopTools_MapOfShape FindSpoiltFaces(const IsoclineCut& iCut) {
 IsoclineCut CutWhereSound(const TopoDS_Shape& iShape, const std::vector<IsoclineCut::Line>& iLines, const IsoclineCut& iCut) {
   if (!IsSpoilt(iCut.Shape, iShape)) return iCut;
   if (iLines.size() == 1) return {iShape, {}, {}};
-  // Those on sound faces first, as most often they are not to blame; else by halves.
+  // Those on sound faces first, as most often they are not to blame; else by halves. The lines of one face go together: later
+  // ones wouldn't find it any more.
   const TopTools_MapOfShape spoilt = FindSpoiltFaces(iCut);
   std::vector<IsoclineCut::Line> first = iLines;
   auto middle = std::ranges::stable_partition(first, [&](const IsoclineCut::Line& iLine) {
                   return iLine.Face.IsNull() || !spoilt.Contains(iLine.Face);
                 }).begin();
-  if (middle == first.begin() || middle == first.end()) middle = first.begin() + static_cast<std::ptrdiff_t>(first.size() / 2);
-  const std::vector<IsoclineCut::Line> second(middle, first.end());
+  if (middle == first.begin() || middle == first.end()) {
+    middle = first.begin() + static_cast<std::ptrdiff_t>(first.size() / 2);
+    const auto goesOn = [&](auto iLine) { return !iLine->Face.IsNull() && iLine->Face.IsSame(std::prev(iLine)->Face); };
+    while (middle != first.end() && goesOn(middle)) ++middle;
+    if (middle == first.end())
+      for (--middle; middle != first.begin() && goesOn(middle);) --middle;
+  }
+  if (middle == first.begin()) {
+    const auto half = first.begin() + static_cast<std::ptrdiff_t>(first.size() / 2);
+    for (const std::vector<IsoclineCut::Line>& some : {std::vector(first.begin(), half), std::vector(half, first.end())})
+      if (const IsoclineCut cut = CutWhereSound(iShape, some, CutTogether(iShape, some)); !cut.Lines.empty()) return cut;
+    return {iShape, {}, {}};
+  }
+  std::vector<IsoclineCut::Line> second(middle, first.end());
   first.erase(middle, first.end());
   IsoclineCut cut = CutWhereSound(iShape, first, CutTogether(iShape, first));
+  TopTools_DataMapOfShapeShape asTheyWere;  // faces whose borders have been cut
+  for (IsoclineCut::Line& line : second)
+    if (const TopTools_ListOfShape* const now = line.Face.IsNull() ? nullptr : cut.Images.Seek(line.Face);
+        now && now->Extent() == 1) {
+      asTheyWere.Bind(now->First(), line.Face);
+      line.Face = TopoDS::Face(now->First());
+    }
   const IsoclineCut rest = CutWhereSound(cut.Shape, second, CutTogether(cut.Shape, second));
   std::vector<IsoclineCut::Line> lines = rest.Lines;
+  for (IsoclineCut::Line& line : lines)
+    if (const TopoDS_Shape* const face = asTheyWere.Seek(line.Face)) line.Face = TopoDS::Face(*face);
   for (const IsoclineCut::Line& line : cut.Lines)
     if (!rest.Images.IsBound(line.Edge))
       lines.push_back(line);

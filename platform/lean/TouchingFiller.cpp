@@ -15,12 +15,13 @@
 
 namespace {
 
-// The same pairs of cells, but for some of faces with others of a kind.
+// The same pairs of cells, but for some of faces, or other cells, with those of a kind.
 class SomePairs : public BOPDS_Iterator {
  public:
   template <class IsLeft>
-  SomePairs(const BOPDS_Iterator& iAll, TopAbs_ShapeEnum iKind, const IsLeft& iIsLeft) : BOPDS_Iterator(iAll) {
-    BOPDS_VectorOfPair& pairs = myLists(BOPDS_Tools::TypeToInteger(iKind, TopAbs_FACE));
+  SomePairs(const BOPDS_Iterator& iAll, TopAbs_ShapeEnum iKind, const IsLeft& iIsLeft, TopAbs_ShapeEnum iOther = TopAbs_FACE)
+      : BOPDS_Iterator(iAll) {
+    BOPDS_VectorOfPair& pairs = myLists(BOPDS_Tools::TypeToInteger(iKind, iOther));
     BOPDS_VectorOfPair kept;
     for (const BOPDS_Pair& pair : pairs) {
       int cell, other;
@@ -100,4 +101,33 @@ bool TouchingFiller::StayApart(int iCell, int iOther) {
     if (const TopoDS_Vertex& vertex = TopoDS::Vertex(each.Current()); cells.Contains(vertex))
       common.push_back({BRep_Tool::Pnt(vertex).XYZ(), BRep_Tool::Tolerance(vertex) + gap + 1e-5});
   return AreApart(_Bounds.try_emplace(iCell, cell).first->second, _Bounds.try_emplace(iOther, other).first->second, gap, common);
+}
+
+bool LinesFiller::IsElsewhere(const TopoDS_Shape& iLine, const TopoDS_Shape& iCell) const {
+  const TopoDS_Shape* const face = _Faces.Seek(iLine);
+  if (!face) return false;
+  TopTools_IndexedMapOfShape cells;
+  TopExp::MapShapes(*face, cells);
+  return !cells.Contains(iCell);
+}
+
+void LinesFiller::LeaveOut(TopAbs_ShapeEnum iKind) {
+  const SomePairs some(
+      *myIterator, TopAbs_EDGE,
+      [this](int iCell, int iOther) {
+        const TopoDS_Shape &cell = myDS->Shape(iCell), &other = myDS->Shape(iOther);
+        return IsElsewhere(cell, other) || IsElsewhere(other, cell);
+      },
+      iKind);
+  *myIterator = some;
+}
+
+void LinesFiller::PerformEE(const Message_ProgressRange& iRange) {
+  LeaveOut(TopAbs_EDGE);
+  BOPAlgo_PaveFiller::PerformEE(iRange);
+}
+
+void LinesFiller::PerformEF(const Message_ProgressRange& iRange) {
+  LeaveOut(TopAbs_FACE);
+  BOPAlgo_PaveFiller::PerformEF(iRange);
 }

@@ -1,6 +1,9 @@
 #pragma once
 
 #include <BOPAlgo_PaveFiller.hxx>
+#include <TopTools_DataMapOfShapeShape.hxx>
+#include <TopoDS_Edge.hxx>
+#include <TopoDS_Face.hxx>
 #include <map>
 
 #include "lean/CellBounds.h"
@@ -17,4 +20,20 @@ class ZorPlatformAPI TouchingFiller : public BOPAlgo_PaveFiller {
   bool OnlyTouch(int iFace, int iOther) const;
   bool StayApart(int iCell, int iOther);
   std::map<int, CellBounds> _Bounds;  // of cells that have been asked for
+};
+
+// Intersects a shape with lines on its faces. Where the face is known, a line meets nothing but that and its borders: others may
+// run so close to it that the engine looks for their common points without end.
+class LinesFiller : public BOPAlgo_PaveFiller {
+ public:
+  void AddLine(const TopoDS_Edge& iLine, const TopoDS_Face& iFace) { _Faces.Bind(iLine, iFace); }
+
+ protected:
+  void PerformEE(const Message_ProgressRange& iRange) override;
+  void PerformEF(const Message_ProgressRange& iRange) override;
+
+ private:
+  void LeaveOut(TopAbs_ShapeEnum iKind);  // edges with others that have nothing to do with them
+  bool IsElsewhere(const TopoDS_Shape& iLine, const TopoDS_Shape& iCell) const;
+  TopTools_DataMapOfShapeShape _Faces;
 };

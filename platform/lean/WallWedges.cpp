@@ -312,14 +312,17 @@ class WedgeEnds {
     _Ends.Append(BRepBuilderAPI_MakeFace(surface, box.LowU, box.HighU, box.LowV, box.HighV, 1e-6).Face());
   }
 
-  // Straight edges to other neighbours that go on smoothly from one. Both end there, also where they are extended: the engine
-  // crashes or finds slivers where surfaces only touch.
+  // Straight edges between a plane and a cone that go on smoothly from each other, both of them neighbours. They end there, also
+  // where they are extended: the engine crashes where a plane only touches a cone.
   std::vector<WallBorder> FindSeams(const TopoDS_Face& iFace) const {
     std::vector<WallBorder> seams;
+    const auto typeOf = [](const TopoDS_Face& iOne) { return GeomAdaptor_Surface(PlainSurfaceOf(iOne)).GetType(); };
+    const GeomAbs_SurfaceType other = typeOf(iFace) == GeomAbs_Cone ? GeomAbs_Plane : GeomAbs_Cone;
     VisitEdges(iFace, [&](const TopoDS_Edge& iEdge) {
       if (BRepAdaptor_Curve(iEdge).GetType() != GeomAbs_Line) return;
       for (const auto& [next, points] : _Neighbours)
-        if (!next.IsSame(iFace) && _Maps.OfEdge.FindFromKey(iEdge).Contains(next) && IsSmooth(iEdge, iFace, next))
+        if (!next.IsSame(iFace) && _Maps.OfEdge.FindFromKey(iEdge).Contains(next) && typeOf(next) == other &&
+            IsSmooth(iEdge, iFace, next))
           if (const auto border = BorderAt(iEdge, iFace, 0.5)) seams.push_back(*border);
     });
     return seams;

@@ -61,7 +61,7 @@ class ZorBrindleTested ZorAutoDraftBody : public ZorAutoBaseOperation {
                             const ZorQelJournalList* iJournal) const;
 
   ZorAutoDraftTool* _Tool = nullptr;
-  bool _HasDraftedAtOnce = false;  // or tried to
+  bool _HasDraftedInput = false;  // or tried to
   ZorListPtr<ZorFace> _CoveredFaces;
   mutable std::unique_ptr<ZorSkinJudge> _Judge;  // of what becomes of the input
 };

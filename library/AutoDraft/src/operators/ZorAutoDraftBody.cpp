@@ -183,7 +183,7 @@ bool Body::MustDraftAtOnce() const {
 }
 
 bool Body::DraftAtOnce(ZorPersistentCellsJournal* ioJournal) {
-  if (!CanTreatRest() || std::exchange(_HasDraftedAtOnce, true)) return false;
+  if (!CanTreatRest() || _HasDraftedInput) return false;
   TreatRest(ioJournal);
   Oracle()->CheckForInterruption();
   return GetResultBody() != nullptr;
@@ -193,6 +193,7 @@ void Body::TreatRest(ZorPersistentCellsJournal* ioJournal) {
   ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
   if (GetResultBody() && !IsSolid(GetResultBody()->GetBody(context)))
     if (ZorPersistentBody* const closed = Close(GetResultBody())) SetResultBody(closed);
+  if (!GetResultBody() && std::exchange(_HasDraftedInput, true)) return;  // in vain
   if (ZorPersistentBody* const drafted = DraftWalls(GetResultBody() ? GetResultBody() : GetInputBody(false), ioJournal))
     SetResultBody(drafted);
 }
@@ -263,6 +264,9 @@ ZorPersistentBody* Body::DraftWalls(ZorPersistentBody* iStart, ZorPersistentCell
     const ZorListPtrZorFace walls = FindWallsToBlame(faults, *drafted, *solid, *journal, asked.KeptFaces);
     if (walls.Size() == 0) return nullptr;
     asked.KeptFaces.Append(walls);
+    // What couldn't lean has taken most of the time, and would do so again.
+    for (ZorFace* const face : solid->GetCells<ZorFace>())
+      if (drafted->Contains(face) && !asked.KeptFaces.Locate(face)) asked.KeptFaces.Append(face);
   }
   return nullptr;
 }
