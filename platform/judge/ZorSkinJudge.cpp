@@ -1,6 +1,14 @@
 #include "judge/ZorSkinJudge.h"
 
+#include <BRepAdaptor_Curve.hxx>
+#include <BRepAdaptor_Surface.hxx>
 #include <BRepCheck_Analyzer.hxx>
+#include <BRep_Tool.hxx>
+#include <Geom2d_Curve.hxx>
+#include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Vertex.hxx>
 #include <algorithm>
 #include <cmath>
 #include <optional>
@@ -51,6 +59,54 @@ std::vector<ZorFace*> FindInvalidFaces(const ZorBody& iBefore, const ZorBody& iA
   return faces;
 }
 
+// How far an edge lies beside the face, or ends beside its vertices. Only what its tolerances allow is looked at: where they are
+// small, so is the gap.
+double FindGap(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, double iLeast) {
+  if (BRep_Tool::Degenerated(iEdge)) return 0;
+  const BRepAdaptor_Curve curve(iEdge);
+  double gap = 0;
+  for (const bool isLast : {false, true}) {
+    const TopoDS_Vertex vertex = isLast ? TopExp::LastVertex(iEdge) : TopExp::FirstVertex(iEdge);
+    if (!vertex.IsNull() && BRep_Tool::Tolerance(vertex) > iLeast)
+      gap = std::max(gap, BRep_Tool::Pnt(vertex).Distance(curve.Value(isLast ? curve.LastParameter() : curve.FirstParameter())));
+  }
+  if (BRep_Tool::Tolerance(iEdge) <= iLeast) return gap;
+  double low = 0, high = 0;
+  const Handle(Geom2d_Curve) onFace = BRep_Tool::CurveOnSurface(iEdge, iFace, low, high);
+  if (onFace.IsNull()) return gap;
+  constexpr int pieces = 8;
+  const BRepAdaptor_Surface surface(iFace, false);
+  for (int i = 0; i <= pieces; i++) {
+    const double parameter = low + (high - low) * i / pieces;
+    const gp_Pnt2d place = onFace->Value(parameter);
+    gap = std::max(gap, curve.Value(parameter).Distance(surface.Value(place.X(), place.Y())));
+  }
+  return gap;
+}
+
+// Faces whose borders gape, without those that another body has, too. The engine calls them valid as long as tolerances are as
+// large, and so they leave unseen.
+ZorSkinFault FindGapingFaces(const ZorBody& iBody, const ZorBody* iOther, double iLeast) {
+  ZorSkinFault fault{"borders gape"};
+  CallEngine("check of a result", [&] {
+    for (ZorFace* const face : iBody.GetCells<ZorFace>()) {
+      if (iOther && iOther->Contains(face)) continue;
+      const TopoDS_Face& shape = TopoDS::Face(ShapeOf(face));
+      double worst = 0;
+      for (TopExp_Explorer edge(shape, TopAbs_EDGE); edge.More(); edge.Next()) {
+        const double gap = FindGap(TopoDS::Edge(edge.Current()), shape, iLeast);
+        if (gap <= std::max(iLeast, worst)) continue;
+        worst = gap;
+        const ZorMathPoint place = FromEngine(BRep_Tool::Pnt(TopExp::FirstVertex(TopoDS::Edge(edge.Current()))));
+        fault.Places.push_back(place);
+        if (gap > fault.Amount) fault.Amount = gap, fault.Where = place;
+      }
+      if (worst > 0) fault.Faces.push_back(face);
+    }
+  });
+  return fault;
+}
+
 }  // namespace
 
 struct ZorSkinJudge::Before {
@@ -80,6 +136,10 @@ std::vector<ZorSkinFault> ZorSkinJudge::FindFaults(const ZorBody& iAfter, bool i
       return {{"faces aren't valid", places, 0, faces.front()->GetBoundingBox().GetLow(), faces}};
     }
   const MeshedSkin& skin = _Before->GetSkin();
+  const double widest = std::max(0.05 * _Before->Unit, 10 * iAfter.GetFactory()->GetResolution());
+  if (ZorSkinFault gaping = FindGapingFaces(iAfter, &_Before->Body, widest);
+      gaping.Amount > 0 && gaping.Amount > 1.01 * FindGapingFaces(_Before->Body, nullptr, widest).Amount)
+    return {std::move(gaping)};
   SkinComparison comparison(skin, _Before->Body, iAfter, _Before->Unit);
   std::visit([&](const auto& iWhat) { comparison.Judge(iWhat); }, _Before->What);
   if (oMore) *oMore = comparison.TakeFindings();

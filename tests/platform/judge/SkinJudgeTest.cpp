@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <BRepBuilderAPI_Copy.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepBuilderAPI_MakeSolid.hxx>
@@ -117,10 +118,21 @@ TEST(SkinJudge, HoldsForEverySolid) {
     lid = face.Current();
   }
 
+  // Edges end beside a corner, which the engine calls valid.
+  const TopoDS_Shape gaping = BRepBuilderAPI_Copy(block);
+  builder.UpdateVertex(TopoDS::Vertex(TopExp_Explorer(gaping, TopAbs_VERTEX).Current()), 0.5);
+  const TopoDS_Shape loose = BRepBuilderAPI_Copy(gaping);
+  const TopoDS_Vertex corner = TopoDS::Vertex(TopExp_Explorer(gaping, TopAbs_VERTEX).Current());
+  builder.UpdateVertex(corner, BRep_Tool::Pnt(corner).Translated(gp_Vec(0.3, 0, 0)), 0.5);
+  EXPECT_TRUE(IsValid(gaping));
+
   const ZorAskedFillet asked{1, 1};
   ExpectVerdicts(factory.get(),
                  {{"the same", pocketed, pocketed, asked, {}},
                   {"the same void", hollow, hollow, asked, {}},
+                  {"a corner with a large tolerance", block, loose, asked, {}},
+                  {"a corner that edges miss", block, gaping, asked, {"borders gape"}},
+                  {"such a corner before", gaping, BRepBuilderAPI_Copy(gaping), asked, {}},
                   {"a lid is missing", block, cup, asked, {"the skin is open"}},
                   {"a void is filled", hollow, block, asked, {"another number of voids"}},
                   {"cut in two", block, Cut(block, MakeBox({-1, -20, -1}, {1, 20, 20})), asked, {"another number of solids"}},
