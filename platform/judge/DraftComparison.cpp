@@ -13,7 +13,7 @@ namespace {
 // Where two walls meet at a sharper angle than this (radians between their normals) their common edge moves farther than both.
 RidgeZone FindSharpMitres(const MeshedSkin& iOld, double iUnit, double iTolerance) {
   return {iOld, 0, [=](const MeshedSkin::Ridge&, double iTurn) {
-            constexpr double leastTurn = 2, farther = 1.25, leastCosine = 0.05;
+            constexpr double leastTurn = 1.7, farther = 1.25, leastCosine = 0.05;
             return iTurn < leastTurn ? 0 : farther * iUnit / std::max(leastCosine, std::cos(iTurn / 2)) + iTolerance;
           }};
 }

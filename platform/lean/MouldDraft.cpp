@@ -1,19 +1,11 @@
 #include "lean/MouldDraft.h"
 
-#include <BRepBndLib.hxx>
-#include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepCheck_Analyzer.hxx>
-#include <BRepClass3d_SolidClassifier.hxx>
-#include <BRepExtrema_DistShapeShape.hxx>
-#include <Bnd_Box.hxx>
-#include <IntCurvesFace_Intersector.hxx>
 #include <Standard_Failure.hxx>
-#include <Standard_NullObject.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <memory>
 #include <span>
@@ -171,7 +163,8 @@ static MouldDraft DraftPieces(const TopoDS_Shape& iSolid, const MouldDraftReques
       isRight = next->HangStripsFrom(piece);
       const TopoDS_Shape drafted = next->GetDraft().Shape;
       // Ends of strips may cut deep into the solid.
-      isRight = isRight && (iRequest.IsAdding || !skin.IsLeft(drafted, reach)) && IsDraftOf(drafted, iSolid, iRequest);
+      isRight = isRight && (iRequest.IsAdding || !skin.IsLeft(drafted, reach)) &&
+                (!iRequest.IsRight || iRequest.IsRight(drafted, iSolid));
     } catch (const Standard_Failure&) {
     }
     if (isRight) {
@@ -247,112 +240,4 @@ MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iR
   if (draft.Shape.IsNull()) draft = DraftPieces(iSolid, iRequest, false);
   if (draft.Shape.IsNull() && !hasParting && !iRequest.IsAdding) draft = DraftPieces(iSolid, iRequest, true);
   return draft;
-}
-
-namespace {
-
-// Tells quickly of most places beside a solid that they are.
-class NearSkin {
- public:
-  explicit NearSkin(const TopoDS_Shape& iSolid) {
-    for (TopExp_Explorer each(iSolid, TopAbs_FACE); each.More(); each.Next()) {
-      _Faces.push_back({TopoDS::Face(each.Current())});
-      BRepBndLib::Add(each.Current(), _Faces.back().Box);
-    }
-  }
-  // Whether the skin is met that near along the normal, before or behind the place.
-  bool Meets(const gp_Pnt& iPoint, const gp_Vec& iNormal, double iReach) {
-    Bnd_Box way;
-    for (const double side : {-iReach, iReach}) way.Add(iPoint.Translated(iNormal * side));
-    return std::ranges::any_of(_Faces, [&](Face& face) {
-      if (face.Box.IsOut(way)) return false;
-      if (!face.Intersector) face.Intersector = std::make_unique<IntCurvesFace_Intersector>(face.Shape, 1e-6);
-      try {
-        face.Intersector->Perform(gp_Lin(iPoint, iNormal), -iReach, iReach);
-      } catch (const Standard_NullObject&) {  // beside the pole of a ball
-        return false;
-      }
-      return face.Intersector->IsDone() && face.Intersector->NbPnt() > 0;
-    });
-  }
-
- private:
-  struct Face {
-    TopoDS_Face Shape;
-    Bnd_Box Box = {};
-    std::unique_ptr<IntCurvesFace_Intersector> Intersector = nullptr;
-  };
-  std::vector<Face> _Faces;
-};
-
-}  // namespace
-
-// Whether a solid has lost more at the other one's skin than drafts take away, such as a boss on a wall.
-static bool LacksFeature(const TopoDS_Shape& iSolid, const TopoDS_Shape& iOther, double iReach) {
-  constexpr double tolerance = 1e-3;
-  TopTools_IndexedMapOfShape current;
-  TopExp::MapShapes(iSolid, TopAbs_FACE, current);
-  BRepClass3d_SolidClassifier inSolid(iSolid), inOther(iOther);
-  NearSkin skin(iSolid);
-  for (TopExp_Explorer face(iOther, TopAbs_FACE); face.More(); face.Next())
-    if (!current.Contains(face.Current()) &&
-        AnyPlace(TopoDS::Face(face.Current()), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
-          if (skin.Meets(iPoint, iNormal, iReach)) return false;
-          const bool isGone = std::ranges::any_of(std::array{1., 0.3, 0.1}, [&](double iShare) {  // it may be thin
-            const gp_Pnt inside = iPoint.Translated(iNormal * (-iShare * iReach));
-            inSolid.Perform(inside, tolerance);
-            if (inSolid.State() != TopAbs_OUT) return false;
-            inOther.Perform(inside, tolerance);
-            return inOther.State() == TopAbs_IN;
-          });
-          if (!isGone) return false;
-          const BRepExtrema_DistShapeShape distance(BRepBuilderAPI_MakeVertex(iPoint).Vertex(), iSolid);
-          return distance.IsDone() && distance.Value() > iReach;
-        }))
-      return true;
-  return false;
-}
-
-// The engine's classifier misses some places of swept faces.
-static bool IsOnSkin(const gp_Pnt& iPoint, const TopoDS_Shape& iSolid) {
-  for (TopExp_Explorer shell(iSolid, TopAbs_SHELL); shell.More(); shell.Next())
-    if (LiesOnNeutral(iPoint, shell.Current())) return true;
-  return false;
-}
-
-bool IsDraftOf(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
-  constexpr double tolerance = 1e-3, mostPatches = 0.005;  // of the leaning faces' area: where walls meet there may be thin ones
-  const gp_Vec pull(iRequest.Pull);
-  const double sine = std::sin(iRequest.Angle);
-  FacesAlong parting(iRequest.Parting, iRequest.Pull);
-  Overhangs overhangs(iDrafted, iRequest.Pull);
-  TopTools_IndexedMapOfShape old, current;
-  TopExp::MapShapes(iSolid, TopAbs_FACE, old);
-  TopExp::MapShapes(iDrafted, TopAbs_FACE, current);
-  BRepClass3d_SolidClassifier before(iSolid), after(iDrafted);
-  for (int k = 1; k <= old.Extent(); ++k)
-    if (!current.Contains(old(k)) && AnyPlace(TopoDS::Face(old(k)), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
-          if (iNormal * pull < sine) return false;  // walls go
-          after.Perform(iPoint, tolerance);
-          return after.State() == (iRequest.IsAdding ? TopAbs_OUT : TopAbs_IN);
-        }))
-      return false;
-  double leaning = 0, patches = 0;
-  for (int k = 1; k <= current.Extent(); ++k) {
-    if (old.Contains(current(k))) continue;
-    bool isLeaning = false;
-    const bool isPatch = AnyPlace(TopoDS::Face(current(k)), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
-      const bool leans = std::abs(iNormal * pull - sine) < LeastRise;
-      if (leans && isLeaning) return false;
-      before.Perform(iPoint, tolerance);
-      const bool isNew = before.State() != TopAbs_ON && !parting.Meet(iPoint, -tolerance, tolerance) && !IsOnSkin(iPoint, iSolid);
-      isLeaning = isLeaning || (leans && isNew);  // what leaned before may be covered
-      return !leans && isNew;
-    });
-    if (isLeaning && overhangs.Cover(TopoDS::Face(current(k)))) return false;
-    if (isLeaning || isPatch) (isPatch ? patches : leaning) += AreaOf(current(k));
-  }
-  const double reach = FindReach(iSolid, iRequest);
-  return patches <= mostPatches * leaning &&
-         !(iRequest.IsAdding ? LacksFeature(iSolid, iDrafted, reach) : LacksFeature(iDrafted, iSolid, reach));
 }

@@ -3,6 +3,7 @@
 #include <TopTools_DataMapOfShapeListOfShape.hxx>
 #include <TopTools_MapOfShape.hxx>
 #include <TopoDS_Face.hxx>
+#include <functional>
 #include <gp_Dir.hxx>
 #include <vector>
 
@@ -15,6 +16,8 @@ struct MouldDraftRequest {
   TopoDS_Shape Parting = {};           // a skin across the pulling direction. Walls lean above it alone, and may end on it
   std::vector<TopoDS_Face> Kept = {};  // faces that stay as they are
   bool FillsShadows = true;            // of what stands on walls, where there is a parting
+  // Judges strips that are tried one after the other. None: each solid is taken.
+  std::function<bool(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iSolid)> IsRight = nullptr;
 };
 
 struct MouldDraft {
@@ -27,7 +30,3 @@ struct MouldDraft {
 // Drafts all walls of a solid that can be drafted; the others stay. Faces may have got edges where a draft was tried, or on the
 // parting.
 ZorPlatformAPI MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest);
-
-// Whether a solid is a draft of another one, as far as places on its faces tell: matter has only come or gone as asked, and new
-// skin leans by the angle with nothing over it, or lies on the parting.
-ZorPlatformAPI bool IsDraftOf(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest);

@@ -12,6 +12,8 @@
 #include <gp_Trsf.hxx>
 
 #include "engine/ZorEngineAccess.h"
+#include "engine/ZorEngineBridge.h"
+#include "judge/ZorSkinJudge.h"
 #include "lean/ElementaryFaces.h"
 #include "lean/MouldDraft.h"
 #include "lean/WallRim.h"
@@ -24,6 +26,14 @@ static MouldDraftRequest ToEngine(const ZorMouldDraft& iDraft) {
   request.FillsShadows = iDraft.FillsShadows;
   for (const ZorFace* const face : iDraft.KeptFaces) request.Kept.push_back(TopoDS::Face(ShapeOf(face)));
   return request;
+}
+
+static bool IsSoundDraft(ZorGeoFactory* iFactory, const TopoDS_Shape& iDrafted, const TopoDS_Shape& iSolid,
+                         const ZorMouldDraft& iDraft) {
+  const ZorTemporary<ZorBody> solid(ZorCreateBodyFromShape(iFactory, iSolid)),
+      drafted(ZorCreateBodyFromShape(iFactory, iDrafted));
+  const ZorAskedDraft asked{iDraft.PullingDirection, iDraft.Angle * ZorDegreeToRadian, iDraft.IsAdding, iDraft.Parting};
+  return ZorSkinJudge(*solid, asked).IsSound(*drafted, true);
 }
 
 // Seen along the pulling direction, with the matter that drafts may add to them.
@@ -73,6 +83,9 @@ ZorBody* ZorDraftForMould(ZorTopData* iTopData, ZorBody* iSolid, const ZorMouldD
     ElementaryFaces elementary(ShapeOf(iSolid));
     MouldDraftRequest request = ToEngine(iDraft);
     for (TopoDS_Face& face : request.Kept) face = elementary.InPlaceOf(face);
+    request.IsRight = [&](const TopoDS_Shape& drafted, const TopoDS_Shape& solid) {
+      return IsSoundDraft(iSolid->GetFactory(), drafted, solid, iDraft);
+    };
     MouldDraft drafted = DraftEach(elementary.GetSolid(), request);
     elementary.BringBack(drafted);
     if (drafted.Shape.IsNull()) return;
@@ -92,10 +105,4 @@ bool ZorHangsFromCurve(const ZorFace* iWall, const ZorMouldDraft& iDraft) {
                    DraftWay(ToEngine(iDraft.PullingDirection), iDraft.Angle * ZorPI / 180, iDraft.IsAdding));
   });
   return hangs;
-}
-
-bool ZorIsMouldDraft(const ZorBody* iDrafted, const ZorBody* iSolid, const ZorMouldDraft& iDraft) {
-  bool is = false;
-  CallEngine("draft", [&] { is = IsDraftOf(ShapeOf(iDrafted), ShapeOf(iSolid), ToEngine(iDraft)); });
-  return is;
 }

@@ -18,6 +18,3 @@ ZorPlatformAPI ZorBody* ZorDraftForMould(ZorTopData* iTopData, ZorBody* iSolid, 
 
 // Whether a wall's draft is no plane, but a strip that hangs from its curved rim.
 ZorPlatformAPI bool ZorHangsFromCurve(const ZorFace* iWall, const ZorMouldDraft& iDraft);
-
-// Whether a solid is such a draft of another one, as far as places on its faces tell.
-ZorPlatformAPI bool ZorIsMouldDraft(const ZorBody* iDrafted, const ZorBody* iSolid, const ZorMouldDraft& iDraft);

@@ -42,6 +42,9 @@
 #include <optional>
 #include <vector>
 
+#include "engine/ZorEngineAccess.h"
+#include "engine/ZorEngineBridge.h"
+#include "judge/ZorSkinJudge.h"
 #include "lean/Isocline.h"
 #include "lean/MouldDraft.h"
 #include "lean/MouldSkin.h"
@@ -64,6 +67,14 @@ static std::vector<TopoDS_Face> FindWalls(const TopoDS_Shape& iSolid, const std:
     if (inside && std::abs(inside->Outwards.Z()) < 0.9 && iIsAsked(inside->Point)) walls.push_back(TopoDS::Face(faces(k)));
   }
   return walls;
+}
+
+static bool IsDraftOf(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
+  const TestFactory factory = MakeFactory();
+  const ZorBody* const parting = iRequest.Parting.IsNull() ? nullptr : ZorCreateBodyFromShape(factory.get(), iRequest.Parting);
+  const ZorAskedDraft asked{FromEngine(iRequest.Pull), iRequest.Angle, iRequest.IsAdding, parting};
+  return ZorSkinJudge(*ZorCreateBodyFromShape(factory.get(), iSolid), asked)
+      .IsSound(*ZorCreateBodyFromShape(factory.get(), iDrafted));
 }
 
 static void ExpectLeaning(const DraftedSolid& iDrafted) {
@@ -401,7 +412,10 @@ TEST(MouldDraft, StripsMayHangAlone) {
   BRepBndLib::Add(solid, box, false);
   const gp_Pnt middle((box.CornerMin().XYZ() + box.CornerMax().XYZ()) / 2);
   const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(middle, gp::DY()), -100, 100, -100, 100);
-  const MouldDraftRequest request{gp::DY(), Angle, false, parting};
+  MouldDraftRequest request{gp::DY(), Angle, false, parting};
+  request.IsRight = [&](const TopoDS_Shape& iDrafted, const TopoDS_Shape& iSolid) {
+    return IsDraftOf(iDrafted, iSolid, request);
+  };
   const MouldDraft drafted = DraftForMould(solid, request);
   ASSERT_FALSE(drafted.Shape.IsNull());
   EXPECT_TRUE(IsValid(drafted.Shape));

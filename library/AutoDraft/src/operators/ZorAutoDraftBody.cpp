@@ -433,8 +433,7 @@ bool Body::CanBeFinished(ZorPersistentBody* iSewn) const {
   const ZorBody *const solid = closed ? closed->GetBody(context) : nullptr, *const input = GetInputBody(false)->GetBody(context);
   const auto measure = [](const ZorBody* body) { return ZorDynMassProperties3D(body).GetVolume(); };
   const bool isGood = solid && IsSolid(solid) && ZorIsSoundBody(*solid) &&
-                      (measure(solid) - measure(input)) * _Tool->GetMode() > 0 &&
-                      ZorIsMouldDraft(solid, input, GetMouldDraft({})) && GetJudge().IsSound(*solid, true);
+                      (measure(solid) - measure(input)) * _Tool->GetMode() > 0 && GetJudge().IsSound(*solid, true);
   if (closed && !isClosed) closed->GetPersistentCellFactory()->RemoveBody(closed);
   return isGood;
 }
