@@ -33,6 +33,16 @@ ZorOffsetOperator::~ZorOffsetOperator() = default;
 void ZorOffsetOperator::CheckInput(int iLowDimension, int iHighDimension) {
   _Refused = {};
   ZorTopCheckType::IsBodyOneDimensionValid(_Body, iLowDimension, iHighDimension, 0);
+  const auto check = [this](const std::array<double, 2>& iOffsets) {
+    for (const double offset : iOffsets) {
+      if (std::abs(offset) < GetFactory()->GetModelSize()) continue;
+      char reason[64];
+      std::snprintf(reason, sizeof reason, "no model holds an offset of %g mm", offset);
+      ZorRaise(ZorErrors::TopOpInInvalidOperator, reason);
+    }
+  };
+  check(_CommonValues);
+  for (const auto& [face, values] : _OwnValues) check(values);
 }
 
 void ZorOffsetOperator::SetValues(const ZorListPtr<ZorFace>& iFaces, const std::array<double, 2>& iValues) {
@@ -160,8 +170,6 @@ ZorOffsetOperator::FaceValue ZorOffsetOperator::GetValues(int iSide) const {
 MovedFacesResult ZorOffsetOperator::MoveBody(int iSide, const FaceValue& iValue, const ZorListPtr<ZorFace>& iRemovedFaces,
                                              ZorBody* iOtherBody, bool iIsTrial) {
   ZorBody* const body = iOtherBody ? iOtherBody : _Body.operator ZorBody*();
-  for (const ZorFace* face : body->GetTable().Faces())
-    if (!(std::abs(iValue(face)) < GetFactory()->GetModelSize())) ZorRaise(ZorErrors::TopOpInInvalidOperator);
   MovedFacesResult moved;
   ZorListPtr<ZorFace> removed = iRemovedFaces;
   removed.RemoveNulls();
