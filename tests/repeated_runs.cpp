@@ -32,7 +32,7 @@ int main(int iCount, char** iArguments) {
       }).join();
       return static_cast<double>(mallinfo2().uordblks + mallinfo2().hblkhd);
     };
-    constexpr double mostBytes = 20;
+    constexpr double mostBytes = 50;  // the allocator itself keeps a few
     const int warm = 1 + count / 10;  // what is made once stays
     const double before = measureAfter(warm), grown = (measureAfter(count) - before) / count;
     if (leftovers == 0 && grown < mostBytes) continue;

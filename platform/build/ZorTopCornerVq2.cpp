@@ -12,6 +12,7 @@
 #include <GeomAPI.hxx>
 #include <TopoDS.hxx>
 #include <cmath>
+#include <cstdio>
 #include <gp_Pln.hxx>
 #include <optional>
 
@@ -404,7 +405,11 @@ int ZorTopCornerVq2::ComputeCorner() {
   if (_SupportTrimmingMode != 0) ZorRaiseNotImplemented("corner joined with its trimmed inputs");
   for (const ZorBody* input : _Inputs) RequireInput(input, 0, 1);
   if (_Inputs[0]->GetDimension() + _Inputs[1]->GetDimension() == 0) ZorRaise(ZorErrors::TopOpInInvalidDimension, "1");
-  if (!(_Radius > GetFactory()->GetResolution())) ZorRaise(ZorErrors::TopOpIntInvalidInput);
+  if (!(_Radius > GetFactory()->GetResolution())) {
+    char reason[64];
+    std::snprintf(reason, sizeof reason, "nothing has a radius of %g mm", _Radius);
+    ZorRaise(ZorErrors::TopOpIntInvalidInput, reason);
+  }
   ZorPlane* const plane = RequirePlane(_Support);
 
   std::vector<Corner> corners;

@@ -84,13 +84,14 @@ ZorCrvEvalLocal ZorHelixSweep::Eval(double iParam) const {
 
 int ZorHelixSweep::Run() {
   _Result = nullptr;
-  const auto refuse = [] { ZorRaise(ZorErrors::TopOpIntInvalidInput); };
+  const auto refuse = [](const char* reason) { ZorRaise(ZorErrors::TopOpIntInvalidInput, reason); };
   const auto doesNotRise = [](const ZorMathPoint2D& from, const ZorMathPoint2D& to) { return !(from.X < to.X && from.Y < to.Y); };
-  if (_Law.size() < 2 || std::ranges::adjacent_find(_Law, doesNotRise) != _Law.end()) refuse();
+  if (_Law.size() < 2 || std::ranges::adjacent_find(_Law, doesNotRise) != _Law.end())
+    refuse("the pitch doesn't let the helix rise all along");
   double height = EvalProfile(_Limits.Low).Point.Y;
   for (int i = 1; i <= ProfileSamples; i++) {
     const double next = EvalProfile(_Limits.Low + (_Limits.High - _Limits.Low) * i / ProfileSamples).Point.Y;
-    if (next < height - _Tolerance) refuse();
+    if (next < height - _Tolerance) refuse("the profile turns back along the axis");
     height = next;
   }
 

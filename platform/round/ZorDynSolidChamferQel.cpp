@@ -3,6 +3,7 @@
 #include <TopExp.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
+#include <cstdio>
 
 #include "cut/ZorGenericHealing.h"
 #include "engine/ZorEngineAccess.h"
@@ -24,7 +25,11 @@ static std::vector<EdgeToChamfer> GetChamfers(const ZorDynChamferRibbon& iRibbon
   if (iRibbon.GetSupport().Size() == 0) ZorRaise(ZorErrors::TopOpInNull);
   CheckLength(iRibbon.GetLength());
   if (!isAngle) CheckLength(second);
-  if (isAngle && !(second > 0 && second < 180)) ZorRaise(ZorErrors::TopOpInInvalidOperator);
+  if (isAngle && !(second > 0 && second < 180)) {
+    char reason[64];
+    std::snprintf(reason, sizeof reason, "no chamfer has an angle of %g degrees", second);
+    ZorRaise(ZorErrors::TopOpInInvalidOperator, reason);
+  }
   if (!first && (isAngle || second != iRibbon.GetLength())) ZorRaise(ZorErrors::TopOpInNull);
   if (first && !iBody->Contains(first)) ZorRaise(ZorErrors::TopOpInNull);
   EdgeToChamfer chamfer;

@@ -68,7 +68,7 @@ constexpr NamedSentence NamedSentences[] = {
     {ZorErrors::TopOpInTooSmallLength.Key,
      "A length, radius or thickness[ of %1 mm] is zero, negative or below the resolution of the model. Give a larger one."},
     {ZorErrors::TopOpIntInvalidInput.Key,
-     "An input isn't right[ (%1)]: a value is out of range, or faces, edges and lists don't fit together. Check them against what the header asks for."},
+     "An input isn't right[: %1]. Values must lie in their range, and faces, edges and lists fit together: check them against what the header asks for."},
     {ZorErrors::TopOpInNotPlanar_ERR_5001.Key,
      "Something must lie in a plane and doesn't. Give a flat skin, or a border that is flat."},
     {ZorErrors::TopOpInMultiSurfaces_ERR_5002.Key,

@@ -7,8 +7,9 @@
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorQelJournal.h"
 
-[[noreturn]] static void RaiseInvalidInput(const std::source_location& iPlace = std::source_location::current()) {
-  ZorRaise({ZorErrors::TopOpIntInvalidInput, iPlace});
+[[noreturn]] static void RaiseInvalidInput(const char* iReason = "",
+                                           const std::source_location& iPlace = std::source_location::current()) {
+  ZorRaise({ZorErrors::TopOpIntInvalidInput, iPlace}, iReason);
 }
 
 ZorTopPConicOperatorVq3::ZorTopPConicOperatorVq3(ZorGeoFactory* iFactory, ZorTopData* iTopData)
@@ -30,7 +31,7 @@ void ZorTopPConicOperatorVq3::ForgetInputs() {
 }
 void ZorTopPConicOperatorVq3::Refuse(const std::source_location& iPlace) {
   ForgetInputs();
-  RaiseInvalidInput(iPlace);
+  RaiseInvalidInput("", iPlace);
 }
 
 void ZorTopPConicOperatorVq3::SetPoint(int iPoint, ZorBody* iBody) {
@@ -64,7 +65,7 @@ void ZorTopPConicOperatorVq3::SetTangent(int iTangent, int iPoint, const ZorMath
 }
 
 void ZorTopPConicOperatorVq3::SetParameter(double iParameter) {
-  if (!(iParameter >= 0 && iParameter <= 1)) RaiseInvalidInput();
+  if (!(iParameter >= 0 && iParameter <= 1)) RaiseInvalidInput("the parameter of a conic lies between 0 and 1");
   _Parameter = iParameter;
 }
 
@@ -99,7 +100,7 @@ int ZorTopPConicOperatorVq3::SetTangentsAndParameter(const ZorMathVector& iStart
   SetTangent(0, 0, iStartTangent);
   SetTangent(1, 1, iEndTangent);
   const ZorMathDirection2D &start = _Tangents[0].Direction, &end = _Tangents[1].Direction;
-  if (start.IsParallel(end)) RaiseInvalidInput();
+  if (start.IsParallel(end)) RaiseInvalidInput("the tangents are parallel");
   const double length = ((_Points[1].Place - _Points[0].Place) ^ end) / (start ^ end);
   _Points[2] = {nullptr, _Points[0].Place + start * length};
   _PointCount = 3;

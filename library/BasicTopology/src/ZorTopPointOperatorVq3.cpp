@@ -120,7 +120,7 @@ ZorTopPointOperatorVq3::BuildMode ZorTopPointOperatorVq3::ResolveBuildMode() con
   }
   if (!_SupportBody || !_IsSetUV) {
     output << "1\n";
-    ZorRaise(ZorErrors::TopOpInInvalidOperator);
+    ZorRaise(ZorErrors::TopOpInInvalidOperator, "nothing tells where the point lies");
   }
   output << "6\n";
   return OnSurface;

@@ -118,7 +118,7 @@ ZorTopSplineOperatorVq3::Curve ZorTopSplineOperatorVq3::BuildStandard(const std:
     const ZorMathVector tangent = code == None ? ZorMathVector() : _Tangents[point];
     const bool hasCurvature = code > TangentVector && !_Curvatures.empty();
     if (!ZorIsWithinModel(factory, tangent) || (hasCurvature && !ZorIsWithinModel(factory, _Curvatures[point])))
-      ZorRaise(ZorErrors::TopOpInInvalidOperator);
+      ZorRaise(ZorErrors::TopOpInInvalidOperator, "a tangent or curvature is longer than the model, or no number");
     points.AddPoint(node.Place);
     AddVector(tangents, tangent);
     AddVector(seconds, hasCurvature ? ComputeSecondDerivativeFromCurvature(_Curvatures[point], tangent) : ZorMathVector());

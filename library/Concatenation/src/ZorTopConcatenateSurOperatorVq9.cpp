@@ -99,7 +99,8 @@ void ZorTopConcatenateSurOperatorVq9::Prepare() {
   _Failures = 0;
   _Deformation = _Angle = 0;
   for (int i = 1; i <= _Body->GetNumberOfDomains(); i++)
-    if (_Body->GetDomain(i)->GetDimension() == 1) ZorRaise(ZorErrors::TopOpIntInvalidInput);
+    if (_Body->GetDomain(i)->GetDimension() == 1)
+      ZorRaise(ZorErrors::TopOpIntInvalidInput, "the body has wires beside its faces");
   const double tolerance = _Tolerance >= 0 ? std::max(_Tolerance, GetFactory()->GetResolution()) : GetFactory()->GetResolution();
   const std::vector<const ZorListPtrZorFace*> lists = SelectLists();
   _Failures = static_cast<int>(_Lists.size() - lists.size());

@@ -39,7 +39,7 @@ static void RequireInPlane(const ZorEdge& iEdge, const std::vector<ZorPolarExtre
   for (const auto& part : iParts)
     for (std::size_t i = 0; i < part.size(); i++)
       if (isOff(part[i].Param) || (i > 0 && isOff((part[i - 1].Param + part[i].Param) / 2)))
-        ZorRaise(ZorErrors::TopOpIntInvalidInput);
+        ZorRaise(ZorErrors::TopOpIntInvalidInput, "the wire doesn't lie in the plane");
 }
 
 ZorPolarWire::ZorPolarWire(const ZorBody* iWire, const ZorSurface* iSurface, const ZorMathPlane& iPolarPlane)

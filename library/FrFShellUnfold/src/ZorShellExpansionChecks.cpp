@@ -8,7 +8,8 @@
 void ZorTopFrFShellUnfoldImpl::CheckExpansion() {
   const bool isInModel =
       ZorIsWithinModel(GetFactory(), _Expansion->Origin) && ZorIsWithinModel(GetFactory(), _Expansion->Direction);
-  if (_Expansion->Direction.Norm() == 0 || !isInModel) ZorRaise(ZorErrors::TopOpIntInvalidInput);
+  if (_Expansion->Direction.Norm() == 0 || !isInModel)
+    ZorRaise(ZorErrors::TopOpIntInvalidInput, "the line has no direction, or lies outside of the model");
   const double angle = ZorGetDefaultTolerance().Angle();
   const auto areParallel = [&](const ZorMathVector& first, const ZorMathVector& second) {
     const double between = first.GetAngleTo(second);

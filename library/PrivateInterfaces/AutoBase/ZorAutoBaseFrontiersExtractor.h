@@ -16,7 +16,7 @@ class ZorBrindleTested ZorAutoBaseFrontiersExtractor : public ZorOracleObject {
 
   // Mixed triangles with an edge longer than the radius are refined. Sag and step are those of the tessellation.
   ZorAutoBaseFrontiersExtractor(ZorTopOracle* iOracle, double iRadius, double iSag, double iStep)
-      : ZorOracleObject(iOracle), _Radius(iRadius), _SquareRadius(iRadius * iRadius), _Sag(iSag), _Step(iStep) {}
+      : ZorOracleObject(iOracle), _Radius(iRadius), _Sag(iSag), _Step(iStep) {}
 
   // The virtual operations keep this order.
   virtual HRESULT Run(ZorAutoBaseProgressBar* ioBar, ZorAutoBaseFrontiers& ioFrontiers) = 0;
@@ -61,6 +61,11 @@ class ZorBrindleTested ZorAutoBaseFrontiersExtractor : public ZorOracleObject {
   double GetRadius() const { return _Radius; }
   double GetSag() const { return _Sag; }
   double GetStep() const { return _Step; }
+  void SetStep(double iStep) {  // sag and radius in proportion
+    _Sag *= iStep / _Step;
+    _Radius *= iStep / _Step;
+    _Step = iStep;
+  }
   void ShowFrontiers(const ZorAutoBaseFrontiers& iFrontiers) const;  // for debugging
 
  private:
@@ -72,5 +77,5 @@ class ZorBrindleTested ZorAutoBaseFrontiersExtractor : public ZorOracleObject {
   HRESULT LinkCollidingEdges(Pass& ioPass, ZorAutoBaseCollidablePolyhedron& iCollidable);
   HRESULT BuildFrontiers(const Pass& iPass, ZorAutoBaseFrontiers& ioFrontiers);
 
-  double _Radius, _SquareRadius, _Sag, _Step;
+  double _Radius, _Sag, _Step;
 };

@@ -51,7 +51,7 @@ class ZorBrindleTested ZorAutoFilletFrontiersExtractor : public ZorAutoBaseFront
 
   const ZorAutoBasePolyLineSupportSet* _Supports;
   ZorAutoBasePolyLineSupportConnexion* _Connexion;
-  double _RecognitionTolerance;
+  double _RecognitionTolerance, _FinestStep;
   bool _FixMix01;
   bool _RecordsSupportGroups = false;
   std::unique_ptr<ZorAutoFilletObstacles> _Obstacles;              // while it runs

@@ -16,9 +16,10 @@ inline void ZorhvoTellNonFatal(const char* iText) {
   ZorRaise({ZorErrors::TopOpInAllTopo_ERR_7505, iPlace});
 }
 // A call that the caller shouldn't make.
-[[noreturn]] inline void ZorhvoRaiseInvalidInput(const std::source_location& iPlace = std::source_location::current()) {
+[[noreturn]] inline void ZorhvoRaiseInvalidInput(const char* iReason = "",
+                                                 const std::source_location& iPlace = std::source_location::current()) {
   ZorhvoTell("Invalid input data");
-  ZorRaise({ZorErrors::TopOpInInvalidOperator, iPlace});
+  ZorRaise({ZorErrors::TopOpInInvalidOperator, iPlace}, iReason);
 }
 template <class T>
 T* ZorhvoNeed(T* iObject, const std::source_location& iPlace = std::source_location::current()) {

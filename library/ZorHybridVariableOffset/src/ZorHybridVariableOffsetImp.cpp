@@ -1,5 +1,7 @@
 #include "ZorHybridVariableOffsetImp.h"
 
+#include <cstdio>
+
 #include "ZorHybridVariableOffsetOpe.h"
 #include "ZorhvoConnectedConstantSubBodies.h"
 #include "ZorhvoErrors.h"
@@ -20,19 +22,23 @@ ZorHybridVariableOffsetImp::ZorHybridVariableOffsetImp(ZorHybridVariableOffsetOp
 ZorHybridVariableOffsetImp::~ZorHybridVariableOffsetImp() { Context.DumpAllAdministrators(""); }
 
 static void CheckValues(std::initializer_list<const double*> iValues) {
-  for (const double* value : iValues)
-    if (value && !ZorIsWithinModel(nullptr, {*value})) ZorhvoRaiseInvalidInput();
+  for (const double* value : iValues) {
+    if (!value || ZorIsWithinModel(nullptr, {*value})) continue;
+    char reason[64];
+    std::snprintf(reason, sizeof reason, "no model holds an offset of %g mm", *value);
+    ZorhvoRaiseInvalidInput(reason);
+  }
 }
 
 void ZorHybridVariableOffsetImp::AppendSubBody(ZorBody* iSkin, short iOrientation, const ZorListPtrZorFace& iFacesToRemove,
                                                const double* iValue) {
-  if (Context.FindSubBodyOffset(iSkin)) ZorhvoRaiseInvalidInput();
+  if (Context.FindSubBodyOffset(iSkin)) ZorhvoRaiseInvalidInput("this skin was given already");
   CheckValues({iValue});
   auto* const skin = new ZorhvoSubBodyOffset(Context, iSkin, iOrientation, iValue ? std::optional(*iValue) : std::nullopt);
   skin->AppendFacesToRemove(iFacesToRemove, true);
 }
 void ZorHybridVariableOffsetImp::AppendWireBody(ZorBody* iWire, const double* iFirst, const double* iLast) {
-  if (Context.FindInputWire(iWire)) ZorhvoRaiseInvalidInput();
+  if (Context.FindInputWire(iWire)) ZorhvoRaiseInvalidInput("this wire was given already");
   CheckValues({iFirst, iLast});
   new ZorhvoInputWire(Context, ZorhvoNeed(iWire), iFirst, iLast);
 }
@@ -46,7 +52,8 @@ void ZorHybridVariableOffsetImp::AppendMediumWireBody(ZorBody* iWire, double iVa
   Context.MediumCurveMode = 3;
 }
 void ZorHybridVariableOffsetImp::SetLayDownTolerance(double iTolerance) {
-  if (!(iTolerance >= Context.LengthTolerance * (1 - Context.ValueTolerance))) ZorhvoRaiseInvalidInput();
+  if (!(iTolerance >= Context.LengthTolerance * (1 - Context.ValueTolerance)))
+    ZorhvoRaiseInvalidInput("the tolerance is finer than the model's");
   Context.LayDownTolerance = iTolerance;
 }
 
@@ -153,7 +160,7 @@ void ZorHybridVariableOffsetImp::ComputeConstraints() {
 
 bool ZorHybridVariableOffsetImp::RunOnSubBody(const ZorBody* iSkin) {
   ZorhvoSubBodyOffset* const skin = Context.FindSubBodyOffset(iSkin);
-  if (!skin) ZorhvoRaiseInvalidInput();
+  if (!skin) ZorhvoRaiseInvalidInput("this skin was never given");
   const ZorhvoTimer timer(Context, 1, "ZorHybridVariableOffsetImp::RunOnSubBody", skin->GetNumber());
   skin->Run();
   const bool isDone = skin->GetTrickyFaces().Size() == 0;

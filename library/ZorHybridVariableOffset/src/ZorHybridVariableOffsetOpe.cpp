@@ -87,12 +87,12 @@ int ZorHybridVariableOffsetOpe::RunOperator() {
 
 void ZorHybridVariableOffsetOpe::GetTrickyFacesOnSubShellBody(ZorBody* iSkin, ZorListPtrZorFace& oFaces) const {
   const ZorhvoSubBodyOffset* const skin = _Implementation->Context.FindSubBodyOffset(iSkin);
-  if (!skin) ZorhvoRaiseInvalidInput();
+  if (!skin) ZorhvoRaiseInvalidInput("this skin was never given");
   oFaces = skin->GetTrickyFaces(true);
 }
 void ZorHybridVariableOffsetOpe::GetOffsetErrorOnSubShellBody(ZorBody* iSkin, ZorError*& oError) const {
   const ZorhvoSubBodyOffset* const skin = _Implementation->Context.FindSubBodyOffset(iSkin);
-  if (!skin) ZorhvoRaiseInvalidInput();
+  if (!skin) ZorhvoRaiseInvalidInput("this skin was never given");
   oError = skin->GetOffsetError();
 }
 void ZorHybridVariableOffsetOpe::GetErrorWithPartialResultMode(ZorError*& oError) const {

@@ -81,7 +81,8 @@ void ZorhvoInitShellBody::Dump(ZorQelOutput& ioOutput) const {
 
 ZorhvoInitWireBody::ZorhvoInitWireBody(ZorhvoConstraintsComputerContext& ioContext, ZorBody* iWire, const double* iValue)
     : ZorhvoInitBody(ioContext, ioContext.InitWireBodies, iWire, iValue) {
-  if (iWire->GetNumberOfDomains() != 1 || iWire->GetDomain(1)->GetDimension() != 1) ZorhvoRaiseInvalidInput();
+  if (iWire->GetNumberOfDomains() != 1 || iWire->GetDomain(1)->GetDimension() != 1)
+    ZorhvoRaiseInvalidInput("a wire must be one piece");
 }
 
 void ZorhvoInitWireBody::LayDownOnBase(ZorBody* iJoinedBody) {
@@ -146,7 +147,7 @@ ZorhvoInitVertexBody::ZorhvoInitVertexBody(ZorhvoConstraintsComputerContext& ioC
                                            bool iIsWireEnd)
     : ZorhvoInitBody(ioContext, ioContext.InitVertexBodies, iVertex, &iValue), _IsWireEnd(iIsWireEnd) {
   const ZorListPtrZorVertex vertices = iVertex->GetCells<ZorVertex>();
-  if (iVertex->GetDimension() != 0 || vertices.Size() != 1) ZorhvoRaiseInvalidInput();
+  if (iVertex->GetDimension() != 0 || vertices.Size() != 1) ZorhvoRaiseInvalidInput("a point must be a single vertex");
   _Vertex = vertices[1];
 }
 

@@ -18,7 +18,7 @@ void ZorhvoInputVertex::Dump(ZorQelOutput& ioOutput) const {
 }
 
 static ZorhvoInputWire::Type FindType(const double* iFirst, const double* iLast) {
-  if (iLast && !iFirst) ZorhvoRaiseInvalidInput();
+  if (iLast && !iFirst) ZorhvoRaiseInvalidInput("a wire has a last value and no first one");
   return iLast ? ZorhvoInputWire::ExplicitVariable : iFirst ? ZorhvoInputWire::Constant : ZorhvoInputWire::ImplicitVariable;
 }
 

@@ -366,7 +366,8 @@ TEST_F(Spline, RefusesBadInputByName) {
   const int codes[] = {6, 6};
   for (const bool isTangent : {true, false}) {
     const auto spline = Make({point, next}, isTangent ? broken : sound, isTangent ? sound : broken, codes);
-    EXPECT_EQ(ErrorOf([&] { spline->Run(); }), "TopOpInInvalidOperator");
+    EXPECT_EQ(ErrorOf([&] { spline->Run(); }),
+              "TopOpInInvalidOperator a tangent or curvature is longer than the model, or no number");
     EXPECT_FALSE(spline->GetResult());
   }
   EXPECT_EQ(create(2, nullptr), "TopOpInNull");

@@ -451,7 +451,7 @@ TEST_F(FaceConcatenation, EveryRefusalHasItsCode) {
   }
   const ZorListPtrZorFace faces = three->GetCells<ZorFace>();
   const Operator onWire(ZorCreateTopConcatenateSurOperator(Factory, &Data, cases[1].Body, 1, &faces));
-  EXPECT_EQ(ErrorOf([&] { onWire->Run(); }), "TopOpIntInvalidInput");
+  EXPECT_EQ(ErrorOf([&] { onWire->Run(); }), "TopOpIntInvalidInput the body has wires beside its faces");
 }
 
 // A square in the corner of an L is no neighbour on a grid. Two squares beside them are, and are joined all the same.

@@ -337,7 +337,7 @@ TEST_F(PolarExtremum, RefusesByKey) {
 
   // One edge of several that leaves the plane: no extreme of the others is passed off as the wire's.
   const Operator polar = Create(Polyline({{2, 0, 0}, {5, 0, 0}, {5, 5, 1}}));
-  EXPECT_EQ(ErrorOf([&] { polar->Run(); }), "TopOpIntInvalidInput");
+  EXPECT_EQ(ErrorOf([&] { polar->Run(); }), "TopOpIntInvalidInput the wire doesn't lie in the plane");
   double value = 0;
   EXPECT_FALSE(polar->GetMinRadius(nullptr, value));
   EXPECT_EQ(value, -1);

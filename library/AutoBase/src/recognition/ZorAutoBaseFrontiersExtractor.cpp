@@ -181,7 +181,7 @@ HRESULT Extractor::LinkCrossingEdges(Pass& ioPass, ZorAutoBaseCollidablePolyhedr
 
 HRESULT Extractor::LinkLargeTriangleEdges(Pass& ioPass, bool iOnlyDiffering, bool iAllMixed) {
   return ioPass.VisitMixedEdges([&](const Edge& edge) {
-    if (!iAllMixed && !ioPass.HasLongEdge(edge.Triangle, _SquareRadius)) return S_OK;
+    if (!iAllMixed && !ioPass.HasLongEdge(edge.Triangle, _Radius * _Radius)) return S_OK;
     if ((iOnlyDiffering && !edge.Differs()) || ioPass.IsSplit(edge)) return S_OK;
     const int middle = CreateSplitVertex(ioPass.GetPolyhedron(), edge.Start, edge.End, edge.IsOnBorder(), iOnlyDiffering);
     if (middle < 1) return Missing();

@@ -29,6 +29,7 @@ Extractor::ZorAutoFilletFrontiersExtractor(ZorTopOracle* iOracle, const ZorAutoB
       _Supports(iSupports),
       _Connexion(iConnexion),
       _RecognitionTolerance(iRecognitionTolerance),
+      _FinestStep(iStep),
       _FixMix01(iOracle->IsSwitchActive(ZorQelVersionLevel_AutoFillet_FixMix01)) {}
 
 const char* Extractor::GetClassNameW() const { return "ZorAutoFilletFrontiersExtractor"; }
@@ -88,6 +89,9 @@ HRESULT Extractor::ExtractFrontiersOf(BasePolyLineSupport& ioSupport, ZorAutoBas
   if (!body) return E_FAIL;
   _Collidable = std::make_unique<CollidablePolyhedron>(Oracle(), *_Obstacles, _Connexion, &ioSupport);
   if (_Collidable->GetBallKinds().empty()) return S_OK;
+  // Where none but large balls roll, the image needn't be as fine as beside the smallest ones.
+  SetStep(
+      std::max(_FinestStep, std::ranges::min(_Collidable->GetBallKinds(), {}, &CollidablePolyhedron::BallKind::Radius).Radius));
   // The frontier runs about as far from the edges as the balls are thick: only there the image is fine. Away from the corners,
   // where nothing changes along an edge, it is up to the proximity radius coarse, so that it doesn't have to be refined.
   const double step = GetStep(), longest = 0.99 * GetRadius();
