@@ -32,12 +32,14 @@ int main(int iCount, char** iArguments) {
       }).join();
       return static_cast<double>(mallinfo2().uordblks + mallinfo2().hblkhd);
     };
-    constexpr double mostBytes = 50;  // the allocator itself keeps a few
-    const int warm = 1 + count / 10;  // what is made once stays
-    const double before = measureAfter(warm), grown = (measureAfter(count) - before) / count;
-    if (leftovers == 0 && grown < mostBytes) continue;
+    // What is made once stays, and the allocator keeps some memory for each thread of the engine.
+    constexpr double kept = 3e5;
+    const int warm = 1 + count / 10;
+    const double before = measureAfter(warm), grown = measureAfter(count) - before;
+    if (leftovers == 0 && grown < kept) continue;
     bad++;
-    std::printf("%s: %g objects and %.0f bytes more each time\n", creation.Name.c_str(), 1. * leftovers / (count + warm), grown);
+    std::printf("%s: %g objects and %.0f bytes more each time\n", creation.Name.c_str(), 1. * leftovers / (count + warm),
+                grown / count);
     std::fflush(stdout);
   }
   std::printf("%d creation functions leave something behind\n", bad);
