@@ -12,7 +12,8 @@ namespace {
 
 constexpr double fit = 5e-8;       // mm, half the engine's finest tolerance
 constexpr double worstFit = 1e-5;  // where halving no longer helps
-constexpr int deepest = 9;         // halvings
+constexpr double largestPole = 1e-5;
+constexpr int deepest = 9;  // halvings
 
 struct Foot {
   double Param;
@@ -41,9 +42,18 @@ class Tracer {
         place.SetCoord(way, place.Coord(way) + turn * std::round((iNear->Coord(way) - place.Coord(way)) / turn));
     _Surface->Surface()->D1(place.X(), place.Y(), under, u, v);
     const double uu = u.SquareMagnitude(), vv = v.SquareMagnitude(), uv = u.Dot(v), determinant = uu * vv - uv * uv;
-    if (!(determinant > 1e-12 * uu * vv)) return {};
+    if (IsAtPole(_Surface->Surface(), place) || !(determinant > 1e-12 * uu * vv)) return {};
     const double alongU = along.Dot(u), alongV = along.Dot(v);
     return Foot{iParam, place, gp_Vec2d(vv * alongU - uv * alongV, uu * alongV - uv * alongU) / determinant};
+  }
+
+  // At a pole, where all feet are the same point, the one that the curve comes from.
+  std::optional<Foot> FindLastFoot(double iParam, const Foot& iBefore) const {
+    constexpr double beside = 1e-4;
+    if (const std::optional<Foot> foot = FindFoot(iParam, &iBefore.Place)) return foot;
+    const std::optional<Foot> near = FindFoot(iParam + beside * (iBefore.Param - iParam), &iBefore.Place);
+    if (!near) return {};
+    return Foot{iParam, near->Place.Translated(near->Slope * (iParam - near->Param)), near->Slope};
   }
 
   // Appends the feet after the first up to the last.
@@ -68,6 +78,15 @@ class Tracer {
 
 }  // namespace
 
+bool IsAtPole(const Handle(Geom_Surface) & iSurface, const gp_Pnt2d& iPlace) {
+  double low[2], high[2];
+  gp_Pnt point;
+  gp_Vec u, v;
+  iSurface->Bounds(low[0], high[0], low[1], high[1]);
+  iSurface->D1(iPlace.X(), iPlace.Y(), point, u, v);
+  return std::min(u.Magnitude() * (high[0] - low[0]), v.Magnitude() * (high[1] - low[1])) < largestPole;
+}
+
 Handle(Geom2d_Curve)
     TraceOnSurface(const Handle(ShapeAnalysis_Surface) & iSurface, const Handle(Geom_Curve) & iCurve, double iFrom, double iTo) {
   const Tracer tracer(iSurface, iCurve);
@@ -81,7 +100,9 @@ Handle(Geom2d_Curve)
     half.push_back(*middle);
     Foot last = *middle;
     for (int i = 1; i <= pieces; i++) {
-      const std::optional<Foot> next = tracer.FindFoot(middle->Param + i * (end - middle->Param) / pieces, &last.Place);
+      const std::optional<Foot> next = i < pieces
+                                           ? tracer.FindFoot(middle->Param + i * (end - middle->Param) / pieces, &last.Place)
+                                           : tracer.FindLastFoot(end, last);
       if (!next || !tracer.Refine(last, *next, 0, half)) return {};
       last = *next;
     }

@@ -242,6 +242,38 @@ void TrimSewRun::KeepTraces(const TargetFace& iFace, const TopoDS_Face& iPlain) 
   }
 }
 
+// A new border comes to a pole from its own side: the edge there begins or ends with it.
+TopoDS_Edge TrimSewRun::FitPole(const TopoDS_Edge& iPole, int iSign, const TopTools_ListOfShape& iEdges,
+                                const TopoDS_Face& iPlain) const {
+  const TopoDS_Vertex vertex = TopExp::FirstVertex(iPole);
+  std::vector<gp_Pnt2d> before, after;
+  const auto placeOf = [&](const TopoDS_Edge& iEdge, bool iIsEnd) {
+    double from = 0, to = 0;
+    const Handle(Geom2d_Curve) trace = BRep_Tool::CurveOnSurface(iEdge, iPlain, from, to);
+    return trace->Value((iEdge.Orientation() == TopAbs_REVERSED) == iIsEnd ? from : to);
+  };
+  for (const TopoDS_Shape& shape : iEdges) {
+    const TopoDS_Edge& edge = TopoDS::Edge(shape);
+    if (BRep_Tool::Degenerated(edge)) continue;
+    if (TopExp::LastVertex(edge, true).IsSame(vertex)) before.push_back(placeOf(edge, true));
+    if (TopExp::FirstVertex(edge, true).IsSame(vertex)) after.push_back(placeOf(edge, false));
+  }
+  if (before.size() != 1 || after.size() != 1) return iPole;
+  const TopoDS_Edge old = TopoDS::Edge(iPole.Oriented(iSign > 0 ? TopAbs_FORWARD : TopAbs_REVERSED));
+  const double length = before[0].Distance(after[0]), slack = 1e-6 * placeOf(old, false).Distance(placeOf(old, true));
+  if (length <= slack || (placeOf(old, false).Distance(before[0]) <= slack && placeOf(old, true).Distance(after[0]) <= slack))
+    return iPole;
+  const gp_Pnt2d &start = iSign > 0 ? before[0] : after[0], &end = iSign > 0 ? after[0] : before[0];
+  TopoDS_Edge pole;
+  _Builder.MakeEdge(pole);
+  _Builder.UpdateEdge(pole, new Geom2d_Line(start, gp_Vec2d(start, end)), iPlain, BRep_Tool::Tolerance(iPole));
+  _Builder.Add(pole, vertex.Oriented(TopAbs_FORWARD));
+  _Builder.Add(pole, vertex.Oriented(TopAbs_REVERSED));
+  _Builder.Range(pole, iPlain, 0, length);
+  _Builder.Degenerated(pole, true);
+  return pole;
+}
+
 static bool IsInsideOut(const TopoDS_Face& iFace);
 
 std::vector<TopoDS_Face> TrimSewRun::Rebuild(const TargetFace& iFace) {
@@ -276,7 +308,7 @@ std::vector<TopoDS_Face> TrimSewRun::Rebuild(const TargetFace& iFace) {
   });
   VisitPieces(iFace, [&](const Use& iUse) {
     const Piece& piece = _Pieces[iUse.Place];
-    if (piece.IsPole && vertices.Contains(piece.Start)) add(piece.Shape, iUse.Sign);
+    if (piece.IsPole && vertices.Contains(piece.Start)) add(FitPole(piece.Shape, iUse.Sign * side, edges, plain), iUse.Sign);
   });
   BOPAlgo_BuilderFace builder;
   builder.SetContext(_Context);

@@ -9,6 +9,7 @@
 #include <TopTools_MapOfShape.hxx>
 #include <TopoDS_Iterator.hxx>
 
+#include "cut/SurfaceTrace.h"
 #include "cut/TrimSewRun.h"
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
@@ -111,6 +112,7 @@ void TrimSewRun::AddKnownCurves() {
     BRep_Tool::Range(copy, from, to);
     TopLoc_Location location;
     const Handle(Geom_Surface) surface = BRep_Tool::Surface(known.Face, location);
+    if (IsAtPole(surface, known.Curve->Value(from)) || IsAtPole(surface, known.Curve->Value(to))) continue;
     _Builder.UpdateEdge(copy, known.Curve, surface, location, known.Tolerance);
     _Builder.Range(copy, surface, location, from, to);
   }

@@ -159,6 +159,7 @@ class TrimSewRun {
   void CloseCorners(const TargetFace& iFace, const TopoDS_Face& iPlain);
   void KeepTraces(const TargetFace& iFace, const TopoDS_Face& iPlain);
   void AlignBorders(const TargetFace& iFace, const TopoDS_Face& iPlain);
+  TopoDS_Edge FitPole(const TopoDS_Edge& iPole, int iSign, const TopTools_ListOfShape& iEdges, const TopoDS_Face& iPlain) const;
   std::vector<TopoDS_Face> Rebuild(const TargetFace& iFace);
   void RefuseOpenBorders(const TargetFace& iFace);
   TopoDS_Face Reborder(const TargetFace& iFace, const TopTools_ListOfShape& iEdges) const;

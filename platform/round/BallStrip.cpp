@@ -429,12 +429,33 @@ class StripMaker {
     _Make.UpdateEdge(iSection.Edge, line, iFace, 1e-7);
   }
 
+  // Beyond a slanted end a free surface goes on, and may come back to the face: then feet on it would have two places.
+  Handle(Geom_Surface) UsedPart(std::size_t iPatch) const {
+    const StripSurface& surface = _Surfaces[iPatch];
+    double from = 0, to = surface.Length;
+    const auto moveTo = [&](const StripEnd& iEnd, double& ioLimit, bool iIsLast) {
+      if (_Strip.IsClosed || iEnd.Places.empty()) return;
+      const auto [low, high] = std::ranges::minmax(iEnd.Places, {}, &StripEnd::Place::Length);
+      const double slack = 0.1 * _Strip.Patches[iPatch].Stations[0].Radius;
+      ioLimit = iIsLast ? std::min(ioLimit, high.Length + slack) : std::max(ioLimit, low.Length - slack);
+    };
+    if (iPatch == 0) moveTo(_Result.Ends[0], from, false);
+    if (iPatch + 1 == _Count) moveTo(_Result.Ends[1], to, true);
+    if (surface.Kind != Form::Free || (from <= 0 && to >= surface.Length) || from >= to) return surface.Surface;
+    const auto part = Handle(Geom_BSplineSurface)::DownCast(surface.Surface->Copy());
+    if (part.IsNull()) return surface.Surface;
+    double low[2], high[2];
+    part->Bounds(low[0], high[0], low[1], high[1]);
+    part->Segment(low[0], high[0], from, to);
+    return Handle(Geom_Surface)(part);
+  }
+
   void MakeFace(std::size_t iPatch) {
     const BallPatch& patch = _Strip.Patches[iPatch];
     const StripSurface& surface = _Surfaces[iPatch];
     const Section &start = _Sections[iPatch], &end = _Sections[iPatch + 1];
     TopoDS_Face face;
-    _Make.MakeFace(face, surface.Surface, 1e-7);
+    _Make.MakeFace(face, UsedPart(iPatch), 1e-7);
     TopoDS_Edge tracks[2];
     for (int i = 0; i < 2; ++i) {
       const double from = iPatch == 0 && !_Strip.IsClosed ? start.Length[i] : 0,

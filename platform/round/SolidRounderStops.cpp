@@ -104,7 +104,7 @@ bool SolidRounderRun::CutBack(int iChain, int iTip) {
   // The section there, or further in until it lies between the edge's own faces. An edge that fades out is left where it still is
   // just sharp enough for a stop that can be sewn, if it is anywhere.
   constexpr int mostTries = 48, fineTries = 24, halvings = 6;
-  constexpr double safeDepth = 0.008, safeGap = 0.1;  // in radii; sewing moves things by 0.002
+  constexpr double noDepth = 0.002, safeDepth = 0.008, safeGap = 0.1;  // in radii; sewing moves things by 0.002
   const bool isSafe = IsMarked(_Safe, chain);
   const double leastDepth = isSafe ? safeDepth : safeDepth / 2, least = back + safeGap * radius;
   const auto placeAt = [&](double iBack) -> std::optional<StripPlace> {
@@ -139,7 +139,7 @@ bool SolidRounderRun::CutBack(int iChain, int iTip) {
     break;
   }
   chain.Tips[iTip].IsRisky = place && (depthOf(*place) < safeDepth || back < least);
-  chain.IsRefused = !place || !EndWay(chain, iTip, *place);
+  chain.IsRefused = !place || depthOf(*place) < noDepth || !EndWay(chain, iTip, *place);
   return !chain.IsRefused;
 }
 

@@ -269,6 +269,28 @@ TEST(SolidRounder, StopsBeforeAnEdgeFadesOut) {
   }
 }
 
+// Where the corner of a post stands on a ridge. The flat face at the end of such a strip would be narrower than what sewing
+// moves.
+TEST(SolidRounder, DoesNotStopOnEdgesThatHardlyTurn) {
+  const struct {
+    double Height;  // of a ridge between slopes 20 wide
+    bool IsRounded;
+  } cases[] = {{1, false}, {3, true}};
+  for (const auto& [height, isRounded] : cases) {
+    BRepBuilderAPI_MakePolygon outline;
+    for (const gp_Pnt& corner : {gp_Pnt(0, 0, 0), {40, 0, 0}, {40, 0, 10}, {20, 0, 10 + height}, {0, 0, 10}}) outline.Add(corner);
+    outline.Close();
+    const TopoDS_Shape roof = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire()), gp_Vec(0, 40, 0)).Shape();
+    const TopoDS_Wire diamond = BRepBuilderAPI_MakePolygon({20, 15, 5}, {25, 20, 5}, {20, 25, 5}, {15, 20, 5}, true);
+    const TopoDS_Shape post = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(diamond), gp_Vec(0, 0, 15)).Shape();
+    const RoundedSolid rounded = Round(Divide(Fuse(roof, post)), 0.5, [&](const gp_Pnt& iMiddle) {
+      return std::abs(iMiddle.X() - 20) < 1e-6 && std::abs(iMiddle.Z() - 10 - height) < 1e-6 && iMiddle.Y() > 1;
+    });
+    EXPECT_EQ(rounded.Left.empty(), isRounded) << height;
+    EXPECT_TRUE(IsValid(rounded.Shape)) << height;
+  }
+}
+
 // The ball in a slender tip leaves nearly half of itself.
 TEST(SolidRounder, RoundsSharpTips) {
   const gp_Pnt tip(3, 3, 27), feet[3] = {{0, 0, 0}, {12, 0, 0}, {0, 9, 0}};  // over the middle of the circle within
