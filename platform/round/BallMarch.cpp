@@ -399,6 +399,21 @@ BallStrip BallRoller::Roll(const BallStation& iStart) const {
   return iStart.IsGood() && Touch(start, iStart.Centre, iStart.Along) ? RollFrom(start) : BallStrip();
 }
 
+// Both contacts may come to smooth edges in the same place, but for rounding. What the ball leaves between is no face.
+static void DropPatchesWithoutLength(double iLeast, BallStrip& ioStrip) {
+  double length = 0;
+  for (auto patch = ioStrip.Patches.begin(); patch != ioStrip.Patches.end() && ioStrip.Patches.size() > 1;) {
+    const double own = patch->Length.back();
+    if (own >= iLeast) {
+      length += own;
+      ++patch;
+      continue;
+    }
+    if (length < ioStrip.StartLength) ioStrip.StartLength = std::max(length, ioStrip.StartLength - own);
+    patch = ioStrip.Patches.erase(patch);
+  }
+}
+
 BallStrip BallRoller::RollFrom(const BallStation& iStart) const {
   BallStrip strip;
   strip.Contacts = _Contacts;
@@ -430,5 +445,6 @@ BallStrip BallRoller::RollFrom(const BallStation& iStart) const {
     else
       strip.StartLength = 0;
   }
+  DropPatchesWithoutLength(1e-4 * _Radius, strip);
   return strip;
 }

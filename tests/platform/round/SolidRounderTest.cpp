@@ -269,6 +269,39 @@ TEST(SolidRounder, StopsBeforeAnEdgeFadesOut) {
   }
 }
 
+// A bar with a bevel, bent by a hundred-thousandth: both contacts of a ball pass the bend, one a millionth of a millimetre before
+// the other.
+TEST(SolidRounder, PassesBendsThatAreHardlyThere) {
+  const gp_Vec parts[] = {{20, 0, -2e-4}, {20, 0, 0}};
+  const std::vector<gp_Pnt> section{{0, 0, 0.5}, {0, 0.5, 0}, {0, 10, 0}, {0, 10, 8}, {0, 0, 8}};
+  BRepBuilderAPI_Sewing sewing;
+  gp_Vec start;
+  const auto addEnd = [&] {
+    BRepBuilderAPI_MakePolygon outline;
+    for (const gp_Pnt& corner : section) outline.Add(corner.Translated(start));
+    outline.Close();
+    sewing.Add(BRepBuilderAPI_MakeFace(outline.Wire()));
+  };
+  addEnd();
+  for (const gp_Vec& part : parts) {
+    for (std::size_t i = 0; i < section.size(); ++i) {
+      const gp_Pnt first = section[i].Translated(start), second = section[(i + 1) % section.size()].Translated(start);
+      sewing.Add(BRepBuilderAPI_MakeFace(
+          BRepBuilderAPI_MakePolygon(first, second, second.Translated(part), first.Translated(part), true).Wire()));
+    }
+    start += part;
+  }
+  addEnd();
+  sewing.Perform();
+  TopoDS_Solid bar = BRepBuilderAPI_MakeSolid(TopoDS::Shell(sewing.SewedShape())).Solid();
+  BRepLib::OrientClosedSolid(bar);
+  const RoundedSolid rounded = RoundSharpEdges(bar, 0.5);
+  EXPECT_TRUE(rounded.Left.empty());
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  for (TopExp_Explorer edge(rounded.Shape, TopAbs_EDGE); edge.More(); edge.Next())
+    EXPECT_GT(GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(TopoDS::Edge(edge.Current()))), 1e-3);
+}
+
 // Where the corner of a post stands on a ridge. The flat face at the end of such a strip would be narrower than what sewing
 // moves.
 TEST(SolidRounder, DoesNotStopOnEdgesThatHardlyTurn) {
