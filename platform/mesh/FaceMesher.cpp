@@ -395,6 +395,8 @@ double FaceMesher::Excess(int iFrom, int iTo, double& oSag) const {
   double excess = length / _Limits.Step * (1 - 1e-9);
   if (excess > 1 && _Limits.StepAt)
     excess = length / std::max(_Limits.Step, _Limits.StepAt(from.Point + 0.5 * (to.Point - from.Point), length));
+  // Where the border misses the surface by more than a step, no point on the surface is near enough to it.
+  if (excess > 1 && 2 * (from.Point - from.Miss).DistanceTo(to.Point - to.Miss) < length) excess = 1;
   if (_Surface.IsFlat() || _IsRough) return excess;
 
   const bool touchesPole = from.FreeAxis >= 0 || to.FreeAxis >= 0;

@@ -15,6 +15,7 @@
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <GProp_GProps.hxx>
+#include <Geom_CylindricalSurface.hxx>
 #include <Geom_Line.hxx>
 #include <Geom_Plane.hxx>
 #include <TopExp_Explorer.hxx>
@@ -405,6 +406,14 @@ TEST_F(Tessellation, LeavesOutFacesWhoseBordersCross) {
   }
   EXPECT_EQ(Mesh(BodyOf(MakeTwistedFace()), {0.1, 1, 1}), 1);
   EXPECT_EQ(_Mesh->GetNumberOfTriangles(), 0);
+}
+
+// No point on the surface is as near to the border as the step wants.
+TEST_F(Tessellation, EndsWhereBordersLieOffTheSurface) {
+  const TopoDS_Face side = BRepPrimAPI_MakeCylinder(10, 30).Face();
+  Handle(Geom_CylindricalSurface)::DownCast(BRep_Tool::Surface(side))->SetRadius(11);
+  ASSERT_EQ(Mesh(BodyOf(side), {0.01, 0.8, 1}), 0);
+  EXPECT_LT(_Mesh->GetNumberOfTriangles(), 20000);
 }
 
 TEST_F(Tessellation, RefusesWhatNoMemoryHolds) {
