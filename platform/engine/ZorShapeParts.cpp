@@ -1,5 +1,6 @@
 #include "engine/ZorShapeParts.h"
 
+#include <BRepCheck_Analyzer.hxx>
 #include <BRep_Tool.hxx>
 #include <Geom2d_Line.hxx>
 #include <TopExp.hxx>
@@ -42,6 +43,13 @@ std::vector<TopoDS_Edge> EdgesIn(const TopoDS_Shape& iShape) {
 
 std::vector<TopoDS_Shape> PartsOfKind(const TopoDS_Shape& iShape, TopAbs_ShapeEnum iKind) {
   return Collect<TopoDS_Shape>(iShape, iKind, [](const TopoDS_Shape& iPart) { return iPart; });
+}
+
+TopTools_MapOfShape FindFaultyFaces(const BRepCheck_Analyzer& iCheck, const TopoDS_Shape& iShape) {
+  TopTools_MapOfShape faulty;
+  for (const TopoDS_Face& face : FacesIn(iShape))
+    if (!iCheck.IsValid(face)) faulty.Add(face);
+  return faulty;
 }
 
 bool HasFreeEdges(const TopoDS_Shape& iShape) {

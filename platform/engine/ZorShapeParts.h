@@ -1,10 +1,13 @@
 #pragma once
 
+#include <TopTools_MapOfShape.hxx>
 #include <TopoDS_Edge.hxx>
 #include <TopoDS_Face.hxx>
 #include <TopoDS_Shape.hxx>
 #include <TopoDS_Wire.hxx>
 #include <vector>
+
+class BRepCheck_Analyzer;
 
 // Walks over engine shapes, for the bridge alone. The order is that of the shape, so it is the same on every run.
 
@@ -18,6 +21,9 @@ std::vector<TopoDS_Shape> PartsOf(const TopoDS_Shape& iShape);
 std::vector<TopoDS_Face> FacesIn(const TopoDS_Shape& iShape);
 std::vector<TopoDS_Edge> EdgesIn(const TopoDS_Shape& iShape);
 std::vector<TopoDS_Shape> PartsOfKind(const TopoDS_Shape& iShape, TopAbs_ShapeEnum iKind);
+
+// Those that a check of the whole shape finds fault with. It knows faces only the way they look there, and raises for others.
+TopTools_MapOfShape FindFaultyFaces(const BRepCheck_Analyzer& iCheck, const TopoDS_Shape& iShape);
 
 // Whether some edge stands in one loop only. A seam, met twice in its face, is no free edge, nor is a pole.
 bool HasFreeEdges(const TopoDS_Shape& iShape);

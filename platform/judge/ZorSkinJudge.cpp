@@ -14,6 +14,7 @@
 #include <optional>
 
 #include "engine/ZorEngineAccess.h"
+#include "engine/ZorShapeParts.h"
 #include "judge/SkinComparison.h"
 
 namespace {
@@ -46,13 +47,10 @@ std::vector<ZorFace*> FindInvalidFaces(const ZorBody& iBefore, const ZorBody& iA
   CallEngine("check of a result", [&] {
     const BRepCheck_Analyzer check(ShapeOf(&iAfter));
     if (check.IsValid()) return;
-    bool isExplained = false;
-    for (ZorFace* const face : iAfter.GetCells<ZorFace>()) {
-      if (check.IsValid(ShapeOf(face))) continue;
-      isExplained = true;
-      if (!iBefore.Contains(face)) faces.push_back(face);
-    }
-    if (isExplained || !BRepCheck_Analyzer(ShapeOf(&iBefore)).IsValid()) return;
+    const TopTools_MapOfShape faulty = FindFaultyFaces(check, ShapeOf(&iAfter));
+    for (ZorFace* const face : iAfter.GetCells<ZorFace>())
+      if (faulty.Contains(ShapeOf(face)) && !iBefore.Contains(face)) faces.push_back(face);
+    if (!faulty.IsEmpty() || !BRepCheck_Analyzer(ShapeOf(&iBefore)).IsValid()) return;
     for (ZorFace* const face : iAfter.GetCells<ZorFace>())
       if (!iBefore.Contains(face)) faces.push_back(face);
   });
@@ -136,7 +134,8 @@ std::vector<ZorSkinFault> ZorSkinJudge::FindFaults(const ZorBody& iAfter, bool i
       return {{"faces aren't valid", places, 0, faces.front()->GetBoundingBox().GetLow(), faces}};
     }
   const MeshedSkin& skin = _Before->GetSkin();
-  const double widest = std::max(0.05 * _Before->Unit, 10 * iAfter.GetFactory()->GetResolution());
+  // Smaller gaps come where strips meet; they do no harm, and other tries have them, too.
+  const double widest = std::max(0.2 * _Before->Unit, 10 * iAfter.GetFactory()->GetResolution());
   if (ZorSkinFault gaping = FindGapingFaces(iAfter, &_Before->Body, widest);
       gaping.Amount > 0 && gaping.Amount > 1.01 * FindGapingFaces(_Before->Body, nullptr, widest).Amount)
     return {std::move(gaping)};

@@ -119,9 +119,10 @@ std::vector<TopoDS_Face> FindNearFaces(const ZorBody* iBody, const FaceMoves& iM
 std::vector<TopoDS_Face> FindInvalidFaces(const TopoDS_Shape& iOld, const MovedFacesResult& iResult,
                                           const BRepCheck_Analyzer& iCheck) {
   std::vector<TopoDS_Face> faces = FacesIn(iOld);
+  const TopTools_MapOfShape faulty = FindFaultyFaces(iCheck, iResult.Shape);
   const auto isSound = [&](const TopoDS_Face& iFace) {
     const TopTools_ListOfShape* const images = iResult.Images.Seek(iFace);
-    return !images || std::ranges::all_of(*images, [&](const TopoDS_Shape& iImage) { return iCheck.IsValid(iImage); });
+    return !images || std::ranges::none_of(*images, [&](const TopoDS_Shape& iImage) { return faulty.Contains(iImage); });
   };
   if (!std::ranges::all_of(faces, isSound)) std::erase_if(faces, isSound);
   return faces;

@@ -47,8 +47,9 @@ class VariedSkin {
       return _Result;
     }
     _Result.Reason = "invalid";
+    const TopTools_MapOfShape faulty = FindFaultyFaces(check, shape);
     for (const TopoDS_Face& face : FacesIn(_Skin))
-      if (!check.IsValid(_Result.Images.Find(face).First())) _Result.Refused.push_back(face);
+      if (faulty.Contains(_Result.Images.Find(face).First())) _Result.Refused.push_back(face);
     if (_Result.Refused.empty()) _Result.Refused = FacesIn(_Skin);
     return _Result;
   }

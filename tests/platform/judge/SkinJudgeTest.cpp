@@ -141,6 +141,17 @@ TEST(SkinJudge, HoldsForEverySolid) {
                   {"lids without an inside", block, MakeTwistedBlock(), asked, {"a face has no inside"}}});
 }
 
+// Whichever way they look in the solid.
+TEST(SkinJudge, AsksTheEngineAboutFaces) {
+  const TestFactory factory = MakeFactory();
+  const ZorBody* const block = ZorCreateBodyFromShape(factory.get(), MakeCentredBox(20, 0, 10));
+  const ZorBody* const twisted = ZorCreateBodyFromShape(factory.get(), MakeTwistedBlock());
+  const std::vector<ZorSkinFault> faults = ZorSkinJudge(*block, ZorAskedFillet{1, 1}).FindFaults(*twisted);
+  ASSERT_EQ(faults.size(), 1U);
+  EXPECT_STREQ(faults[0].What, "faces aren't valid");
+  EXPECT_EQ(faults[0].Faces.size(), 2U);  // its lids
+}
+
 TEST(SkinJudge, Fillets) {
   const TestFactory factory = MakeFactory();
   const TopoDS_Shape box = MakeBox({0, 0, 0}, {40, 30, 10}), drilled = Cut(box, MakeCylinder({20, 15, -1}, 6, 20)),
