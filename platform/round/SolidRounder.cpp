@@ -92,6 +92,7 @@ void SolidRounderRun::Run() {
     ReadSolid();
   }
   if (!_IsGainWanted || !MayTurn()) return;
+  RejoinDivided();
   ReadSolid();
   RoundRidges();
 }
@@ -207,6 +208,11 @@ bool SolidRounderRun::RunRound() {
     for (const int chain : cluster.Chains)
       if (!_Refused.Contains(_Net->GetEdge(_Chains[chain].Of.Edges[0]))) later.push_back(chain);
   }
+  if (!_HoldUps.WithRoom.empty()) {
+    for (EdgeParams::Iterator edge(_HoldUps.At); edge.More(); edge.Next()) _TriedHoldUps.Add(edge.Key());
+    Divide(_HoldUps);
+    return true;
+  }
   if (ready.empty() && !isAnyChanged && !held.empty() && _Cycle > 0) ready.push_back(std::move(held[0]));
   const auto isInTheWay = [&](const Cluster& iCluster) {
     return std::ranges::any_of(later, [&](int iChain) { return IsRimInTheWay(iCluster, _Chains[iChain]); });
@@ -255,6 +261,7 @@ void SolidRounderRun::FindChains() {
   _Endings.clear();
   _Turns.clear();
   _Pairs.clear();
+  _HoldUps = {};
   _Dead.assign(_Vertices.Extent() + 1, 0);
   _Signs.assign(_Net->GetEdgeCount(), 0);
   const auto isRefused = [&](int iEdge) { return _Refused.Contains(_Net->GetEdge(iEdge)); };

@@ -102,7 +102,8 @@ bool SolidRounderRun::Make(Cluster& ioCluster) {
       for (TopExp_Explorer edge(face, TopAbs_EDGE); edge.More(); edge.Next())
         rims += GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(TopoDS::Edge(edge.Current())));
     }
-    if (_IsGainWanted && length - left < rims && std::ranges::none_of(chain.Tips, &Tip::IsHalfway) &&
+    const auto isNeeded = [](const Tip& iTip) { return iTip.IsHalfway || iTip.How == Finish::Ball; };  // by others
+    if (_IsGainWanted && length - left < rims && std::ranges::none_of(chain.Tips, isNeeded) &&
         std::ranges::none_of(chain.Of.Edges, [&](int iEdge) { return CountFits(chain, iEdge) == 3; })) {
       chain.IsRefused = true;
       isSound = false;
@@ -444,6 +445,7 @@ bool SolidRounderRun::FitBall(int iVertex, gp_Vec& oCentre) {
 }
 
 void SolidRounderRun::RefuseBall(const std::vector<Ending>& iEndings, double iRadius) {
+  if (FindHoldUps(iEndings)) return;
   const auto lengthOf = [&](const Ending& iEnding) { return LengthOf(_Chains[iEnding.Chain]); };
   const Ending& shortest = *std::ranges::min_element(iEndings, {}, lengthOf);
   const bool isTooShort = lengthOf(shortest) < 3 * iRadius;  // it stays sharp, the others end before it

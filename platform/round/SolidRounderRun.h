@@ -13,6 +13,7 @@
 #include <set>
 
 #include "cut/TrimSew.h"
+#include "round/DividedEdges.h"
 #include "round/RadiusLaw.h"
 #include "round/RolledStrips.h"
 #include "round/SharpChain.h"
@@ -325,7 +326,20 @@ class SolidRounderRun {
   struct Stretch {  // of an edge, as shares
     double From, To;
   };
-  bool ReviveStretches(bool iIsToCorners, std::vector<gp_Pnt>& ioEnds);
+  struct Division {  // of edges, at the ends of their stretches
+    EdgeParams At;
+    struct Piece {
+      TopoDS_Edge Edge;
+      int Number;
+    };
+    std::vector<Piece> WithRoom;
+  };
+  void AddStretches(int iEdge, const std::vector<Stretch>& iStretches, Division& ioDivision) const;
+  bool Divide(const Division& iDivision);
+  bool ReviveStretches(bool iIsToCorners);
+  bool FindHoldUps(const std::vector<Ending>& iCorner);
+  bool IsPassedAt(const Chain& iChain, int iEdge, double iRatio) const;
+  void RejoinDivided();
   bool ExchangeDivided(const TrimSewResult& iResult);
   std::vector<Stretch> FindStretches(int iEdge, double iRadius, bool iIsToCorners) const;
 
@@ -403,6 +417,8 @@ class SolidRounderRun {
   std::vector<RoundedSolid::Strip> _Strips;
   // By face, the balls that were looked at, and whether it reaches into them: most come again in the next round.
   mutable NCollection_DataMap<TopoDS_Shape, std::map<std::array<double, 4>, bool>, TopTools_ShapeMapHasher> _Balls;
+  std::vector<gp_Pnt> _DividedAt;  // places on edges
+  TopTools_MapOfShape _TriedHoldUps;
   std::vector<HalfwayEnd> _Halfway;
   std::optional<Progress> _BeforeParts;  // before the first strip was parted
   bool _MayPart = true;
@@ -421,6 +437,7 @@ class SolidRounderRun {
   std::vector<TightTurn> _Turns;
   std::vector<Strait> _Straits;
   std::map<int, BallPair> _Pairs;         // by vertex
+  Division _HoldUps;                      // of edges where something is in the way to a corner
   std::set<std::pair<int, int>> _CutOff;  // vertex and edge, where the ball has room no farther
   TrimSewCuts _Cuts;                      // of strips in it
   TrimSewSurfaces _Surfaces;

@@ -31,6 +31,9 @@ bool SolidRounderRun::CutBack(int iChain, int iTip) {
     spots = findSpots();
   }
   if (spots.size() < 2) return false;
+  // Where the edge was divided its faces go on beyond that, and the strip with them.
+  StripSpot atVertex;
+  NearestSpot(spots, vertex, radius, atVertex);
   if (iTip == 0) std::ranges::reverse(spots);  // from the middle to the tip
   const auto isInside = [&](const StripSpot& iSpot) {
     for (int i = 0; i < 2; ++i) {
@@ -69,6 +72,7 @@ bool SolidRounderRun::CutBack(int iChain, int iTip) {
     }
   }
   double back = LengthFrom(chain.Way, end, iTip == 1);
+  back = std::max(back, LengthFrom(chain.Way, atVertex, iTip == 1) - radius);
   const auto givesWay = [&](const Chain& iOther, int iOtherTip) {  // of two stops the longer strip's goes first
     return iOther.Tips[iOtherTip].How == Finish::Stop && LengthOf(iOther) < 0.99 * LengthOf(chain);
   };

@@ -1,5 +1,6 @@
 #include <BRepAdaptor_Curve.hxx>
 #include <BRep_Tool.hxx>
+#include <TopExp.hxx>
 #include <algorithm>
 #include <cmath>
 
@@ -17,13 +18,18 @@ void SolidRounderRun::RoundStretches() {
   _IsGainWanted = false;
   _Failures.clear();
   _Rolled.Clear();
-  std::vector<gp_Pnt> ends;
   // Up to corners first, as far as the ball has room then.
   for (const bool isToCorners : {true, false}) {
-    if (!ReviveStretches(isToCorners, ends)) continue;
+    if (!ReviveStretches(isToCorners)) continue;
     RunRounds();
   }
-  while (ExchangeDivided(RejoinEdges(_Solid, ends))) ReadSolid();
+  RejoinDivided();
+}
+
+void SolidRounderRun::RejoinDivided() {
+  if (_DividedAt.empty()) return;
+  while (ExchangeDivided(RejoinEdges(_Solid, _DividedAt))) ReadSolid();
+  _DividedAt.clear();
 }
 
 // False where nothing was exchanged, or the faces can't do with it: edges may claim to be nearer to these than they are.
@@ -35,50 +41,94 @@ bool SolidRounderRun::ExchangeDivided(const TrimSewResult& iResult) {
   return true;
 }
 
+void SolidRounderRun::AddStretches(int iEdge, const std::vector<Stretch>& iStretches, Division& ioDivision) const {
+  const TopoDS_Edge& edge = _Net->GetEdge(iEdge);
+  const BRepAdaptor_Curve curve(edge);
+  const double first = curve.FirstParameter(), last = curve.LastParameter();
+  std::vector<double> params;
+  for (const Stretch& stretch : iStretches) {
+    if (stretch.From > 0) params.push_back(first + stretch.From * (last - first));
+    ioDivision.WithRoom.push_back({edge, int(params.size())});
+    if (stretch.To < 1) params.push_back(first + stretch.To * (last - first));
+  }
+  if (!params.empty()) ioDivision.At.Bind(edge, params);
+}
+
+// All pieces but the stretches stay sharp. False where no edge could be divided: those with stretches are then rounded whole.
+bool SolidRounderRun::Divide(const Division& iDivision) {
+  const TrimSewResult result = DivideEdges(_Solid, iDivision.At);
+  const bool isDivided = ExchangeDivided(result);
+  for (EdgeParams::Iterator edge(iDivision.At); edge.More() && isDivided; edge.Next()) {
+    const BRepAdaptor_Curve curve(TopoDS::Edge(edge.Key()));
+    for (const double param : edge.Value()) _DividedAt.push_back(curve.Value(param));
+    for (const TopoDS_Shape& piece : result.Images.Find(edge.Key())) _Refused.Add(piece);
+  }
+  for (const auto& [edge, number] : iDivision.WithRoom) {
+    const TopTools_ListOfShape* const pieces = isDivided ? result.Images.Seek(edge) : nullptr;
+    _Refused.Remove(pieces ? *std::next(pieces->begin(), number) : TopoDS_Shape(edge));
+  }
+  return isDivided;
+}
+
 // False where there is none.
-bool SolidRounderRun::ReviveStretches(bool iIsToCorners, std::vector<gp_Pnt>& ioEnds) {
+bool SolidRounderRun::ReviveStretches(bool iIsToCorners) {
   ReadSolid();
   TopTools_DataMapOfShapeReal asked;
   for (const EdgeToRound& edge : _Asked) asked.Bind(edge.Edge, edge.Radius);
   _Radii = asked;
   for (const RoundedSolid::Link& link : _Links)
     if (const double* const radius = link.IsNew ? nullptr : asked.Seek(link.Origin)) _Radii.Bind(link.Image, *radius);
-  EdgeParams divided;
-  struct Piece {
-    TopoDS_Edge Edge;
-    int Number;
-  };
-  std::vector<Piece> revived;
+  Division division;
   _Refused.Clear();
   for (int edge = 0; edge < _Net->GetEdgeCount(); ++edge) {
     if (!IsSharp(edge)) continue;
     _Refused.Add(_Net->GetEdge(edge));
     const double radius = RadiusOf(edge);
-    if (radius == 0 || _Net->KindOf(edge) == 0) continue;
-    const BRepAdaptor_Curve curve(_Net->GetEdge(edge));
-    const double first = curve.FirstParameter(), last = curve.LastParameter();
-    std::vector<double> params;
-    for (const Stretch& stretch : FindStretches(edge, radius, iIsToCorners)) {
-      if (stretch.From > 0) params.push_back(first + stretch.From * (last - first));
-      revived.push_back({_Net->GetEdge(edge), int(params.size())});
-      if (stretch.To < 1) params.push_back(first + stretch.To * (last - first));
-    }
-    if (params.empty()) continue;
-    for (const double param : params) ioEnds.push_back(curve.Value(param));
-    divided.Bind(_Net->GetEdge(edge), params);
+    if (radius > 0 && _Net->KindOf(edge) != 0) AddStretches(edge, FindStretches(edge, radius, iIsToCorners), division);
   }
-  if (revived.empty()) return false;
-  const TrimSewResult result = DivideEdges(_Solid, divided);
-  const bool isDivided = ExchangeDivided(result);
-  for (const Piece& piece : revived) {
-    const TopTools_ListOfShape* const pieces = isDivided ? result.Images.Seek(piece.Edge) : nullptr;
-    if (pieces)
-      _Refused.Remove(*std::next(pieces->begin(), piece.Number));
-    else
-      _Refused.Remove(piece.Edge);
-  }
+  if (division.WithRoom.empty()) return false;
+  Divide(division);
   _Cycle = 0;
   return true;
+}
+
+// Where something is in a strip's way to a corner, though the ball has room there: the part at the corner gets a strip of its
+// own, for those of the other edges to meet it there. False where nothing is.
+bool SolidRounderRun::FindHoldUps(const std::vector<Ending>& iCorner) {
+  if (!_IsGainWanted || _HasVarying || !MayTurn()) return false;
+  bool isAny = false;
+  for (const Ending& ending : iCorner) {
+    const Chain& chain = _Chains[ending.Chain];
+    std::vector<int> edges = ArrangeEdges(chain);
+    if (ending.Tip == 1) std::ranges::reverse(edges);
+    int vertex = chain.Tips[ending.Tip].Vertex;
+    for (const int edge : edges) {
+      const bool isForward = _Vertices.FindIndex(TopExp::FirstVertex(_Net->GetEdge(edge))) == vertex;
+      std::vector<Stretch> stretches = FindStretches(edge, chain.Radius, true);
+      if (stretches.empty()) break;
+      const Stretch first = isForward ? stretches.front() : stretches.back();  // from the corner on
+      const bool isWhole = first.From == 0 && first.To == 1;
+      if (!isWhole && (isForward ? first.From == 0 : first.To == 1) && !_TriedHoldUps.Contains(_Net->GetEdge(edge)) &&
+          !IsPassedAt(chain, edge, isForward ? 0.2 * first.From + 0.8 * first.To : 0.8 * first.From + 0.2 * first.To)) {
+        // The other strip finds its way through the rest as before.
+        if (stretches.size() > 1)
+          stretches = isForward ? std::vector<Stretch>{first, {stretches[1].From, 1}}
+                                : std::vector<Stretch>{{0, std::prev(stretches.end(), 2)->To}, first};
+        AddStretches(edge, stretches, _HoldUps);
+        isAny = true;
+      }
+      if (!isWhole || edge == chain.Start) break;
+      vertex = SideAlong(edge, vertex).Vertex;
+    }
+  }
+  return isAny;
+}
+
+// Whether the strip lies where a ball would that grows at that place of the edge.
+bool SolidRounderRun::IsPassedAt(const Chain& iChain, int iEdge, double iRatio) const {
+  const BallStation ball = BallRoller(*_Net, iChain.Radius, iChain.Of.Sign).StartAtEdge(_Net->BordersOf(iEdge)[0], iRatio);
+  const std::optional<StripSpot> spot = SpotBeside(iChain, iEdge, iRatio);
+  return ball.IsGood() && spot && (spot->Point - ball.Centre).Magnitude() < 0.1 * iChain.Radius;
 }
 
 // Where a ball that touches both faces beside the edge has room. Near corners others end it in their own ways.

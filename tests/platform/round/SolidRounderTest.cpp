@@ -832,6 +832,22 @@ TEST(SolidRounder, RoundsEdgesOfWallsThatHardlyBend) {
     EXPECT_GT(GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(TopoDS::Edge(edge.Current()))), 1);
 }
 
+// The strip of an upright edge ends at a pocket beside it. The corner below gets its ball all the same.
+TEST(SolidRounder, RoundsCornersBehindWhatIsInTheWay) {
+  const TopoDS_Shape block = Cut(MakeBox({0, 0, 0}, {30, 20, 40}), MakeBox({0.5, -1, 4}, {5, 2, 9}));
+  const auto isOnBlock = [](const gp_Pnt& iMiddle) {
+    return (iMiddle.X() == 0 || iMiddle.X() == 30) + (iMiddle.Y() == 0 || iMiddle.Y() == 20) +
+               (iMiddle.Z() == 0 || iMiddle.Z() == 40) ==
+           2;
+  };
+  const RoundedSolid rounded = Round(block, 1, isOnBlock, true);
+  int balls = 0;
+  for (TopExp_Explorer face(rounded.Shape, TopAbs_FACE); face.More(); face.Next())
+    balls += BRepAdaptor_Surface(TopoDS::Face(face.Current())).GetType() == GeomAbs_Sphere;
+  EXPECT_EQ(balls, 8);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+}
+
 // A block that begins a little under the top of a plate hangs over its rim. The fillets of both edges beside the short one
 // between them take each other's place there.
 TEST(SolidRounder, RoundsLedgesAboutAsHighAsTheBall) {
