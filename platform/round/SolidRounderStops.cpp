@@ -256,11 +256,15 @@ std::optional<SolidRounderRun::StopLines> SolidRounderRun::TraceStop(const Chain
       for (const int between : EdgesBetween(from.Face, face))
         if (MeetSection(between, iStation, nearest, at)) crossed = between;
       if (crossed < 0) return {};
-      lines.Sides[i].push_back(LineInPlane(from, _Net->ParamsOn(BorderOn(crossed, from.Face), at), normal, slack));
-      from = {face, _Net->ParamsOn(BorderOn(crossed, face), at)};
+      const BallContact place{face, _Net->ParamsOn(BorderOn(crossed, face), at)};
+      // A contact may lie just on the edge between, where nothing is left of the old face's width.
+      if ((_Net->Evaluate(face, place.Params).Point - iStation.Point[i]).Magnitude() > 1e-4 * iChain.Radius)
+        lines.Sides[i].push_back(LineInPlane(from, _Net->ParamsOn(BorderOn(crossed, from.Face), at), normal, slack));
+      from = place;
     }
     lines.Sides[i].push_back(LineInPlane(from, _Net->ParamsOn(border, param), normal, slack));
     if (std::ranges::any_of(lines.Sides[i], &std::vector<gp_Pnt>::empty)) return {};
+    lines.Sides[i].front().front() = gp_Pnt(iStation.Point[i].XYZ());
   }
   return lines;
 }
