@@ -317,6 +317,8 @@ void Use(Made* iMade, ResultKeeper& ioKeeper, const Creation::Look& iLook) {
   const std::unique_ptr<Made> made(iMade);
   if (!made) return;
   const auto show = [&] {
+    double value = 0;
+    if constexpr (requires { made->GetMinRadius(nullptr, value); }) ioKeeper.Show(made->GetMinRadius(nullptr, value), iLook);
     ZorBody* result = nullptr;
     if constexpr (requires { made->GivesBodyAsResult(); })
       if (!made->GivesBodyAsResult()) return;

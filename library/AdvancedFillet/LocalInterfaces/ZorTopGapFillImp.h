@@ -21,5 +21,5 @@ class ZorTopGapFillImp : public ZorExtTopOperator {
   ZorHandle<ZorBody> _Body;
   ZorHandle<ZorFace> _Caps[2];
   std::optional<ZorHandle<ZorBody>> _Parting;
-  ZorBody* _ResultBody = nullptr;
+  ZorRemovable<ZorBody> _ResultBody;
 };

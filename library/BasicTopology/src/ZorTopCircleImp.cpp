@@ -128,7 +128,7 @@ void ZorTopCircleImp::SetReferencePoint(const ZorMathPoint& iPoint) {
   ZorTopData silent = GetTopData()->GetSilentCopy();
   ZorMathDirection normal;
   ZorTopBasicTools::GetShellNormalAtPoint(GetFactory(), &silent, _Support, _Center, normal);
-  if (std::abs((iPoint - center) * normal) > GetFactory()->GetResolution())
+  if (!(std::abs((iPoint - center) * normal) <= GetFactory()->GetResolution()))
     ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpInPtNotLyingOnShell);
   _ReferencePoint = center + ZorMathDirection(iPoint - center) * _Radius;
 }

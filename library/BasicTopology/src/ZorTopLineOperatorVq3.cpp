@@ -26,7 +26,7 @@ ZorMathPoint RequirePoint(const ZorBody* iBody) {
 
 ZorCrvParam RequireParam(const ZorLine& iLine, const ZorMathPoint& iPoint, const char* iWhat, const char* iReason) {
   ZorCrvParam param;
-  if (iLine.GetParam(iPoint, param) != 1)
+  if (!ZorIsWithinModel(iLine.GetFactory(), iPoint) || iLine.GetParam(iPoint, param) != 1)
     ZorRaiseBasicTop<ZorBasicTopInputError>(ZorBasicTopInputError::OperationError, {"GetParam", iWhat, iReason});
   return param;
 }
@@ -153,24 +153,24 @@ void ZorTopLineOperatorVq3::Dump(ZorQelOutput& ioOutput) {
   DumpTopCurve(ioOutput);
   ioOutput << "Topological operator that creates a line";
   const auto tag = [](const ZorBody* body) { return body ? body->GetPersistentTag() : 0; };
-  const auto dumpVector = [&] { ioOutput << ", and vector (" << _Vector.X << ", " << _Vector.Y << ", " << _Vector.Z << ")"; };
+  const auto dumpVector = [&] { ioOutput << " and vector (" << _Vector.X << ", " << _Vector.Y << ", " << _Vector.Z << ")"; };
   switch (_BuildMode) {
     case FromPoints:
-      ioOutput << " from point " << tag(_Point1Body) << ", and point " << tag(_Point2Body);
+      ioOutput << " from point " << tag(_Point1Body) << " and point " << tag(_Point2Body);
       break;
     case FromDirection:
       ioOutput << " from point " << tag(_Point1Body);
       dumpVector();
       break;
     case TangentToWire:
-      ioOutput << " tangent to wire " << tag(_Wire) << ", at point " << tag(_Point1Body);
+      ioOutput << " tangent to wire " << tag(_Wire) << " at point " << tag(_Point1Body);
       break;
     case AngledTangentToWire:
-      ioOutput << " angled (" << _AngleRad << "), to the tangent to wire " << tag(_Wire) << ", at point " << tag(_Point1Body)
-               << ", lying on the plane tangent to shell " << tag(_Shell);
+      ioOutput << " angled (" << _AngleRad << ") to the tangent to wire " << tag(_Wire) << " at point " << tag(_Point1Body)
+               << " lying on the plane tangent to shell " << tag(_Shell);
       break;
     case NormalToShell:
-      ioOutput << " normal to shell " << tag(_Shell) << ", at point " << tag(_Point1Body);
+      ioOutput << " normal to shell " << tag(_Shell) << " at point " << tag(_Point1Body);
       break;
     case InfiniteFromDirection:
       ioOutput << " infinite , from point " << tag(_Point1Body);

@@ -64,7 +64,7 @@ class ZorTopPolarExtremumOperatorVq6 final : public ZorTopPolarExtremumOperator 
   };
   struct Extremum {
     double Value = -1;
-    ZorBody* Body = nullptr;
+    ZorRemovable<ZorBody> Body;
     bool IsTaken = false;  // by the caller, whose body it is then
     std::vector<Place> Places;
   };
@@ -179,14 +179,15 @@ ZorBody* ZorTopPolarExtremumOperatorVq6::Get(ZocTopPolarExtremum iKind, ZorQelJo
   if (!IsSelected(iKind)) return nullptr;
   Extremum& result = _Results[iKind];
   oValue = result.Value;
-  if (!result.Body) return nullptr;
+  ZorBody* const body = result.Body;
+  if (!body) return nullptr;
   result.IsTaken = true;
   if (ioJournal) {
-    ioJournal->ReportCopy(ZorQelJournal::Copy, _Wire, result.Body);
-    ioJournal->ReportCopy(ZorQelJournal::Copy, _Origin, result.Body);
+    ioJournal->ReportCopy(ZorQelJournal::Copy, _Wire, body);
+    ioJournal->ReportCopy(ZorQelJournal::Copy, _Origin, body);
     for (const Place& place : result.Places) Report(place, ioJournal);
   }
-  return result.Body;
+  return body;
 }
 
 void ZorTopPolarExtremumOperatorVq6::Report(const Place& iPlace, ZorQelJournalList* ioJournal) const {

@@ -108,11 +108,12 @@ ZorBorderDerivationCleanerOpe* ZorLoadZorBorderDerivationCleaner(ZorQelStream& i
 
 void ZorBorderDerivationCleanerOpe::Dump(ZorQelOutput& ioOutput) {
   constexpr const char* rule = "# -----------------------------\n";
+  const auto tag = [](const ZorEdge* edge) { return edge ? edge->GetPersistentTag() : 0; };
   ZorTopOperator::Dump(ioOutput);
   ioOutput << rule << "#     BorderDerivationCleaner     \n" << rule;
   ioOutput << "_BaseSurfaceBody = tag" << _Implementation->BaseSkin->GetPersistentTag() << "\n";
   ioOutput << "_OffsetSurfaceBody = tag" << _Implementation->OffsetSkin->GetPersistentTag() << "\n";
   for (int i = 1; i <= _Implementation->HookingEdges.Size(); i++)
-    ioOutput << "Edge[" << i << "] = tag" << _Implementation->HookingEdges[i]->GetPersistentTag() << "\n";
+    ioOutput << "Edge[" << i << "] = tag" << tag(_Implementation->HookingEdges[i]) << "\n";
   ioOutput << "\n";
 }

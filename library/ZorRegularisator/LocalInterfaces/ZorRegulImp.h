@@ -31,7 +31,7 @@ class ZorRegulImp {
   ZorQelJournalList* _CallersJournal;
   ZorHandle<ZorQelJournalList> _Journal;  // from the input to the result
   ZorRegulProblems _Problems;
-  ZorBody* _Result = nullptr;
+  ZorRemovable<ZorBody> _Result;
   ZorListPtrZorFace _TrickyFaces;
   std::vector<ZorHandle<ZorQelDiagnosis>> _Diagnoses;
 };

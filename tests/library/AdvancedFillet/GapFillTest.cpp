@@ -79,6 +79,7 @@ TEST_F(GapFill, ClosesTheGapTwiceInARow) {
       EXPECT_TRUE(IsValid(ZorGetShapeOfBody(filled))) << name;
       EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(filled)), volume, tolerance) << name;
       Factory->Remove(filled, 1);
+      EXPECT_EQ(fill->GetResultBody(), nullptr) << name;
       EXPECT_EQ(Factory->GetNumberOfObjects(), before) << name;
     }
     fill->SetPartingElement(nullptr);

@@ -136,7 +136,7 @@ TEST_F(Conic, RefusesBadInputByName) {
     });
   };
   const ZorMathVector up(1, 1, 0), down(1, -1, 0);
-  const std::string invalid = "TopOpIntInvalidInput";
+  const std::string invalid = "TopOpIntInvalidInput", outOfRange = invalid + " the parameter of a conic lies between 0 and 1";
   const struct {
     std::string Actual, Expected;
   } cases[] = {
@@ -144,10 +144,10 @@ TEST_F(Conic, RefusesBadInputByName) {
       {create(SkinOf(MakeCylinder(gp_Pnt(0, 0, 0), 5, 5)), Point(start)), "TopOpInNotPlanar_ERR_5001"},
       {create(floor, floor), "TopOpInInvalidDimension 0"},
       {create(floor, nullptr), invalid},
-      {define([&](auto& conic) { conic.SetTangentsAndParameter(up, down, -0.1); }), invalid},
-      {define([&](auto& conic) { conic.SetTangentsAndParameter(up, down, 1.1); }), invalid},
+      {define([&](auto& conic) { conic.SetTangentsAndParameter(up, down, -0.1); }), outOfRange},
+      {define([&](auto& conic) { conic.SetTangentsAndParameter(up, down, 1.1); }), outOfRange},
       {define([&](auto& conic) { conic.SetTangentsAndParameter(up, down, 1); }), invalid},  // two lines are no conic
-      {define([&](auto& conic) { conic.SetTangentsAndParameter(up, -up, 0.5); }), invalid},
+      {define([&](auto& conic) { conic.SetTangentsAndParameter(up, -up, 0.5); }), invalid + " the tangents are parallel"},
       {define([&](auto& conic) {
          conic.SetTangentsAndParameter(up, {0, 0, 1}, 0.5);
        }),

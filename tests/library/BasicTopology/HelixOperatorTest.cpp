@@ -246,7 +246,7 @@ TEST_F(Helix, RefusesBadInputByName) {
       {profile(Ellipse(10, 5), shell, Axis()), "TopOpInHelixAxisProfileNotCoplanar_ERR_6205"},
       {profile(upright, nullptr, Axis()), ""},
       {law(Point(0, 0, 3), {{0, 0}, {9, 9}}), "TopOpInHelixInvalidOrigin_ERR_6204"},
-      {law(point, {{0, 0}, {9, -9}}), "TopOpIntInvalidInput"},
+      {law(point, {{0, 0}, {9, -9}}), "TopOpIntInvalidInput the pitch doesn't let the helix rise all along"},
   };
   for (const auto& one : cases) EXPECT_EQ(one.Actual, one.Expected) << "case " << &one - cases;
 }

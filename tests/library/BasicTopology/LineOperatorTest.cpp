@@ -89,6 +89,10 @@ TEST_F(Line, LimitsAreLengthsAlongTheDirection) {
   EXPECT_EQ(ErrorOf([&] { line->Run(); }), "TopOpInTooCloseLimits");
   line->SetStartLimit(std::nan(""));
   EXPECT_EQ(ErrorOf([&] { line->Run(); }), "TopOpInTooCloseLimits");
+  for (const double outside : {1e12, -HUGE_VAL}) {
+    line->SetStartLimit(outside);
+    EXPECT_EQ(ErrorOf([&] { line->Run(); }), "OperationError GetParam") << outside;
+  }
 }
 
 TEST_F(Line, InfiniteLines) {
@@ -192,19 +196,19 @@ TEST_F(Line, Dump) {
     std::string Phrase;
   } cases[] = {
       {ZorCreateTopLineOperatorFromDirection(Factory, &Data, point, {1, 2, 3}, 5),
-       " from point " + tag(point) + ", and vector (1, 2, 3)"},
+       " from point " + tag(point) + " and vector (1, 2, 3)"},
       {ZorCreateTopLineOperatorTangentToWire(Factory, &Data, point, wire, 5),
-       " tangent to wire " + tag(wire) + ", at point " + tag(point)},
+       " tangent to wire " + tag(wire) + " at point " + tag(point)},
       {ZorCreateTopLineOperatorAngledTangentToWire(Factory, &Data, point, wire, shell, 5, 0.5),
-       " angled (0.5), to the tangent to wire " + tag(wire) + ", at point " + tag(point) +
-           ", lying on the plane tangent to shell " + tag(shell)},
+       " angled (0.5) to the tangent to wire " + tag(wire) + " at point " + tag(point) + " lying on the plane tangent to shell " +
+           tag(shell)},
       // An angle below the factory's tolerance is none.
       {ZorCreateTopLineOperatorAngledTangentToWire(Factory, &Data, point, wire, shell, 5, 0.001),
-       " tangent to wire " + tag(wire) + ", at point " + tag(point)},
+       " tangent to wire " + tag(wire) + " at point " + tag(point)},
       {ZorCreateTopLineOperatorNormalToShell(Factory, &Data, point, shell, 5),
-       " normal to shell " + tag(shell) + ", at point " + tag(point)},
+       " normal to shell " + tag(shell) + " at point " + tag(point)},
       {ZorCreateTopLineInfiniteOperatorFromDirection(Factory, &Data, point, {1, 2, 3}, 1),
-       " infinite , from point " + tag(point) + ", and vector (1, 2, 3)"},
+       " infinite , from point " + tag(point) + " and vector (1, 2, 3)"},
   };
   for (const auto& one : cases) {
     const std::unique_ptr<ZorTopLineOperator> line(one.Line);

@@ -77,15 +77,16 @@ TEST_F(Points, WhatIsSetDecidesTheMode) {
   ZorBody* const hollow = Factory->CreateBody();
   hollow->AddDomain(hollow->CreateDomain(0));
   const std::string wrongDimension = "TopOpInInvalidDimension ";
+  const std::string untold = "TopOpInInvalidOperator nothing tells where the point lies";
   enum { Length = 1, Direction = 2, UV = 4 };
   const struct {
     ZorBody *Support, *Origin;
     int Set;
     std::string Error, Output;
   } cases[] = {
-      {nullptr, nullptr, 0, "TopOpInInvalidOperator", "1\n"},
-      {wire, nullptr, 0, "TopOpInInvalidOperator", "1\n"},
-      {nullptr, origin, UV, "TopOpInInvalidOperator", "1\n"},
+      {nullptr, nullptr, 0, untold, "1\n"},
+      {wire, nullptr, 0, untold, "1\n"},
+      {nullptr, origin, UV, untold, "1\n"},
       {wire, origin, Length | Direction, wrongDimension + "2", "3\n"},
       {shell, wire, Length | Direction, wrongDimension + "0", "3\n"},
       {shell, origin, Length, wrongDimension + "1", "4\n"},

@@ -197,6 +197,11 @@ TEST_F(BorderCleaner, WrongInputIsRefused) {
   ZorTopData data(nullptr, Journal), silent;
   EXPECT_EQ(ErrorOf([&] { ZorCreateTopBorderDerivationCleaner(&data, Base, nullptr, Hooks); }), "TopOpInNull");
   EXPECT_EQ(ErrorOf([&] { ZorCreateTopBorderDerivationCleaner(&silent, Base, Offset, Hooks); }), "TopOpInAllTopo_ERR_7505");
+
+  Hooks.Append(nullptr);
+  const CapturedOutput script;
+  MakeCleaner()->Dump(ZorQelOutput::GetOut());
+  EXPECT_NE(script.Get().find("] = tag0\n"), std::string::npos);
 }
 
 TEST_F(BorderCleaner, RecordsKeepItsInput) {

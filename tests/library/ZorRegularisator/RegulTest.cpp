@@ -90,11 +90,16 @@ TEST_F(Regul, AFilletBecomesOneThatTakesTheOffset) {
   EXPECT_GT(deviation, 0.343);  // no face that takes the offset lies nearer
   EXPECT_LT(deviation, 2);
 
-  ZorThick inwards(&Data, result);
-  inwards.SetDefaultOffsetValue(-5);
-  EXPECT_EQ(ErrorOf([&] { inwards.Run(); }), "");
-  ASSERT_TRUE(inwards.GetResult());
-  EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(inwards.GetResult())), 50 * 40 * 30, 100);
+  {
+    ZorThick inwards(&Data, result);
+    inwards.SetDefaultOffsetValue(-5);
+    EXPECT_EQ(ErrorOf([&] { inwards.Run(); }), "");
+    ASSERT_TRUE(inwards.GetResult());
+    EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(inwards.GetResult())), 50 * 40 * 30, 100);
+  }
+  Factory->Remove(result, 1);  // nobody holds it any more
+  regul->GetFacesImages(old, images);
+  EXPECT_EQ(images.Size(), 0);
 }
 
 // One of radius 5 lies 0.828 away at most.
