@@ -180,6 +180,7 @@ class WedgeEnds {
 
   TopTools_ListOfShape Find(const TopoDS_Face& iWall, const WedgeBlock& iBlock) {
     _Ends.Clear();
+    _Rings.clear();
     _Neighbours.clear();
     _Margin = iBlock.GetMargin();
     std::vector<TopoDS_Edge> straight;
@@ -192,14 +193,15 @@ class WedgeEnds {
       for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge))
         if (!next.IsSame(iWall) && EndsStraight(iEdge, iWall, TopoDS::Face(next))) straight.push_back(iEdge);
     });
+    const auto isStraight = [&](const TopoDS_Shape& iEdge) {
+      return std::ranges::any_of(straight, [&](const TopoDS_Edge& iOther) { return iOther.IsSame(iEdge); });
+    };
     for (const TopoDS_Edge& edge : straight) {
       const gp_Vec normal = BorderAt(edge, iWall, 0.5)->Normal;
       if (!AppendCylinder(edge, iWall)) AppendSwept(edge, normal);
       // Beside others than such ones it goes on.
       for (TopExp_Explorer end(edge, TopAbs_VERTEX); end.More(); end.Next())
-        if (!std::ranges::all_of(around.FindFromKey(end.Current()), [&](const TopoDS_Shape& iEdge) {
-              return std::ranges::any_of(straight, [&](const TopoDS_Edge& iOther) { return iOther.IsSame(iEdge); });
-            }))
+        if (!std::ranges::all_of(around.FindFromKey(end.Current()), isStraight))
           AppendTail(edge, TopoDS::Vertex(end.Current()), normal);
     }
     for (const auto& [face, points] : _Neighbours) Extend(face, points);
@@ -244,20 +246,51 @@ class WedgeEnds {
            std::ranges::any_of(_Walls, [&](const NewSurface& iOther) { return iOther.Face.IsSame(iNext); });
   }
 
-  // On the neighbour's own surface, so that they can become one face.
+  // Whether all edges between a wall and one cylinder make a whole circle.
+  bool IsRing(const gp_Cylinder& iCylinder, const TopoDS_Face& iWall) const {
+    double turn = 0;
+    VisitEdges(iWall, [&](const TopoDS_Edge& iEdge) {
+      if (const auto arc = FindArc(iEdge, iWall); arc && IsSameCylinder(iCylinder, GeomAdaptor_Surface(arc->Surface).Cylinder()))
+        turn += arc->Box.HighU - arc->Box.LowU;
+    });
+    return turn > 2 * std::numbers::pi - 1e-6;
+  }
+  static bool IsSameCylinder(const gp_Cylinder& iFirst, const gp_Cylinder& iSecond) {
+    return std::abs(iFirst.Radius() - iSecond.Radius()) < Touching &&
+           gp_Lin(iFirst.Axis()).Distance(iSecond.Location()) < Touching && iFirst.Axis().IsParallel(iSecond.Axis(), 1e-6);
+  }
+
+  // On the neighbour's own surface, so that they can become one face. Round a whole circle it is a single one: the engine loses
+  // what two halves enclose.
   bool AppendCylinder(const TopoDS_Edge& iEdge, const TopoDS_Face& iWall) {
+    const auto arc = FindArc(iEdge, iWall);
+    if (!arc) return false;
+    ParamBox box = arc->Box;
+    if (const gp_Cylinder cylinder = GeomAdaptor_Surface(arc->Surface).Cylinder(); IsRing(cylinder, iWall)) {
+      if (std::ranges::any_of(_Rings, [&](const gp_Cylinder& iOther) { return IsSameCylinder(cylinder, iOther); })) return true;
+      _Rings.push_back(cylinder);
+      box.HighU = box.LowU + 2 * std::numbers::pi;
+    }
+    _Ends.Append(
+        BRepBuilderAPI_MakeFace(arc->Surface, box.LowU, box.HighU, box.LowV - 2 * _Margin, box.HighV + 2 * _Margin, 1e-6).Face());
+    return true;
+  }
+  struct Arc {
+    Handle(Geom_Surface) Surface;
+    ParamBox Box;
+  };
+  // Of an edge across a cylinder beside the wall.
+  std::optional<Arc> FindArc(const TopoDS_Edge& iEdge, const TopoDS_Face& iWall) const {
     for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge)) {
       if (next.IsSame(iWall)) continue;
       const Handle(Geom_Surface) surface = PlainSurfaceOf(TopoDS::Face(next));
       const GeomAdaptor_Surface adaptor(surface);
-      if (adaptor.GetType() != GeomAbs_Cylinder) return false;
+      if (adaptor.GetType() != GeomAbs_Cylinder) return {};
       const ParamBox box = FindBounds(adaptor, TopoDS::Face(next), PointsOn(iEdge));
-      if (box.HighV - box.LowV > Touching) return false;  // it runs along the axis
-      _Ends.Append(
-          BRepBuilderAPI_MakeFace(surface, box.LowU, box.HighU, box.LowV - 2 * _Margin, box.HighV + 2 * _Margin, 1e-6).Face());
-      return true;
+      if (box.HighV - box.LowV > Touching) return {};  // it runs along the axis
+      return Arc{surface, box};
     }
-    return false;
+    return {};
   }
   void AppendSwept(const TopoDS_Edge& iEdge, const gp_Vec& iNormal) {
     gp_Trsf back;
@@ -415,6 +448,7 @@ class WedgeEnds {
   bool _EndsAtFeatures;  // that stand on the wall; else it goes on within them
   std::vector<std::pair<TopoDS_Face, std::vector<gp_Pnt>>> _Neighbours;
   TopTools_ListOfShape _Ends;
+  std::vector<gp_Cylinder> _Rings;  // among them, all round
 };
 
 // Blocks are cut where the wall's neighbours go on. The pieces at the wall make the wedge, which is added or taken away at one
@@ -558,6 +592,18 @@ class WallsOnWedges {
     return true;
   }
 
+  // Of the skin. It changes with each opening through that comes or goes.
+  static int FindEulerNumber(const TopoDS_Shape& iSolid) {
+    TopTools_IndexedMapOfShape vertices, edges, faces;
+    TopExp::MapShapes(iSolid, TopAbs_VERTEX, vertices);
+    TopExp::MapShapes(iSolid, TopAbs_EDGE, edges);
+    TopExp::MapShapes(iSolid, TopAbs_FACE, faces);
+    int number = vertices.Extent();
+    for (int k = 1; k <= edges.Extent(); ++k) number -= !BRep_Tool::Degenerated(TopoDS::Edge(edges(k)));
+    for (int k = 1; k <= faces.Extent(); ++k) number += 2 - faces(k).NbChildren();
+    return number;
+  }
+
   Resurfaced Combine() {
     TopTools_ListOfShape solid;
     solid.Append(_Solid);
@@ -577,6 +623,7 @@ class WallsOnWedges {
     joining.Build(EngineProgress());
     const TopoDS_Shape made = FindSolid(joining, _Way.IsAdding() ? 0 : MostCrumbsOf(_Wedges));
     if (made.IsNull() || made.NbChildren() != _Solid.NbChildren()) return {};
+    if (!_Way.IsAdding() && FindEulerNumber(made) != FindEulerNumber(_Solid)) return {};
     return Trace(joining, made);
   }
 
@@ -696,9 +743,16 @@ class WallsOnWedges {
 
     FollowImages(moved.Images, joinedImages);
     for (TopTools_DataMapOfShapeInteger::Iterator wall(walls); wall.More(); wall.Next())
-      for (const TopoDS_Shape& image : imagesOf(wall.Key())) Append(moved, _Walls[wall.Value() - 1].Face, image);
+      for (const NewSurface& each : _Walls)  // the pieces of a plane become one face
+        if (AreSamePlane(each.Surface, _Walls[wall.Value() - 1].Surface))
+          for (const TopoDS_Shape& image : imagesOf(wall.Key())) Append(moved, each.Face, image);
     Finish(moved, whole);
     return moved;
+  }
+
+  static bool AreSamePlane(const Handle(Geom_Surface) & iFirst, const Handle(Geom_Surface) & iSecond) {
+    const gp_Pln first = GeomAdaptor_Surface(iFirst).Plane(), second = GeomAdaptor_Surface(iSecond).Plane();
+    return first.Axis().IsParallel(second.Axis(), SmoothCorner) && first.Distance(second.Location()) < Touching;
   }
 
   void Finish(Resurfaced& ioMoved, const TopoDS_Shape& iWhole) const {

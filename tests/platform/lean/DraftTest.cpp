@@ -574,13 +574,15 @@ TEST(MouldDraft, WallsLeanUnderBosses) {
   }
 }
 
-// Without a parting, too: a pin that stands on a side covers little of it.
+// Without a parting, too: a pin that stands on a side covers little of it. Beside it the side may lean back into a bore.
 TEST(MouldDraft, WallsLeanWithWhatTheyCarry) {
   const TopoDS_Shape block = Fuse(MakeBox({-100, -100, -10}, {100, 100, 0}), MakeBox({-20, -10, 0}, {20, 10, 30}));
   for (const double height : {5., 15., 24.}) {
     const TopoDS_Shape pin = BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(10, 5, height), gp::DY()), 3, 12).Shape();
-    for (const bool isAdding : {true, false}) {
-      const MouldDraft drafted = DraftForMould(Divide(Fuse(block, pin)), {Up, Angle, isAdding});
+    const TopoDS_Shape solid = Fuse(block, pin),
+                       bored = Cut(solid, BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(-10, 7, 25), gp::DZ()), 2, 10).Shape());
+    for (const auto& [part, isAdding] : {std::pair(solid, true), {solid, false}, {bored, false}}) {
+      const MouldDraft drafted = DraftForMould(Divide(part), {Up, Angle, isAdding});
       ASSERT_FALSE(drafted.Shape.IsNull());
       EXPECT_TRUE(IsValid(drafted.Shape));
       const std::vector<TopoDS_Face> sides =
