@@ -3,6 +3,7 @@
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepBndLib.hxx>
 #include <BRepCheck_Analyzer.hxx>
+#include <BRepClass3d.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
 #include <BRepGProp.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
@@ -58,6 +59,15 @@ TopoDS_Shape FindSolid(BRepAlgoAPI_BuilderAlgo& ioOperation, double iMostCrumbs)
     if (all - most > iMostCrumbs) return {};
   }
   return BRepCheck_Analyzer(largest).IsValid() ? largest : TopoDS_Shape();
+}
+
+TopoDS_Shape WithoutNewVoids(const TopoDS_Shape& iSolid, const TopoDS_Shape& iFormer) {
+  if (iSolid.NbChildren() <= iFormer.NbChildren() || iFormer.NbChildren() != 1) return iSolid;
+  const BRep_Builder make;
+  TopoDS_Solid filled;
+  make.MakeSolid(filled);
+  make.Add(filled, BRepClass3d::OuterShell(TopoDS::Solid(iSolid)));
+  return filled;
 }
 
 double MostCrumbsOf(const TopTools_ListOfShape& iWedges) {

@@ -41,6 +41,8 @@ double AreaOf(const TopoDS_Shape& iFace);
 // The result of an operation of the engine, when that is a single sound solid; else null. Crumbs up to some volume may lie beside
 // it, which are left out.
 TopoDS_Shape FindSolid(BRepAlgoAPI_BuilderAlgo& ioOperation, double iMostCrumbs = 0);
+// Holes that are covered on both sides are filled, as far as the former solid tells which ones are new.
+TopoDS_Shape WithoutNewVoids(const TopoDS_Shape& iSolid, const TopoDS_Shape& iFormer);
 // What may come off where wedges are taken away, as thin bridges between hollows do.
 double MostCrumbsOf(const TopTools_ListOfShape& iWedges);
 

@@ -325,6 +325,7 @@ class WallLeaner {
       for (auto group = all.begin(); group != rest; ++group) LeanTogether(std::span(group, 1));
       LeanTogether(std::span(rest, all.end()));
     }
+    LeanWithSteps();
     LeanRounds();
     _Result.HasLeftWalls = _HasLeftWalls && _CouldLean;
     return _Result;
@@ -609,6 +610,7 @@ class WallLeaner {
         Lean(std::span(&together, 1));
       }
       for (const int wall : SortByArea(iGroup)) {
+        if (!_Walls[wall].Profile.IsPlane()) LeanWithSteps();  // the rounds beside them may lean then
         if (_Walls[wall].Face.IsNull() || _Result.Leaning.Contains(_Walls[wall].Face)) continue;
         if (hasFollowed(wall) && LeanBetween(_Walls[wall].Face)) continue;
         const Group alone{{wall}, FindPivot({wall}), 0}, inLine{{wall}, FindPivotInLine(wall), 0};
@@ -621,13 +623,20 @@ class WallLeaner {
       _Kept = kept;
       _Shaded = shaded;
       _Maps = FaceMaps(_Result.Shape);
+      _Stepped.clear();
     }
     _MayWallsFollow = false;
   }
 
-  // Where borders beside the walls come or go.
-  bool LeanOnWedges(const Group& iGroup) {
-    constexpr double mostSteps = 1e-3;
+  // Planes for which there is no other way.
+  void LeanWithSteps() {
+    for (const Group& wall : std::exchange(_Stepped, {}))
+      if (const TopoDS_Shape& face = _Walls[wall.Walls[0]].Face; !face.IsNull() && !_Result.Leaning.Contains(face))
+        LeanOnWedges(wall, WidestSteps);
+  }
+
+  // Where borders beside the walls come or go. Planes that can't lean but with steps beside them wait until others have leaned.
+  bool LeanOnWedges(const Group& iGroup, double iMostSteps = FewSteps) {
     std::vector<NewSurface> surfaces;
     for (const int wall : iGroup.Walls) {
       const auto& [face, profile] = _Walls[wall];
@@ -636,15 +645,17 @@ class WallLeaner {
       surfaces.push_back({face, profile.LeanFrom(iGroup.Pivot, span.Low, span.High, iGroup.Walls.size() > 1)});
       if (surfaces.back().Surface.IsNull() || !profile.IsPlane()) return false;
     }
-    // It takes long: the oftener it has failed, the larger a wall must be.
+    // It takes long: the oftener it has failed, the larger a wall must be that isn't known to lean.
     constexpr double least = 0.002, growth = 1.5;
     double area = 0, all = 0;
     for (const NewSurface& wall : surfaces) area += AreaOf(wall.Face);
     for (const Wall& wall : _Walls)
       if (!wall.Face.IsNull()) all += AreaOf(wall.Face);
-    if (surfaces.empty() || area < least * std::pow(growth, _FailedWedges) * all) return false;
+    const bool isKnown = iMostSteps == WidestSteps;
+    if (surfaces.empty() || (!isKnown && area < least * std::pow(growth, _FailedWedges) * all)) return false;
     ++_FailedWedges;
-    const Resurfaced moved = PutOnWedges(_Result.Shape, _Maps, surfaces, _Way, mostSteps);
+    const Resurfaced moved = PutOnWedges(_Result.Shape, _Maps, surfaces, _Way, iMostSteps);
+    if (moved.HasWideSteps && iGroup.Walls.size() == 1) _Stepped.push_back(iGroup);
     if (moved.Shape.IsNull() || !IsOpen(surfaces, moved)) return false;
     Accept(surfaces, {}, moved);
     --_FailedWedges;
@@ -815,6 +826,7 @@ class WallLeaner {
   bool _HasWideRims = false;     // beside the walls that were to lean last
   bool _MayWallsFollow = false;  // rounds among them, until they lean themselves
   int _FailedWedges = 0;
+  std::vector<Group> _Stepped;  // of one plane each
   TopTools_MapOfShape _Kept, _Shaded;
   LeaningWalls _Result;
   std::vector<Wall> _Walls;

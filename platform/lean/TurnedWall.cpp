@@ -8,7 +8,6 @@
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepCheck_Analyzer.hxx>
-#include <BRepClass3d.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <BRepTools.hxx>
@@ -21,8 +20,6 @@
 #include <TopTools_MapOfShape.hxx>
 #include <TopoDS_Compound.hxx>
 #include <TopoDS_Iterator.hxx>
-#include <TopoDS_Shell.hxx>
-#include <TopoDS_Solid.hxx>
 #include <TopoDS_Wire.hxx>
 #include <algorithm>
 #include <cmath>
@@ -109,24 +106,9 @@ class WallTurner {
     const TopoDS_Shape result = FindSolid(joining, _IsAdding ? 0 : MostCrumbsOf(wedges));
     if (result.IsNull()) return {};
     TurnedWall turned;
-    turned.Shape = _IsAdding ? WithoutNewVoids(result) : result;
+    turned.Shape = _IsAdding ? WithoutNewVoids(result, _Solid) : result;
     turned.Depth = _Depth;
     return Trace(joining, turned) ? turned : TurnedWall();
-  }
-
-  // Holes that are covered on both sides are filled.
-  TopoDS_Shape WithoutNewVoids(const TopoDS_Shape& iSolid) const {
-    TopTools_IndexedMapOfShape before;
-    TopExp::MapShapes(_Solid, TopAbs_SHELL, before);
-    TopTools_IndexedMapOfShape shells;
-    TopExp::MapShapes(iSolid, TopAbs_SHELL, shells);
-    if (shells.Extent() <= before.Extent() || before.Extent() != 1) return iSolid;
-    const TopoDS_Shell outer = BRepClass3d::OuterShell(TopoDS::Solid(iSolid));
-    BRep_Builder make;
-    TopoDS_Solid filled;
-    make.MakeSolid(filled);
-    make.Add(filled, outer);
-    return filled;
   }
 
   double HeightOf(const gp_Pnt& iPoint) const { return _Lean * gp_Vec(iPoint.XYZ()); }

@@ -462,7 +462,10 @@ class WallsOnWedges {
   Resurfaced Run() {
     if (!FindOwnSolid()) return {};
     const Resurfaced moved = PutWedges(false);
-    return moved.Shape.IsNull() && _AreOpen ? PutWedges(true) : moved;
+    if (!moved.Shape.IsNull() || !_AreOpen) return moved;
+    Resurfaced other = PutWedges(true);
+    other.HasWideSteps = other.HasWideSteps || moved.HasWideSteps;
+    return other;
   }
 
  private:
@@ -621,7 +624,8 @@ class WallsOnWedges {
     joining.SetTools(_Wedges);
     joining.SetNonDestructive(true);
     joining.Build(EngineProgress());
-    const TopoDS_Shape made = FindSolid(joining, _Way.IsAdding() ? 0 : MostCrumbsOf(_Wedges));
+    const TopoDS_Shape found = FindSolid(joining, _Way.IsAdding() ? 0 : MostCrumbsOf(_Wedges)),
+                       made = _Way.IsAdding() && !found.IsNull() ? WithoutNewVoids(found, _Solid) : found;
     if (made.IsNull() || made.NbChildren() != _Solid.NbChildren()) return {};
     if (!_Way.IsAdding() && FindEulerNumber(made) != FindEulerNumber(_Solid)) return {};
     return Trace(joining, made);
@@ -739,7 +743,11 @@ class WallsOnWedges {
     for (TopExp_Explorer face(whole, TopAbs_FACE); face.More(); face.Next())
       if (added.Contains(face.Current()) && !GoesOnFrom(TopoDS::Face(face.Current()), kept, owners))
         steps += AreaOf(face.Current());
-    if (steps > _MostSteps * leaning) return {};
+    if (steps > _MostSteps * leaning) {
+      Resurfaced failed;
+      failed.HasWideSteps = steps <= WidestSteps * leaning;
+      return failed;
+    }
 
     FollowImages(moved.Images, joinedImages);
     for (TopTools_DataMapOfShapeInteger::Iterator wall(walls); wall.More(); wall.Next())

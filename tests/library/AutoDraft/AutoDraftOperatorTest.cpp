@@ -724,6 +724,25 @@ TEST_F(AutoDraft, WallsLeanBeforeHollowsAndBehindClips) {
   }
 }
 
+// The wall behind the clip can't lean together with the rounds beside it: it does so alone.
+TEST_F(AutoDraft, WallsOfRoundedBoxesLeanBehindClips) {
+  const TopoDS_Shape box = MakeBox({0, 0, 0}, {40, 30, 20});
+  BRepFilletAPI_MakeFillet rounding(box);
+  for (TopExp_Explorer edge(box, TopAbs_EDGE); edge.More(); edge.Next()) {
+    const BRepAdaptor_Curve curve(TopoDS::Edge(edge.Current()));
+    if (curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2).Z() > 1) rounding.Add(2, TopoDS::Edge(edge.Current()));
+  }
+  const TopoDS_Shape ring = Cut(MakeCylinder({-1.2, 8, 8}, 2, 7), MakeCylinder({-1.2, 8, 5}, 1, 17)),
+                     part = Fuse(rounding.Shape(), Cut(ring, MakeBox({-5, 7.5, 5}, {-1.5, 8.5, 25})));
+  const auto draft = Create(part, 5, Draft::Add);
+  draft->SetPartingBody(MakePlane(10));
+  ASSERT_EQ(ErrorOf([&] { EXPECT_GT(Measure(*draft, part), 0); }), "");
+  const TopoDS_Shape result = ZorGetShapeOfBody(draft->GetResult());
+  for (const gp_Pnt& added : {gp_Pnt(-0.5, 20, 10.2), gp_Pnt(40.5, 20, 10.2), gp_Pnt(20, -0.5, 10.2), gp_Pnt(20, 30.5, 10.2)})
+    EXPECT_LT(BRepExtrema_DistShapeShape(BRepBuilderAPI_MakeVertex(added), result).Value(), 1e-6)
+        << added.X() << " " << added.Y();
+}
+
 // Neither what stands out over the mouth of a bore fills it, nor a wall whose foot is the rim of a clamp's hole.
 TEST_F(AutoDraft, HollowsThatOpenSidewaysStay) {
   const auto rod = [](const gp_Pnt& iFrom, double iRadius, double iLength) -> TopoDS_Shape {
