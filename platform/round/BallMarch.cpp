@@ -62,8 +62,6 @@ class BallMarch {
 
   BallEnd March() {
     constexpr int mostSteps = 20000, mostIdleSteps = 12;
-    // Of a patch. Where walls bend by next to nothing both contacts leave them a hair apart, and no face fits in between.
-    constexpr double shortest = 3e-5;
     int idle = 0;
     for (int count = 0; count < mostSteps; ++count) {
       ZorGoOn();
@@ -85,8 +83,7 @@ class BallMarch {
       BallRoller::Exit exit;
       bool isSound = StopAtBorder(next, exit, length, isBack) && LeaveAlongBorder(next, exit, length);
       double error = 0;
-      const bool isStep = length > shortest * _Size;
-      if (isSound && isStep) {
+      if (isSound && length > 1e-6 * _Size) {
         const BallStation middle = _Roller.Between(_Now, next, 0.5);
         error = ErrorAt(middle, next, length);
         if (_Roller.SizeAt && error < 1e300) error = std::max(error, GapHalfway(_Now, next, middle, length));
@@ -105,7 +102,7 @@ class BallMarch {
         if (Shorten(std::min(_Step, length) * share)) continue;
         return EndByRoom();
       }
-      if (isStep) {
+      if (length > 1e-6 * _Size) {
         _Patches.back().Append(next, length);
         _Run += length;
         idle = 0;

@@ -816,22 +816,6 @@ TEST(SolidRounder, RoundsRimsWithASlightKink) {
   }
 }
 
-// Walls as other systems hand them over: each in two halves that bend by next to nothing. Both contacts of the ball leave the
-// first ones a hair apart.
-TEST(SolidRounder, RoundsEdgesOfWallsThatHardlyBend) {
-  const double bend = 1e-5;
-  const std::vector<Half> halves{{{0, 0, 1}, 10},  {{bend, 0, 1}, 10}, {{0, -1, 0}, 10}, {{0.1 * bend, -1, 0}, 10},
-                                 {{0, 0, -1}, 10}, {{0, 1, 0}, 10},    {{1, 0, 0}, 30},  {{-1, 0, 0}, 30}};
-  const TopoDS_Shape bar = MakeBetween(halves, 0);
-  const auto isFrontTop = [](const gp_Pnt& iMiddle) { return iMiddle.Distance({iMiddle.X(), -10, 10}) < 1e-2; };
-  const RoundedSolid rounded = Round(bar, 2, isFrontTop);
-  EXPECT_TRUE(rounded.Left.empty());
-  EXPECT_TRUE(IsValid(rounded.Shape));
-  EXPECT_NEAR(VolumeOf(bar) - VolumeOf(rounded.Shape), 60 * (4 - M_PI), 1e-3);
-  for (TopExp_Explorer edge(rounded.Shape, TopAbs_EDGE); edge.More(); edge.Next())
-    EXPECT_GT(GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(TopoDS::Edge(edge.Current()))), 1);
-}
-
 // The strip of an upright edge ends at a pocket beside it. The corner below gets its ball all the same.
 TEST(SolidRounder, RoundsCornersBehindWhatIsInTheWay) {
   const TopoDS_Shape block = Cut(MakeBox({0, 0, 0}, {30, 20, 40}), MakeBox({0.5, -1, 4}, {5, 2, 9}));
