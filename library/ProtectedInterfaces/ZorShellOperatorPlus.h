@@ -19,10 +19,12 @@ class ZorBrindleAPI ZorShellOperatorPlus : public ZorRobustOffsetOperator {
   ZorShellOperatorPlus(const ZorShellOperatorPlus&);  // only raises: a run can't be shared
   ~ZorShellOperatorPlus() override;
 
-  void AppendOpening(const ZorListPtrZorFace& iFaces) { _Openings.Append(iFaces); }          // faces without a wall
-  void AppendSpecialOffset(const ZorListPtrZorFace& iFaces, double iFirst, double iSecond);  // the last ones count
+  void AppendOpening(const ZorListPtrZorFace& iFaces) { _Openings.Append(KeepAlive(iFaces)); }  // faces without a wall
+  void AppendSpecialOffset(const ZorListPtrZorFace& iFaces, double iFirst, double iSecond);     // the last ones count
   // Faces that their neighbours close over: mode 0 in the first offset, else in the second.
-  void SetMandatoryFacesToRemove(const ZorListPtrZorFace& iFaces, short iMode) { _RemovedFaces[iMode != 0].Append(iFaces); }
+  void SetMandatoryFacesToRemove(const ZorListPtrZorFace& iFaces, short iMode) {
+    _RemovedFaces[iMode != 0].Append(KeepAlive(iFaces));
+  }
   void SetOpeningFacesPropagation(unsigned char iMode) { _OpeningsSpread = iMode != 0; }
   void SetSimplificationLevel(short iLevel) { _SimplificationLevel = iLevel; }
   void SetOffsetMixte(unsigned char iMode) { _Regularisation.IsOn = iMode != 0; }

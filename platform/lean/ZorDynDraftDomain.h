@@ -7,13 +7,15 @@
 // Faces that get one angle with the pulling direction, in degrees.
 class ZorDynDraftAngle {
  public:
-  ZorDynDraftAngle(const ZorListPtr<ZorFace>& iFaces, double iDegrees) : _Faces(iFaces), _Degrees(iDegrees) {}
+  ZorDynDraftAngle(const ZorListPtr<ZorFace>& iFaces, double iDegrees)
+      : _Faces(iFaces), _Degrees(iDegrees), _KeptAlive(iFaces.begin(), iFaces.end()) {}
   const ZorListPtr<ZorFace>& GetFaces() const { return _Faces; }
   double GetDegrees() const { return _Degrees; }
 
  private:
   ZorListPtr<ZorFace> _Faces;
   double _Degrees;
+  std::vector<ZorHandle<ZorFace>> _KeptAlive;  // their body may be removed before the run
 };
 
 class ZorDynDraftRibbon {

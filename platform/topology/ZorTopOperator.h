@@ -103,6 +103,18 @@ class ZorPlatformAPI ZorTopOperator : public ZorQelOperator {
   ZorTopOpInError* GetWarning() const;  // null when none; the caller flushes it
 
  protected:
+  // Cells that a caller chooses may be those of another body, which he removes before the run.
+  template <class Cell>
+  Cell* KeepAlive(Cell* iCell) {
+    if (iCell) _KeptAlive.emplace_back(iCell);
+    return iCell;
+  }
+  template <class Cell>
+  const ZorListPtr<Cell>& KeepAlive(const ZorListPtr<Cell>& iCells) {
+    for (Cell* const cell : iCells) KeepAlive(cell);
+    return iCells;
+  }
+
   ZorRemovable<ZorBody> _Result;  // the caller's, once he has it
 
  private:
@@ -122,6 +134,7 @@ class ZorPlatformAPI ZorTopOperator : public ZorQelOperator {
   ZorBodyFreezeMode _FreezeMode;
   ZorHandle<ZorExtTopOperator> _Extension;
   Inputs _Inputs;
+  std::vector<ZorHandle<ZorIQelObject>> _KeptAlive;
   std::vector<ZorHandle<ZorQelDiagnosis>> _Warnings;
   bool _HasRun = false;
   int _Code = 0;  // of the last run through an extension

@@ -234,7 +234,13 @@ requires(std::is_base_of_v<ZorCell, Cell>) bool Spoil(In& ioInputs, Cell*& ioCel
     case 2:
       ioCell = of(ZorCreateBodyFromShape(ioInputs.Other, MakeBox({0, 0, 0}, {9, 9, 9})));
       return true;
-    case 3:
+    case 3: {
+      ZorBody* const stranger = ioInputs.Block();
+      ioCell = of(stranger);
+      ioInputs.RemovedBeforeRun.push_back(stranger);
+      return true;
+    }
+    case 4:
       if constexpr (std::is_same_v<Cell, ZorCell>) ioCell = ioInputs.Point(1, 2, 3)->GetCells(0)[1];
       return true;
     default:

@@ -26,7 +26,7 @@ ZorShellOperatorPlus* ZorCreateDynShellPlus(ZorTopData* iTopData, ZorBody* iSoli
 }
 
 void ZorShellOperatorPlus::AppendSpecialOffset(const ZorListPtrZorFace& iFaces, double iFirst, double iSecond) {
-  for (ZorFace* face : iFaces) {
+  for (ZorFace* face : KeepAlive(iFaces)) {
     const auto known = std::ranges::find(_OwnOffsets, face, &ZorOwnOffsets::Face);
     if (known == _OwnOffsets.end())
       _OwnOffsets.push_back({face, iFirst, iSecond});

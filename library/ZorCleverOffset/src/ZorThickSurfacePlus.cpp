@@ -16,7 +16,7 @@ ZorThickSurfacePlus::ZorThickSurfacePlus(ZorTopData* iTopData, ZorBody* iSkin, d
 ZorThickSurfacePlus::~ZorThickSurfacePlus() = default;
 
 void ZorThickSurfacePlus::Append(ZorFace* iFace, double iFirst, double iSecond) {
-  _OwnOffsets.push_back({iFace, iFirst, iSecond});
+  _OwnOffsets.push_back({KeepAlive(iFace), iFirst, iSecond});
 }
 void ZorThickSurfacePlus::SetBooleanOperation(ZorDynBooleanType iType, ZorBody* iOperand, ZorQelJournalList* iJournal) {
   _BooleanType = iType;

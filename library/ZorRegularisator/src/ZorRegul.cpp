@@ -49,7 +49,7 @@ void ZorRegul::RequireDefinitionOfInputAndOutputObjects() {
 unsigned char ZorRegul::OnSurfFuzzyOfProgressEvent(double) { return 0; }
 
 int ZorRegul::SetProblemFace(ZorFace* iFace, int iDiagnosis) {
-  _ProblemFaces.Append(iFace);
+  _ProblemFaces.Append(KeepAlive(iFace));
   _FaceDiagnoses.Append(iDiagnosis);
   return _Imp->SetProblemFace(iFace, iDiagnosis);
 }

@@ -40,7 +40,7 @@ void ZorTopAutoDraft::SetPartingBody(ZorBody* iParting) {
   if (ZorTopAutoDraftImpl* const impl = GetAutoDraftImpl()) impl->SetPartingBody(iParting);
 }
 void ZorTopAutoDraft::AddKeepFace(ZorFace* iFace) {
-  if (ZorTopAutoDraftImpl* const impl = GetAutoDraftImpl()) impl->AddKeepFace(iFace);
+  if (ZorTopAutoDraftImpl* const impl = GetAutoDraftImpl()) impl->AddKeepFace(KeepAlive(iFace));
 }
 void ZorTopAutoDraft::ActivateBothSidesMode() {
   if (ZorTopAutoDraftImpl* const impl = GetAutoDraftImpl()) impl->SetBothSides();

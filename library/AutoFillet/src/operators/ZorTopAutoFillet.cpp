@@ -34,13 +34,13 @@ ZorExtQelReplay* ZorTopAutoFillet::IsRecordable(short& oFirst, short& oSecond) {
 const ZorString& ZorTopAutoFillet::GetDefaultOperatorId() { return ZorOperatorIds::TopAutoFillet; }
 
 void ZorTopAutoFillet::AddKeepFace(ZorFace* iFace) {
-  if (ZorTopAutoFilletImpl* const impl = GetImpl()) impl->AddFace(impl->Options()._KeepFaces, iFace);
+  if (ZorTopAutoFilletImpl* const impl = GetImpl()) impl->AddFace(impl->Options()._KeepFaces, KeepAlive(iFace));
 }
 void ZorTopAutoFillet::AddRemoveFace(ZorFace* iFace) {
-  if (ZorTopAutoFilletImpl* const impl = GetImpl()) impl->AddFace(impl->Options()._RemoveFaces, iFace);
+  if (ZorTopAutoFilletImpl* const impl = GetImpl()) impl->AddFace(impl->Options()._RemoveFaces, KeepAlive(iFace));
 }
 void ZorTopAutoFillet::AddOnlyFace(ZorFace* iFace) {
-  if (ZorTopAutoFilletImpl* const impl = GetImpl()) impl->AddFace(impl->Options()._OnlyFaces, iFace);
+  if (ZorTopAutoFilletImpl* const impl = GetImpl()) impl->AddFace(impl->Options()._OnlyFaces, KeepAlive(iFace));
 }
 void ZorTopAutoFillet::AddKeepEdge(ZorEdge*) {}
 

@@ -37,13 +37,13 @@ ZorExtQelReplay* Assistant::IsRecordable(short& oFirst, short& oSecond) { return
 const ZorString& Assistant::GetDefaultOperatorId() { return ZorOperatorIds::TopFilletAssistant; }
 
 void Assistant::AddKeepFace(ZorFace* iFace) {
-  if (Impl* const impl = GetFilletAssistantImpl()) impl->AddFace(impl->Options()._KeepFaces, iFace);
+  if (Impl* const impl = GetFilletAssistantImpl()) impl->AddFace(impl->Options()._KeepFaces, KeepAlive(iFace));
 }
 void Assistant::AddRemoveFace(ZorFace* iFace) {
-  if (Impl* const impl = GetFilletAssistantImpl()) impl->AddFace(impl->Options()._RemoveFaces, iFace);
+  if (Impl* const impl = GetFilletAssistantImpl()) impl->AddFace(impl->Options()._RemoveFaces, KeepAlive(iFace));
 }
 void Assistant::AddOnlyFace(ZorFace* iFace) {
-  if (Impl* const impl = GetFilletAssistantImpl()) impl->AddFace(impl->Options()._OnlyFaces, iFace);
+  if (Impl* const impl = GetFilletAssistantImpl()) impl->AddFace(impl->Options()._OnlyFaces, KeepAlive(iFace));
 }
 void Assistant::AddPartingElement(ZorTopAutoFilletParting* iParting) {
   if (Impl* const impl = GetFilletAssistantImpl()) impl->AddPartingElement(iParting);
