@@ -5,6 +5,7 @@
 #include "math/ZorMathTransformation.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorNamedErrors.h"
+#include "topology/ZorOperatorDoor.h"
 
 // The angle of a point that the circle was made through.
 static double AngleOf(const ZorPCircle* iCircle, const ZorMathPoint& iPoint) {
@@ -143,7 +144,8 @@ ZorBody* ZorBasicBodyCircularCenterRadius::CreateBasicBody(ZorTopData* iTopData,
   if (!center) ZorRaiseBasicTop<ZorBasicTopInputError>(0x20001, {"a Vertex", "The CenterPoint Circle"});
   if ((!_Inputs.Edges[0] && !_Inputs.Faces) || !_Inputs.Values[0]) ZorRaiseBasicTop<ZorBasicTopInputError>(0x20001, {});
   const double radius = *_Inputs.Values[0];
-  if (!(radius > 0)) ZorRaiseBasicTop<ZorBasicTopInputError>(0x20001, {"a positive radius", "CenterRadius Circle"});
+  if (!(radius > 0) || !ZorIsWithinModel(_Factory, {radius}))
+    ZorRaiseBasicTop<ZorBasicTopInputError>(0x20001, {"a positive radius", "CenterRadius Circle"});
 
   CircleSupport support;
   ZorSurParam centerParam;

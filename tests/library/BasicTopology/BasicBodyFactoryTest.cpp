@@ -262,6 +262,7 @@ TEST_F(BodyFactory, RefusesWithTheReason) {
       {{F::TypeLinear, F::SubTypePointDirection, {point}}, 0x20001},
       {{F::TypeLinear, F::SubTypePointToPoint, {point}}, 0x20003},
       {{F::TypeCircular, F::SubTypeCenterRadius, {point, upwards}, {0}}, 0x20001},
+      {{F::TypeCircular, F::SubTypeCenterRadius, {point, upwards}, {1e12}}, 0x20001},
       {{F::TypeCircular, F::SubTypeCenterPoint, {point, Point(0, 0, 2), upwards}}, 0x20001},
       {{F::TypeCircular, F::SubTypePointsRadius, {point, Point(6, 0, 0), upwards}, {2}}, 6778},
       {{F::TypeLinear, F::SubTypePointDirection, {point, upwards}, {}, 1, F::GeoGeodesic}, 0x20001},
