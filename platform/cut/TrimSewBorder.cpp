@@ -50,37 +50,176 @@ const std::vector<Bnd_Box>& TrimSewRun::BoxesOf(TargetEdge& ioEdge) const {
   return ioEdge.Parts;
 }
 
-// Whether a border comes near the edge at its own ends alone and leaves it there by a wide angle, as most do that come near one:
-// then it has no cut there, which takes the engine longer to tell.
-bool TrimSewRun::MeetsAtEnds(const Handle(Geom_Curve) & iCurve, double iFrom, double iTo, const std::vector<Bnd_Box>& iParts,
-                             const TargetEdge& iEdge) const {
-  constexpr double mostBend = 0.5, leastAngle = 1.1;  // of each, and between them
-  const auto wayOf = [](const Handle(Geom_Curve) & iAny, double iParam) {
-    const gp_Vec way = iAny->DN(iParam, 1);
-    return way.Magnitude() > gp::Resolution() ? way.Normalized() : gp_Vec();
-  };
-  const auto isBent = [&](const gp_Vec& iWay, const gp_Vec& iOther) { return !(iWay * iOther > std::cos(mostBend)); };
-  const auto leaves = [&](double iEnd, double iInner) {
-    const gp_Pnt end = iCurve->Value(iEnd);
-    double foot = 0;
-    if (FootOn(iEdge, end, foot) > _Tolerance / 2) return false;
-    const gp_Vec own = wayOf(iCurve, iEnd), along = wayOf(iEdge.Curve, foot);
-    if (!(std::abs(own * along) < std::cos(leastAngle)) || isBent(own, wayOf(iCurve, (iEnd + iInner) / 2)) ||
-        isBent(own, wayOf(iCurve, iInner)))
-      return false;
-    const double step = end.Distance(iCurve->Value(iInner)) / iEdge.Curve->DN(foot, 1).Magnitude();
-    return std::ranges::none_of(std::array{-1.0, -0.5, 0.5, 1.0}, [&](double iShare) {
-      return isBent(along, wayOf(iEdge.Curve, std::clamp(foot + iShare * step, iEdge.From, iEdge.To)));
-    });
-  };
-  const std::size_t last = iParts.size() - 1;
-  const double length = (iTo - iFrom) / static_cast<double>(iParts.size());
-  for (std::size_t part = 0; part <= last; part++) {
-    if (std::ranges::all_of(iEdge.Parts, [&](const Bnd_Box& iOther) { return iParts[part].IsOut(iOther); })) continue;
-    if (part != 0 && part != last) return false;
-    if (!(part == 0 ? leaves(iFrom, iFrom + length) : leaves(iTo, iTo - length))) return false;
+static gp_Vec WayOf(const Handle(Geom_Curve) & iCurve, double iParam) {
+  const gp_Vec way = iCurve->DN(iParam, 1);
+  return way.Magnitude() > gp::Resolution() ? way.Normalized() : gp_Vec();
+}
+
+// Where two curves are nearest to each other, from a first guess on. False where that isn't settled soon.
+static bool FindNearest(const Handle(Geom_Curve) (&iCurves)[2], const double (&iLow)[2], const double (&iHigh)[2],
+                        double iPrecision, double (&ioParams)[2], double& oDistance) {
+  constexpr int mostSteps = 12;
+  for (int step = 0; step < mostSteps; step++) {
+    gp_Pnt points[2];
+    gp_Vec ways[2];
+    for (int i : {0, 1}) iCurves[i]->D1(ioParams[i], points[i], ways[i]);
+    const gp_Vec gap(points[0], points[1]);
+    const double own = ways[0].SquareMagnitude(), other = ways[1].SquareMagnitude(), both = ways[0] * ways[1];
+    const double area = own * other - both * both;
+    if (!(area > 1e-12 * own * other)) return false;
+    const double before[2] = {ioParams[0], ioParams[1]};
+    const auto move = [&](int iWhich, double iTo) { ioParams[iWhich] = std::clamp(iTo, iLow[iWhich], iHigh[iWhich]); };
+    move(0, before[0] + (other * (gap * ways[0]) - both * (gap * ways[1])) / area);
+    move(1, before[1] + ((ioParams[0] - before[0]) * both - gap * ways[1]) / other);
+    move(0, before[0] + ((ioParams[1] - before[1]) * both + gap * ways[0]) / own);  // where the other one has come to its end
+    if (std::abs(ioParams[0] - before[0]) * std::sqrt(own) + std::abs(ioParams[1] - before[1]) * std::sqrt(other) > iPrecision)
+      continue;
+    oDistance = iCurves[0]->Value(ioParams[0]).Distance(iCurves[1]->Value(ioParams[1]));
+    return true;
   }
-  return true;
+  return false;
+}
+
+// Parameters on both curves where they meet, as long as that is plain: wherever they come near each other both are almost
+// straight and lie across. None where the engine has to tell, which takes it a hundred times as long.
+std::optional<std::vector<TrimSewRun::Meeting>> TrimSewRun::FindPlainMeetings(const PartedCurve& iFirst,
+                                                                              const PartedCurve& iSecond, double iReach) {
+  constexpr double leastAngle = 0.5;  // more than both bend
+  const Handle(Geom_Curve) curves[2] = {iFirst.Curve, iSecond.Curve};
+  const double low[2] = {iFirst.From, iSecond.From}, high[2] = {iFirst.To, iSecond.To};
+  const double length[2] = {(iFirst.To - iFirst.From) / static_cast<double>(iFirst.Parts.size()),
+                            (iSecond.To - iSecond.From) / static_cast<double>(iSecond.Parts.size())};
+  std::vector<Meeting> meetings;
+  for (std::size_t i = 0; i < iFirst.Parts.size(); i++)
+    for (std::size_t j = 0; j < iSecond.Parts.size(); j++) {
+      if (iFirst.Parts[i].IsOut(iSecond.Parts[j])) continue;
+      const double start[2] = {low[0] + static_cast<double>(i) * length[0], low[1] + static_cast<double>(j) * length[1]};
+      double params[2] = {start[0] + length[0] / 2, start[1] + length[1] / 2}, bend = 0, distance = 0;
+      gp_Vec ways[2];
+      for (const int which : {0, 1}) {
+        ways[which] = WayOf(curves[which], params[which]);
+        for (const double end : {start[which], start[which] + length[which]}) {
+          const gp_Vec way = WayOf(curves[which], std::min(end, high[which]));
+          if (way.Magnitude() == 0 || ways[which].Magnitude() == 0) return {};
+          bend = std::max(bend, way.Angle(ways[which]));
+        }
+      }
+      const double angle = ways[0].Angle(ways[1]);
+      if (std::min(angle, M_PI - angle) < leastAngle + 2 * bend) return {};
+      if (!FindNearest(curves, low, high, 1e-3 * iReach, params, distance)) return {};
+      const auto isKnown = [&](const Meeting& iKnown) {
+        return curves[0]->Value(iKnown.Params[0]).Distance(curves[0]->Value(params[0])) < 0.1 * iReach;
+      };
+      if (distance <= iReach && std::ranges::none_of(meetings, isKnown)) meetings.push_back({{params[0], params[1]}});
+    }
+  return meetings;
+}
+
+namespace {
+
+// How far places of one curve are from another one that runs beside it.
+class CurveBeside {
+ public:
+  struct Spot {
+    double Param, Foot, Distance, Slope;  // by which the distance may change, as a part of the length
+  };
+  CurveBeside(const Handle(Geom_Curve) & iCurve, const Handle(Geom_Curve) & iOther, double iLow, double iHigh)
+      : _Curve(iCurve), _Other(iOther), _Low(iLow), _High(iHigh) {}
+  // From a first guess at the foot on. None where that isn't settled soon.
+  std::optional<Spot> LookAt(double iParam, double iGuess) const {
+    constexpr int mostSteps = 8;
+    gp_Pnt point, foot;
+    gp_Vec way, along;
+    _Curve->D1(iParam, point, way);
+    double at = iGuess;
+    for (int step = 0; step < mostSteps; step++) {
+      _Other->D1(at, foot, along);
+      const double before = at, square = along.SquareMagnitude();
+      if (!(square > 0 && way.SquareMagnitude() > 0)) return {};
+      at = std::clamp(at + gp_Vec(foot, point) * along / square, _Low, _High);
+      if (std::abs(at - before) * std::sqrt(square) > 1e-3 * point.Distance(foot) + 1e-9) continue;
+      const bool isAtEnd = at == _Low || at == _High;
+      const double slope = isAtEnd ? 1 : std::min(1.0, 0.05 + 1.5 * std::sin(way.Angle(along)));
+      return Spot{iParam, at, point.Distance(_Other->Value(at)), slope};
+    }
+    return {};
+  }
+  double GetLength(const Spot& iFrom, const Spot& iTo) const {  // of a part that is almost straight
+    return 1.1 * _Curve->Value(iFrom.Param).Distance(_Curve->Value(iTo.Param));
+  }
+
+ private:
+  const Handle(Geom_Curve) & _Curve;
+  const Handle(Geom_Curve) & _Other;
+  double _Low, _High;
+};
+
+}  // namespace
+
+// The same where they run beside each other for a while. Where that is so from an end of the first one on nothing is told.
+std::optional<std::vector<TrimSewRun::Meeting>> TrimSewRun::FindMeetingsBeside(const PartedCurve& iFirst,
+                                                                               const PartedCurve& iSecond, double iReach) {
+  using Spot = CurveBeside::Spot;
+  constexpr int mostSpots = 200;
+  const CurveBeside beside(iFirst.Curve, iSecond.Curve, iSecond.From, iSecond.To);
+  const double length = (iFirst.To - iFirst.From) / static_cast<double>(iFirst.Parts.size()),
+               other = (iSecond.To - iSecond.From) / static_cast<double>(iSecond.Parts.size());
+  std::vector<Spot> spots;  // in their order
+  const auto isNear = [&](const Spot& iSpot) { return iSpot.Distance <= iReach; };
+  const auto look = [&](const auto& iSelf, const Spot& iFrom, const Spot& iTo) -> bool {
+    if (spots.size() > mostSpots) return false;
+    const double way = beside.GetLength(iFrom, iTo);
+    const bool isApart = iFrom.Distance + iTo.Distance - std::max(iFrom.Slope, iTo.Slope) * way > 2 * iReach;
+    if (!isApart && way > 4 * iReach && !(isNear(iFrom) && isNear(iTo) && way < 100 * iReach)) {
+      const std::optional<Spot> middle = beside.LookAt((iFrom.Param + iTo.Param) / 2, (iFrom.Foot + iTo.Foot) / 2);
+      return middle && iSelf(iSelf, iFrom, *middle) && iSelf(iSelf, *middle, iTo);
+    }
+    spots.push_back(iTo);
+    return true;
+  };
+  for (std::size_t i = 0; i < iFirst.Parts.size(); i++) {
+    const double from = iFirst.From + static_cast<double>(i) * length;
+    std::optional<Spot> start;
+    for (std::size_t j = 0; j < iSecond.Parts.size(); j++) {
+      if (iFirst.Parts[i].IsOut(iSecond.Parts[j])) continue;
+      const std::optional<Spot> spot = beside.LookAt(from, iSecond.From + (static_cast<double>(j) + 0.5) * other);
+      if (!spot) return {};
+      if (!start || spot->Distance < start->Distance) start = spot;
+    }
+    if (!start) continue;
+    const std::optional<Spot> end = beside.LookAt(std::min(from + length, iFirst.To), start->Foot);
+    spots.push_back(*start);
+    if (!end || !look(look, *start, *end)) return {};
+  }
+  std::vector<Meeting> meetings;
+  const Handle(Geom_Curve) curves[2] = {iFirst.Curve, iSecond.Curve};
+  const double low[2] = {iFirst.From, iSecond.From}, high[2] = {iFirst.To, iSecond.To};
+  for (auto first = std::ranges::find_if(spots, isNear); first != spots.end();) {
+    const auto last = std::find_if_not(first, spots.end(), isNear);
+    if (first->Param > iFirst.From && std::prev(last)->Param < iFirst.To) {
+      const Spot& nearest =
+          *std::min_element(first, last, [](const Spot& iOne, const Spot& iOther) { return iOne.Distance < iOther.Distance; });
+      double params[2] = {nearest.Param, nearest.Foot}, distance = 0;
+      if (!FindNearest(curves, low, high, 1e-3 * iReach, params, distance)) return {};
+      meetings.push_back({{params[0], params[1]}});
+    }
+    first = std::find_if(last, spots.end(), isNear);
+  }
+  return meetings;
+}
+
+std::vector<TrimSewRun::Meeting> TrimSewRun::FindMeetings(const PartedCurve& iFirst, const PartedCurve& iSecond) const {
+  const double reach = _Tolerance + BRep_Tool::Tolerance(iFirst.Edge) + BRep_Tool::Tolerance(iSecond.Edge);
+  if (const std::optional<std::vector<Meeting>> plain = FindPlainMeetings(iFirst, iSecond, reach)) return *plain;
+  if (const std::optional<std::vector<Meeting>> along = FindMeetingsBeside(iFirst, iSecond, reach)) return *along;
+  std::vector<Meeting> meetings;
+  IntTools_EdgeEdge crossing(iFirst.Edge, iSecond.Edge);
+  crossing.SetFuzzyValue(_Tolerance);
+  crossing.Perform();
+  if (!crossing.IsDone()) return meetings;
+  for (const IntTools_CommonPrt& part : crossing.CommonParts())
+    if (part.Type() == TopAbs_VERTEX) meetings.push_back({{part.VertexParameter1(), part.VertexParameter2()}});
+  return meetings;
 }
 
 // Parameters at which a border edge crosses edges of the target or passes its vertices.
@@ -113,6 +252,7 @@ std::vector<double> TrimSewRun::FindCuts(const Border& iBorder) {
   Bnd_Box box = BoxOf(curve, from, to);
   box.Enlarge(_Tolerance);
   const std::vector<Bnd_Box> parts = BoxesAlong(curve, from, to, _Tolerance + BRep_Tool::Tolerance(iBorder.Shape));
+  const PartedCurve own{iBorder.Shape, curve, from, to, parts};
   const ZorMathBox round = FromEngine(box);
   for (const int vertex : _VertexBoxes.FindMeeting(round)) {
     const gp_Pnt point = PointOf(_VertexMap(vertex + 1));
@@ -121,15 +261,11 @@ std::vector<double> TrimSewRun::FindCuts(const Border& iBorder) {
   }
   for (const int near : _NearEdgeBoxes.FindMeeting(round)) {
     TargetEdge& edge = _Edges[_NearEdges[near]];
-    if (!MayMeet(parts, BoxesOf(edge)) || MeetsAtEnds(curve, from, to, parts, edge)) continue;
-    IntTools_EdgeEdge crossing(iBorder.Shape, edge.Shape);
-    crossing.SetFuzzyValue(_Tolerance);
-    crossing.Perform();
-    if (!crossing.IsDone()) continue;
-    for (const IntTools_CommonPrt& part : crossing.CommonParts())
-      if (part.Type() == TopAbs_VERTEX && !runsAlong(edge, part.VertexParameter1())) add(part.VertexParameter1(), ReachOf(edge));
+    if (!MayMeet(parts, BoxesOf(edge))) continue;
+    for (const Meeting& meeting : FindMeetings(own, {edge.Shape, edge.Curve, edge.From, edge.To, edge.Parts}))
+      if (!runsAlong(edge, meeting.Params[0])) add(meeting.Params[0], ReachOf(edge));
   }
-  for (const double param : FindCutsBeyond(iBorder, box, parts)) add(param, _Tolerance);
+  for (const double param : FindCutsBeyond(iBorder, box, own)) add(param, _Tolerance);
   std::ranges::sort(cuts);
   return cuts;
 }
@@ -152,7 +288,7 @@ static bool MayMeet(const gp_Pnt& iEnd, const gp_Dir& iWay, const ZorMathBox& iB
 
 // Where faces share one surface, a border that runs outside them must change from one to the other where their common edge, drawn
 // out, reaches it.
-std::vector<double> TrimSewRun::FindCutsBeyond(const Border& iBorder, const Bnd_Box& iBox, const std::vector<Bnd_Box>& iParts) {
+std::vector<double> TrimSewRun::FindCutsBeyond(const Border& iBorder, const Bnd_Box& iBox, const PartedCurve& iCurve) {
   std::vector<double> cuts;
   // Both surfaces first: to look into a face with many holes takes longer.
   const auto liesBeyond = [&](const std::vector<int>& iFaces, const gp_Pnt& iPoint) {
@@ -173,7 +309,7 @@ std::vector<double> TrimSewRun::FindCutsBeyond(const Border& iBorder, const Bnd_
     const TargetEdge& edge = _Edges[ray.Edge];
     const auto circle = Handle(Geom_Circle)::DownCast(edge.Curve);  // goes on as such
     if (circle.IsNull() &&
-        std::ranges::none_of(iParts, [&](const Bnd_Box& iPart) { return MayMeet(ray.End, ray.Way, FromEngine(iPart)); }))
+        std::ranges::none_of(iCurve.Parts, [&](const Bnd_Box& iPart) { return MayMeet(ray.End, ray.Way, FromEngine(iPart)); }))
       continue;
     if (!ray.IsSmooth) ray.IsSmooth = IsSmooth(edge, ray.IsAtEnd);
     if (!*ray.IsSmooth) continue;
@@ -193,14 +329,9 @@ std::vector<double> TrimSewRun::FindCutsBeyond(const Border& iBorder, const Bnd_
     _Builder.Add(line, BRepBuilderAPI_MakeVertex(way->Value(from)).Vertex());
     _Builder.Add(line, BRepBuilderAPI_MakeVertex(way->Value(to)).Vertex().Reversed());
     _Builder.Range(line, from, to);
-    IntTools_EdgeEdge crossing(iBorder.Shape, line);
-    crossing.SetFuzzyValue(_Tolerance);
-    crossing.Perform();
-    if (!crossing.IsDone()) continue;
-    for (const IntTools_CommonPrt& part : crossing.CommonParts()) {
-      const gp_Pnt point = way->Value(part.VertexParameter2());
-      if (part.Type() == TopAbs_VERTEX && point.Distance(ray.End) > _Tolerance && liesBeyond(edge.Faces, point))
-        cuts.push_back(part.VertexParameter1());
+    for (const Meeting& meeting : FindMeetings(iCurve, {line, way, from, to, BoxesAlong(way, from, to, 2 * _Tolerance)})) {
+      const gp_Pnt point = way->Value(meeting.Params[1]);
+      if (point.Distance(ray.End) > _Tolerance && liesBeyond(edge.Faces, point)) cuts.push_back(meeting.Params[0]);
     }
   }
   return cuts;

@@ -105,10 +105,22 @@ class TrimSewRun {
   void CutBorder();
   const std::vector<Bnd_Box>& BoxesOf(TargetEdge& ioEdge) const;
   std::vector<double> FindCuts(const Border& iBorder);
-  bool MeetsAtEnds(const Handle(Geom_Curve) & iCurve, double iFrom, double iTo, const std::vector<Bnd_Box>& iParts,
-                   const TargetEdge& iEdge) const;
+  struct PartedCurve {  // of an edge, with boxes along it
+    const TopoDS_Edge& Edge;
+    const Handle(Geom_Curve) & Curve;
+    double From, To;
+    const std::vector<Bnd_Box>& Parts;
+  };
+  struct Meeting {
+    double Params[2];
+  };
+  static std::optional<std::vector<Meeting>> FindPlainMeetings(const PartedCurve& iFirst, const PartedCurve& iSecond,
+                                                               double iReach);
+  static std::optional<std::vector<Meeting>> FindMeetingsBeside(const PartedCurve& iFirst, const PartedCurve& iSecond,
+                                                                double iReach);
+  std::vector<Meeting> FindMeetings(const PartedCurve& iFirst, const PartedCurve& iSecond) const;
   const std::vector<double>& FindCutsOnce(const Border& iBorder, TrimSewCuts& ioKnown);
-  std::vector<double> FindCutsBeyond(const Border& iBorder, const Bnd_Box& iBox, const std::vector<Bnd_Box>& iParts);
+  std::vector<double> FindCutsBeyond(const Border& iBorder, const Bnd_Box& iBox, const PartedCurve& iCurve);
   bool IsSmooth(const TargetEdge& iEdge, bool iIsEnd) const;
   void PlaceEnds();
   void CutTargetEdges();
