@@ -3,6 +3,7 @@
 #include "stream/ZorWatchedRun.h"
 
 #include <BRepAdaptor_Surface.hxx>
+#include <BRepBndLib.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepCheck_ListIteratorOfListOfStatus.hxx>
 #include <BRepCheck_Result.hxx>
@@ -14,6 +15,7 @@
 #include <Geom2dAdaptor_Curve.hxx>
 #include <Geom2d_Curve.hxx>
 #include <Geom_Curve.hxx>
+#include <Standard_Failure.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
@@ -320,6 +322,15 @@ bool AreFacesValid(const std::vector<TopoDS_Shape>& iFaces) {
   return BRepCheck_Analyzer(GatherForCheck(iFaces)).IsValid() && std::ranges::all_of(iFaces, [](const TopoDS_Shape& iFace) {
            return FindHolesThatCross(TopoDS::Face(iFace), {}).empty();
          });
+}
+
+Bnd_Box FindBoxOfCell(const TopoDS_Shape& iCell) {
+  Bnd_Box box;
+  try {
+    BRepBndLib::Add(iCell, box);
+  } catch (const Standard_Failure&) {
+  }
+  return box;
 }
 
 double FindLargestGap(const std::vector<TopoDS_Shape>& iFaces) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <Bnd_Box.hxx>
 #include <TopoDS_Compound.hxx>
 #include <vector>
 
@@ -12,6 +13,8 @@ TopoDS_Compound GatherShapes(const std::vector<TopoDS_Shape>& iShapes);
 std::vector<TopoDS_Shape> FindFacesOnlyIn(const TopoDS_Shape& iShape, const TopoDS_Shape& iOther);
 // As the engine tells it, in a time that grows with the number of a face's outlines, not with its square.
 ZorPlatformAPI bool AreFacesValid(const std::vector<TopoDS_Shape>& iFaces);
+// Empty for an unfinished cell, at which the engine fails.
+Bnd_Box FindBoxOfCell(const TopoDS_Shape& iCell);
 // Between edges and their curves on the faces, in mm.
 double FindLargestGap(const std::vector<TopoDS_Shape>& iFaces);
 // Gives edges and vertices that came with the new faces the tolerance that these need, as long as it stays below the most.

@@ -1,6 +1,7 @@
 #include "round/FilletRibbons.h"
 
 #include <BRepAdaptor_Curve.hxx>
+#include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
@@ -8,6 +9,7 @@
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Geom_ToroidalSurface.hxx>
+#include <Precision.hxx>
 #include <ShapeAnalysis_Surface.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
@@ -369,15 +371,70 @@ static ResultExpectation ExpectSameKind(const ZorBody* iBody) {
   return expectation;
 }
 
-ZorBody* FilletRibbons::ImportBody(ZorTopData* iTopData, bool iHasSupportInfo) const {
+// No shape, but bad places, where that fails or gives faces that aren't valid.
+TrimSewResult FilletRibbons::Sew(std::vector<Bnd_Box>& oBadPlaces) const {
   TopoDS_Compound tool;
   BRep_Builder make;
   make.MakeCompound(tool);
   for (const Shell& shell : _Shells)
     for (TopExp_Explorer face(shell.Shape, TopAbs_FACE); face.More(); face.Next()) make.Add(tool, face.Current());
-  const TrimSewResult sewn = TrimAndSew(ShapeOf(_Body), tool, 2e-3 * _SmallestRadius, _Options);
-  if (sewn.Shape.IsNull()) return nullptr;
-  if (!AreFacesValid(FindFacesOnlyIn(sewn.Shape, ShapeOf(_Body)))) return nullptr;
+  TrimSewResult sewn = TrimAndSew(ShapeOf(_Body), tool, 2e-3 * _SmallestRadius, _Options);
+  oBadPlaces.clear();
+  const auto blame = [&](const TopoDS_Shape& iCell) { oBadPlaces.push_back(FindBoxOfCell(iCell)); };
+  if (sewn.Shape.IsNull()) {
+    for (const gp_Pnt& place : sewn.Places) oBadPlaces.emplace_back().Set(place);
+    if (sewn.Places.empty()) std::ranges::for_each(sewn.Refused, blame);
+    return sewn;
+  }
+  const std::vector<TopoDS_Shape> faces = FindFacesOnlyIn(sewn.Shape, ShapeOf(_Body));
+  if (AreFacesValid(faces)) return sewn;
+  for (const TopoDS_Shape& face : faces)
+    if (!AreFacesValid({face})) blame(face);
+  sewn.Shape.Nullify();
+  return sewn;
+}
+
+// Without the ribbons at these places. False where that leaves none, or no others.
+bool FilletRibbons::LeaveOut(const std::vector<Bnd_Box>& iBadPlaces) {
+  TopTools_IndexedMapOfShape gone;
+  const auto isBad = [&](const Shell& iShell) {
+    for (TopExp_Explorer edge(iShell.Shape, TopAbs_EDGE); edge.More(); edge.Next()) {
+      double from = 0, to = 0;
+      BRep_Tool::Range(TopoDS::Edge(edge.Current()), from, to);
+      if (to - from > Precision::PConfusion()) continue;  // else it is never sewn, and has no place to be found at
+      TopExp::MapShapes(iShell.Shape, gone);
+      return true;
+    }
+    for (TopExp_Explorer face(iShell.Shape, TopAbs_FACE); face.More(); face.Next()) {
+      Bnd_Box box;
+      BRepBndLib::Add(face.Current(), box);
+      if (std::ranges::all_of(iBadPlaces, [&](const Bnd_Box& iPlace) { return iPlace.IsOut(box); })) continue;
+      TopExp::MapShapes(iShell.Shape, gone);
+      return true;
+    }
+    return false;
+  };
+  if (std::erase_if(_Shells, isBad) == 0 || _Shells.empty()) return false;
+  TopTools_DataMapOfShapeListOfShape images;
+  for (TopTools_DataMapOfShapeListOfShape::Iterator origin(_Images); origin.More(); origin.Next())
+    for (const TopoDS_Shape& image : origin.Value()) {
+      if (gone.Contains(image)) continue;
+      if (!images.IsBound(origin.Key())) images.Bind(origin.Key(), {});
+      images.ChangeFind(origin.Key()).Append(image);
+    }
+  _Images = images;
+  for (int k = 1; k <= gone.Extent(); ++k) _Walls.UnBind(gone(k));
+  std::erase_if(_Options.Curves, [&](const TrimSewOptions::BorderCurve& iCurve) { return gone.Contains(iCurve.Edge); });
+  return true;
+}
+
+ZorBody* FilletRibbons::ImportBody(ZorTopData* iTopData, bool iHasSupportInfo, bool iIsPartial) {
+  std::vector<Bnd_Box> badPlaces;
+  TrimSewResult sewn = Sew(badPlaces);
+  while (sewn.Shape.IsNull()) {
+    if (!iIsPartial || !LeaveOut(badPlaces)) return nullptr;
+    sewn = Sew(badPlaces);
+  }
   TopTools_DataMapOfShapeListOfShape generated;
   WallOfEdge walls;
   const auto visitImages = [&](const TopoDS_Shape& iOld, const auto& iVisit) {
@@ -445,4 +502,8 @@ ZorBody* ImportRounded(ZorBody* iBody, const RoundedSolid& iRounded, const ZorLi
   }
   return ImportFillet(iBody, iRounded.Shape, {iBody}, {AnswerFrom(modified), AnswerFrom(generated)}, ExpectSameKind(iBody), walls,
                       iTopData);
+}
+
+ZorBody* ImportTrial(ZorBody* iBody, const TopoDS_Shape& iShape) {
+  return ImportResult(iBody->GetFactory(), iShape, {iBody}, {AnswerFrom({}), AnswerFrom({})}, ExpectSameKind(iBody), nullptr);
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <Bnd_Box.hxx>
 #include <TopTools_DataMapOfShapeInteger.hxx>
 #include <TopTools_DataMapOfShapeListOfShape.hxx>
 #include <functional>
@@ -24,6 +25,9 @@ ZorBody* ImportFillet(ZorBody* iBody, const TopoDS_Shape& iShape, const std::vec
 ZorBody* ImportRounded(ZorBody* iBody, const RoundedSolid& iRounded, const ZorListPtr<ZorEdge>& iAsked, bool iHasSupportInfo,
                        ZorTopData* iTopData);
 
+// A body of that shape to look at, without a history.
+ZorBody* ImportTrial(ZorBody* iBody, const TopoDS_Shape& iShape);
+
 // Ribbons between faces of one body or of several, for one result.
 class FilletRibbons {
  public:
@@ -45,8 +49,8 @@ class FilletRibbons {
 
   // Alone, with their normals away from the balls. With support info, the journal's items of tracks tell which side they lie on.
   ZorBody* ImportSkin(ZorTopData* iTopData, bool iHasSupportInfo) const;
-  // Sewn into the body. Null when they don't go in as they are.
-  ZorBody* ImportBody(ZorTopData* iTopData, bool iHasSupportInfo) const;
+  // Sewn into the body. Null when they don't go in as they are; of several some may go in without the others.
+  ZorBody* ImportBody(ZorTopData* iTopData, bool iHasSupportInfo, bool iIsPartial);
   // Sharp edges between the supports that the ribbons run along; none when one has no such edge.
   std::vector<EdgeToRound> FindEdges() const;
   [[noreturn]] void RaiseForSupports() const;
@@ -64,6 +68,8 @@ class FilletRibbons {
   void Add(const Support& iSupport, double iRadius, bool iEndsOnNeighbours);
   void Note(const TopoDS_Shape& iOrigin, const TopoDS_Shape& iImage);
   std::vector<ZorCell*> FindTouched() const;
+  TrimSewResult Sew(std::vector<Bnd_Box>& oBadPlaces) const;
+  bool LeaveOut(const std::vector<Bnd_Box>& iBadPlaces);
 
   ZorBody* _Body;
   std::vector<Limit> _Limits;

@@ -19,7 +19,8 @@
 
 // Which order does better where edges of both kinds meet isn't known beforehand: what the usual one leaves sharp is worth a look
 // at the others.
-RoundedSolid RoundEdges(const TopoDS_Shape& iSolid, const std::vector<EdgeToRound>& iEdges, bool iIsGainWanted) {
+RoundedSolid RoundEdges(const TopoDS_Shape& iSolid, const std::vector<EdgeToRound>& iEdges, bool iIsGainWanted,
+                        const SkinCheck& iFindFaults) {
   auto run = std::make_unique<SolidRounderRun>(iSolid, iEdges, iIsGainWanted);
   run->Run();
   if (!iIsGainWanted) return run->GetResult();
@@ -42,10 +43,14 @@ RoundedSolid RoundEdges(const TopoDS_Shape& iSolid, const std::vector<EdgeToRoun
     run = std::move(other);
     left = otherLeft;
   }
+  const bool isSound = !iFindFaults || run->TakeBackFaults(iFindFaults);
   RoundedSolid former = run->GetResult();
+  former.IsSound = isSound && iFindFaults;
+  if (!isSound) return former;
   run->RoundStretches();
   RoundedSolid result = run->GetResult();
-  if (!result.Shape.IsSame(former.Shape)) result.Former = std::make_shared<const RoundedSolid>(std::move(former));
+  if (result.Shape.IsSame(former.Shape)) return former;
+  result.Former = std::make_shared<const RoundedSolid>(std::move(former));
   return result;
 }
 
@@ -80,12 +85,7 @@ SolidRounderRun::SolidRounderRun(const TopoDS_Shape& iSolid, const std::vector<E
 void SolidRounderRun::Run() {
   const TopoDS_Shape given = _Solid;
   CloseSlits();
-  RunRounds();
-  if (!_Halfway.empty() && _BeforeParts) {  // the rest of a strip couldn't be made
-    GoBackTo(*_BeforeParts);
-    _MayPart = false;
-    RunRounds();
-  }
+  RunAllRounds();
   if (std::ranges::none_of(_Links, &RoundedSolid::Link::IsNew)) {  // what was prepared for strips isn't wanted alone
     _Solid = given;
     _Links.clear();
@@ -95,6 +95,14 @@ void SolidRounderRun::Run() {
   RejoinDivided();
   ReadSolid();
   RoundRidges();
+}
+
+void SolidRounderRun::RunAllRounds() {
+  RunRounds();
+  if (_Halfway.empty() || !_BeforeParts) return;
+  GoBackTo(*_BeforeParts);  // the rest of a strip couldn't be made
+  _MayPart = false;
+  RunRounds();
 }
 
 // No strip could be sewn in across a slit of the face that it lies on.
@@ -138,6 +146,7 @@ RoundedSolid SolidRounderRun::GetResult() const {
     add(asked.Edge);
     for (const RoundedSolid::Link& link : _Links)
       if (!link.IsNew && link.Origin.IsSame(asked.Edge)) add(link.Image);
+    if (_Spoilers.Contains(asked.Edge)) result.TakenBack.push_back(asked.Edge);
     const double whole = lengthOf(asked.Edge);
     if (left > std::min(0.5 * whole, 0.05 * whole + 4 * asked.Radius)) result.Left.push_back(asked.Edge);
   }

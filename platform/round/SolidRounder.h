@@ -3,7 +3,10 @@
 #include <TopoDS_Edge.hxx>
 #include <TopoDS_Shape.hxx>
 #include <TopoDS_Vertex.hxx>
+#include <functional>
+#include <gp_Pnt.hxx>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "system/ZorExport.h"
@@ -41,7 +44,12 @@ struct RoundedSolid {
   };
   std::vector<Strip> Strips = {};
   std::shared_ptr<const RoundedSolid> Former = nullptr;  // without the last strips, for a body that can't be made with them
+  bool IsSound = false;                                  // as the caller's check says
+  std::vector<TopoDS_Edge> TakenBack = {};               // of those asked for, as they had spoilt the skin
 };
+
+// Where the skin isn't as it should be, as far as that can be told by places; nothing when all is well.
+using SkinCheck = std::function<std::optional<std::vector<gp_Pnt>>(const TopoDS_Shape&)>;
 
 // Rounds edges of a solid, along their smooth continuations, with the ball's own sphere where three ribbons meet. Where convex
 // and concave edges meet the odd one is rounded first, so that the others become one smooth chain. The solid must be free of
@@ -49,5 +57,7 @@ struct RoundedSolid {
 // are sharp: on request ribbons are left out that would take away less sharp edge than they bring, and odd edges go last
 // where that leaves less sharp.
 // A skin is rounded in the same way: where it has a border, ribbons end as far out as the ball touches both of their walls.
+// Ribbons that spoil the skin in the eyes of a check are taken back, and the others go on without them. Former is checked, what
+// came after it isn't.
 ZorPlatformAPI RoundedSolid RoundEdges(const TopoDS_Shape& iSolid, const std::vector<EdgeToRound>& iEdges,
-                                       bool iIsGainWanted = false);
+                                       bool iIsGainWanted = false, const SkinCheck& iFindFaults = {});

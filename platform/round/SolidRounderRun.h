@@ -40,7 +40,8 @@ class SolidRounderRun {
   void SetOrder(Order iOrder) { _Order = iOrder; }
   std::vector<Order> FindOtherOrders() const;  // that may do better, after a run
   void Run();
-  void RoundStretches();  // after that, beyond what is in the ball's way
+  bool TakeBackFaults(const SkinCheck& iFindFaults);  // after that; false where the skin stays spoilt
+  void RoundStretches();                              // in the end, beyond what is in the ball's way
   RoundedSolid GetResult() const;
   struct Rest {
     int Edges = 0;      // of those asked for: stayed sharp in the middle, or a quarter from an end
@@ -167,6 +168,7 @@ class SolidRounderRun {
 
   // Chains and what closes them (SolidRounder.cpp)
   void CloseSlits();
+  void RunAllRounds();
   void RunRounds();
   bool RunRound();
   void ReadSolid();
@@ -244,6 +246,26 @@ class SolidRounderRun {
   void KeepHalfway(const Chain& iChain, int iTip);
   const HalfwayEnd* FindHalfway(int iVertex) const;
   bool GoOnFromHalfway(Chain& ioChain, int iTip) const;
+
+  // Strips that spoil the skin (SolidRounderFaults.cpp)
+  struct SewnCluster {
+    std::vector<TopoDS_Edge> Edges;
+    std::vector<TopoDS_Face> Faces;
+    double Radius;
+    Bnd_Box Box;  // round all that it may be blamed for
+  };
+  struct Sewing {
+    Progress Before;
+    std::vector<SewnCluster> Clusters;
+    bool IsOfRidges;
+  };
+  void KeepWayBack(const std::vector<Cluster>& iClusters);
+  struct Blame {
+    std::size_t Sewing;
+    const SewnCluster* Of = nullptr;
+  };
+  Blame FindBlame(const gp_Pnt& iPlace) const;
+  bool GoBackBefore(const std::vector<gp_Pnt>& iFaults);
 
   // Ends (SolidRounderEnds.cpp)
   bool Make(Cluster& ioCluster);
@@ -422,6 +444,9 @@ class SolidRounderRun {
   std::vector<HalfwayEnd> _Halfway;
   std::optional<Progress> _BeforeParts;  // before the first strip was parted
   bool _MayPart = true;
+  std::vector<Sewing> _Sewn;      // none beside edges that nobody checks
+  TopTools_MapOfShape _Spoilers;  // edges of the solid given that stay sharp for the skin's sake
+  bool _IsAtRidges = false;
 
   // Of the solid as it is now
   std::shared_ptr<const FaceNet> _Net;

@@ -10,9 +10,12 @@
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <GCPnts_AbscissaPoint.hxx>
+#include <Geom2dAdaptor_Curve.hxx>
+#include <Geom_Plane.hxx>
 #include <OSD_Parallel.hxx>
 #include <ShapeAnalysis_Surface.hxx>
 #include <Standard_Failure.hxx>
+#include <TColStd_Array1OfReal.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_DataMapOfShapeShape.hxx>
@@ -38,6 +41,35 @@
 
 namespace {
 
+// By its outlines, exactly where these are lines and arcs.
+double AreaOfFlat(const TopoDS_Face& iFace) {
+  static constexpr double places[] = {0.1834346424956498, 0.5255324099163290, 0.7966664774136267, 0.9602898564975363};
+  static constexpr double weights[] = {0.3626837833783620, 0.3137066458778873, 0.2223810344533745, 0.1012285362903763};
+  double area = 0;
+  for (TopExp_Explorer edge(iFace, TopAbs_EDGE); edge.More(); edge.Next()) {
+    if (edge.Current().Orientation() != TopAbs_FORWARD && edge.Current().Orientation() != TopAbs_REVERSED) continue;
+    double from = 0, to = 0;
+    const Handle(Geom2d_Curve) line = BRep_Tool::CurveOnSurface(TopoDS::Edge(edge.Current()), iFace, from, to);
+    const Geom2dAdaptor_Curve curve(line, from, to);
+    TColStd_Array1OfReal knots(1, curve.NbIntervals(GeomAbs_CN) + 1);
+    curve.Intervals(knots, GeomAbs_CN);
+    const int parts = curve.GetType() == GeomAbs_Line ? 1 : 4;
+    double swept = 0;
+    for (int knot = 1; knot < knots.Upper(); ++knot)
+      for (int part = 0; part < parts; ++part) {
+        const double half = (knots(knot + 1) - knots(knot)) / (2 * parts), middle = knots(knot) + (2 * part + 1) * half;
+        for (int k = 0; k < 8; ++k) {
+          gp_Pnt2d point;
+          gp_Vec2d way;
+          curve.D1(middle + (k % 2 == 0 ? half : -half) * places[k / 2], point, way);
+          swept += weights[k / 2] * half * (point.X() * way.Y() - point.Y() * way.X()) / 2;
+        }
+      }
+    area += edge.Current().Orientation() == TopAbs_REVERSED ? -swept : swept;
+  }
+  return area;
+}
+
 // Only the faces that differ are measured.
 double VolumeChange(const std::vector<TopoDS_Shape>& iGone, const std::vector<TopoDS_Shape>& iNew,
                     const std::vector<MissingFace>& iMissing, double iPrecision) {
@@ -46,8 +78,14 @@ double VolumeChange(const std::vector<TopoDS_Shape>& iGone, const std::vector<To
   BRepBndLib::Add(GatherShapes(iNew), box, false);
   const gp_Pnt centre((box.CornerMin().XYZ() + box.CornerMax().XYZ()) / 2);
   const auto volumeUnder = [&](const TopoDS_Shape& iFace) {
-    BRepGProp_Face integrand(TopoDS::Face(iFace.Oriented(TopAbs_FORWARD)));
-    BRepGProp_Domain domain(TopoDS::Face(iFace.Oriented(TopAbs_FORWARD)));
+    const TopoDS_Face forward = TopoDS::Face(iFace.Oriented(TopAbs_FORWARD));
+    if (const auto plane = Handle(Geom_Plane)::DownCast(BRep_Tool::Surface(forward)); !plane.IsNull()) {
+      const gp_Ax3& axes = plane->Position();
+      const double height = gp_Vec(centre, axes.Location()) * (gp_Vec(axes.XDirection()) ^ gp_Vec(axes.YDirection()));
+      return AreaOfFlat(forward) * height / (iFace.Orientation() == TopAbs_REVERSED ? -3 : 3);
+    }
+    BRepGProp_Face integrand(forward);
+    BRepGProp_Domain domain(forward);
     const double volume = iPrecision > 0 ? BRepGProp_Vinert(integrand, domain, centre, iPrecision).Mass()
                                          : BRepGProp_Vinert(integrand, domain, centre).Mass();
     return iFace.Orientation() == TopAbs_REVERSED ? -volume : volume;
@@ -739,7 +777,7 @@ int SolidRounderRun::CountNewKinks(const TrimSewResult& iResult, double iRadius)
 bool SolidRounderRun::IsSound(const TrimSewResult& iResult, const TopoDS_Shape& iTarget, const std::vector<Cluster>& iClusters,
                               std::vector<Bnd_Box>& oBadPlaces) const {
   const auto blame = [&](const std::vector<TopoDS_Shape>& iCells) {
-    for (const TopoDS_Shape& cell : iCells) BRepBndLib::Add(cell, oBadPlaces.emplace_back());
+    for (const TopoDS_Shape& cell : iCells) oBadPlaces.push_back(FindBoxOfCell(cell));
     return false;
   };
   for (const gp_Pnt& place : iResult.Places) oBadPlaces.emplace_back().Set(place);
@@ -782,6 +820,7 @@ TrimSewResult SolidRounderRun::WithoutLids(const TrimSewResult& iResult, const s
 }
 
 void SolidRounderRun::Accept(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters) {
+  if (_IsGainWanted && !iClusters.empty()) KeepWayBack(iClusters);
   const auto visitImages = [&](const TopoDS_Shape& iOld, const auto& iVisit) {
     if (!iResult.Images.IsBound(iOld)) return iVisit(iOld);
     for (const TopoDS_Shape& image : iResult.Images.Find(iOld)) iVisit(image);

@@ -74,7 +74,8 @@ bool SolidRounderRun::Divide(const Division& iDivision) {
 bool SolidRounderRun::ReviveStretches(bool iIsToCorners) {
   ReadSolid();
   TopTools_DataMapOfShapeReal asked;
-  for (const EdgeToRound& edge : _Asked) asked.Bind(edge.Edge, edge.Radius);
+  for (const EdgeToRound& edge : _Asked)
+    if (!_Spoilers.Contains(edge.Edge)) asked.Bind(edge.Edge, edge.Radius);
   _Radii = asked;
   for (const RoundedSolid::Link& link : _Links)
     if (const double* const radius = link.IsNew ? nullptr : asked.Seek(link.Origin)) _Radii.Bind(link.Image, *radius);

@@ -31,6 +31,7 @@ void SolidRounderRun::GoBackTo(const Progress& iProgress) {
   _Failures.clear();
   _Rolled.Clear();
   _Cycle = 0;
+  std::erase_if(_Sewn, [&](const Sewing& iSewing) { return iSewing.Before.Strips.size() >= iProgress.Strips.size(); });
 }
 
 // False where no strip can be parted.

@@ -81,7 +81,7 @@ ZorBody* ZorDynSolidFilletQel::MakeRibbons() {
     failure->Throw();
   }
   if (isSkinAlone) return ribbons.ImportSkin(GetTopData(), _HasSupportInfo);
-  if (ZorBody* const body = ribbons.ImportBody(GetTopData(), _HasSupportInfo)) return body;
+  if (ZorBody* const body = ribbons.ImportBody(GetTopData(), _HasSupportInfo, _IsPartial)) return body;
   // Along edges the ends find other ways.
   const std::vector<EdgeToRound> edges = _Limits.empty() ? ribbons.FindEdges() : std::vector<EdgeToRound>();
   if (edges.empty()) ribbons.RaiseForSupports();
@@ -98,25 +98,39 @@ ZorBody* ZorDynSolidFilletQel::RoundBody() {
     for (const EdgeToRound& edge : GetRadii(*ribbon, body, _RadiusLawMode == 1)) asked.push_back(edge);
     edges.Append(ribbon->GetSupport());
   }
-  RoundedSolid rounded = RoundEdges(ShapeOf(body), asked, _IsPartial);
+  const auto findFaults = [&](const TopoDS_Shape& iShape) -> std::optional<std::vector<gp_Pnt>> {
+    std::vector<gp_Pnt> places;
+    try {
+      const ZorTemporary<ZorBody> trial(ImportTrial(body, iShape));  // has the same cells where nothing has changed
+      const std::vector<ZorSkinFault> faults = _FindFaults(*trial);
+      if (faults.empty()) return {};
+      for (const ZorSkinFault& fault : faults)
+        for (const ZorMathPoint& place : fault.Places) places.push_back(ToEngine(place));
+    } catch (const ZorXHContext& caught) {  // it can't be made
+      if (dynamic_cast<ZorQelInterruptionError*>(caught.Get())) throw;
+    }
+    return places;
+  };
+  RoundedSolid rounded = RoundEdges(ShapeOf(body), asked, _IsPartial, _FindFaults && _IsPartial ? findFaults : SkinCheck());
   if (_IsPartial) rounded.Left.clear();
+  for (ZorEdge* const edge : edges)
+    if (std::ranges::any_of(rounded.TakenBack, [&](const TopoDS_Edge& iEdge) { return iEdge.IsSame(ShapeOf(edge)); }))
+      _TakenBack.Append(edge);
   const auto import = [&] {
     ZorBody* const result = ImportRounded(body, rounded, edges, _HasSupportInfo, GetTopData());
     if (_IsPartial) NoteStrips(rounded, edges, *result);
     return result;
   };
   if (const std::shared_ptr<const RoundedSolid> former = rounded.Former) {
-    const auto isWanted = [&] {
-      const ZorTemporary<ZorBody> trial(_IsWanted ? ZorCreateBodyFromShape(GetFactory(), rounded.Shape) : nullptr);
-      return !trial || _IsWanted(*trial);
-    };
     try {
-      if (isWanted()) return import();
+      _IsSound = _FindFaults && !findFaults(rounded.Shape);
+      if (_IsSound || !_FindFaults) return import();
     } catch (const ZorXHContext&) {  // it can't be made with them
     }
     rounded = *former;
     rounded.Left.clear();
   }
+  _IsSound = rounded.IsSound;
   return import();
 }
 

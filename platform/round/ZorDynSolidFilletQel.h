@@ -2,6 +2,7 @@
 
 #include <functional>
 
+#include "judge/ZorSkinJudge.h"
 #include "round/ZorAdvTopoVariableFilletSpineTools.h"
 #include "round/ZorDynFilletRibbon.h"
 #include "round/ZorDynSolidXQel.h"
@@ -26,8 +27,12 @@ class ZorPlatformAPI ZorDynSolidFilletQel : public ZorDynSolidXQel {
   void SetHelpPoint(const ZorMathPoint& iPoint) { SetBestInInSelectionPoint(iPoint); }
   // Of a body, edges that can't be rounded stay sharp; it is an error only when all do.
   void SetPartialMode(bool iIsPartial) { _IsPartial = iIsPartial; }
-  // Then strips also go on beyond what is in the ball's way, unless the body isn't wanted like that.
-  void SetBodyCheck(std::function<bool(const ZorBody&)> iIsWanted) { _IsWanted = std::move(iIsWanted); }
+  // Then strips that spoil a body are left out, also those that would go on beyond what is in the ball's way.
+  void SetBodyCheck(std::function<std::vector<ZorSkinFault>(const ZorBody&)> iFindFaults) {
+    _FindFaults = std::move(iFindFaults);
+  }
+  bool IsResultSound() const { return _IsSound; }                              // as the check has said
+  const ZorListPtr<ZorEdge>& GetEdgesTakenBack() const { return _TakenBack; }  // which had spoilt it, and may do now
 
   // The edges in whose place a face of the result came, with others; none for one that was there before.
   ZorListPtr<ZorEdge> FindEdgesBehind(const ZorFace* iFace) const;
@@ -92,7 +97,9 @@ class ZorPlatformAPI ZorDynSolidFilletQel : public ZorDynSolidXQel {
   ZorFilletCrossPartingLinker* _CrossPartingLinker = nullptr;
   ZorFilletVariousParameters* _VariousParameters = nullptr;
   bool _IsMultiRibbonSafe = false, _IsPartial = false;
-  std::function<bool(const ZorBody&)> _IsWanted;
+  std::function<std::vector<ZorSkinFault>(const ZorBody&)> _FindFaults;
+  bool _IsSound = false;
+  ZorListPtr<ZorEdge> _TakenBack;
   int _RadiusLawMode = 0;
   Modes _Modes;
 };

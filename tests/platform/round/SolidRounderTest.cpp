@@ -657,6 +657,36 @@ TEST(SolidRounder, LeavesOutStripsThatBringMoreSharpEdgeThanTheyTake) {
   }
 }
 
+// The rim of the hole in the middle is said to be spoilt as soon as it is round. The others stay as they were sewn.
+TEST(SolidRounder, TakesBackWhatSpoilsTheSkin) {
+  TopoDS_Shape solid = MakeBox({0, 0, 0}, {60, 20, 10});
+  for (const double x : {10.0, 30.0, 50.0}) solid = Cut(solid, MakeCylinder({x, 10, -5}, 4, 20));
+  solid = Divide(solid);
+  std::vector<EdgeToRound> rims;
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(solid, TopAbs_EDGE, edges);
+  for (int k = 1; k <= edges.Extent(); ++k)
+    if (const gp_Pnt middle = MiddleOf(TopoDS::Edge(edges(k)));
+        middle.Z() > 9 && std::abs(middle.X() - 30) < 29 && std::abs(middle.Y() - 10) < 9)
+      rims.push_back({TopoDS::Edge(edges(k)), 1});
+  const auto isRound = [](const TopoDS_Shape& iShape, double iX) {
+    const TopoDS_Vertex rim = BRepBuilderAPI_MakeVertex(gp_Pnt(iX + 4, 10, 10));
+    return BRepExtrema_DistShapeShape(rim, iShape).Value() > 0.2;
+  };
+  int checks = 0;
+  const RoundedSolid rounded = RoundEdges(solid, rims, true, [&](const TopoDS_Shape& iShape) {
+    ++checks;
+    return isRound(iShape, 30) ? std::optional(std::vector{gp_Pnt(34.3, 10, 9.7)}) : std::nullopt;
+  });
+  EXPECT_TRUE(rounded.IsSound);
+  EXPECT_EQ(checks, 2);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  EXPECT_TRUE(isRound(rounded.Shape, 10) && isRound(rounded.Shape, 50));
+  EXPECT_FALSE(isRound(rounded.Shape, 30));
+  const auto blameAll = [](const TopoDS_Shape&) { return std::optional(std::vector<gp_Pnt>()); };
+  EXPECT_FALSE(RoundEdges(solid, rims, true, blameAll).IsSound);
+}
+
 // A block stands on the floor, so near the wall that the ball can't pass: up to there, and beyond it, the edge is rounded.
 TEST(SolidRounder, GoesOnBeyondWhatIsInTheWay) {
   const double length = 60, radius = 2;

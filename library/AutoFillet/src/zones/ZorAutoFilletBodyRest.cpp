@@ -183,7 +183,7 @@ ZorPersistentBody* Fillet::RunFillet(ZorPersistentBody* iBody, const std::functi
   auto* const engine = new ZorDynSolidFilletQel(context->GetFactory(), &topData, body);
   engine->SetPartialMode(true);
   const bool isChecked = oRefusal || _Tool->ChecksEachRound();
-  if (isChecked) engine->SetBodyCheck([this](const ZorBody& iRounded) { return _Tool->FindFaults(iRounded).empty(); });
+  if (isChecked) engine->SetBodyCheck([this](const ZorBody& iRounded) { return _Tool->FindFaults(iRounded); });
   ZorDynAdvancedFillet fillet(context->GetFactory(), &topData, engine);
   iAppend(fillet);
   ZorBody* rounded = nullptr;
@@ -202,7 +202,9 @@ ZorPersistentBody* Fillet::RunFillet(ZorPersistentBody* iBody, const std::functi
     const ZorTemporary<ZorBody> refused(rounded);
     return nullptr;
   }
-  if (std::vector<ZorSkinFault> faults = isChecked ? _Tool->FindFaults(*rounded) : std::vector<ZorSkinFault>(); !faults.empty()) {
+  if (std::vector<ZorSkinFault> faults =
+          isChecked && !engine->IsResultSound() ? _Tool->FindFaults(*rounded) : std::vector<ZorSkinFault>();
+      !faults.empty()) {
     const ZorTemporary<ZorBody> refused(rounded);
     for (const ZorSkinFault& fault : faults)
       AutoFilletTrace(("#t : Fillet operation refused: " + std::string(fault.What)).c_str());
@@ -215,6 +217,8 @@ ZorPersistentBody* Fillet::RunFillet(ZorPersistentBody* iBody, const std::functi
     return nullptr;
   }
 
+  for (const ZorEdge* const edge : engine->GetEdgesTakenBack())
+    std::ranges::copy(FindSpotsAlong(*edge, _Tool->GetMaxRadius()), std::back_inserter(_LeftOut));
   rounded->Freeze();
   ZorPersistentCellFactory& cells = *Oracle()->GetPersistentCellFactory();
   ZorPersistentBody* const result = cells.CreatePersistentBody(context, rounded);

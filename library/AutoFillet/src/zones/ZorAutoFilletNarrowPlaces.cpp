@@ -1,6 +1,5 @@
 #include <map>
 #include <memory>
-#include <span>
 
 #include "AutoBase/ZorAutoBaseLinearZone.h"
 #include "AutoBase/ZorAutoBasePolyLineExtractTrack.h"
@@ -65,9 +64,10 @@ bool IsNarrow(const ZorFace* iFace, const std::vector<ZorTemporary<ZorBody>>& iW
       ZorCrvParam param;
       param.SetParam(ratio, edge->GetLimits());
       const ZorMathPoint place = edge->GetEdgeCurve()->EvalPoint(param.GetValue());
-      if (!std::ranges::all_of(iWalls,
-                               [&](const auto& iWall) { return ZorFindNearestOnBody(iWall.get(), place).Distance <= iWidth; }))
-        return false;
+      const auto isBeside = [&](const auto& iWall) {
+        return ZorFindNearestOnBody(iWall.get(), place, 1.001 * iWidth).Distance <= iWidth;
+      };
+      if (!std::ranges::all_of(iWalls, isBeside)) return false;
     }
   }
   return true;
@@ -320,23 +320,17 @@ void Fillet::RoundNarrowPlaces(ZorPersistentCellsJournal* ioJournal) {
     if (first.Size() > 0 && second.Size() > 0 && iClosing.Size() > 0)
       ioRibbons.push_back(std::make_unique<ZorDynRemoveFaceFilletRibbon>(first, second, iClosing));
   };
-  // Most places know nothing of each other: one fillet goes over all of them, or over some. What it can't do is done one by one.
-  constexpr int mostHalvings = 3;
-  const auto roundTogether = [&](const auto& iSelf, std::span<const Band> iBands, int iHalvings) -> void {
-    std::vector<std::unique_ptr<ZorDynRemoveFaceFilletRibbon>> ribbons;
-    ZorListPtrZorFace taken;
-    for (const Band& band : iBands) {
-      const ZorListPtrZorFace closing = findClosing(band);
-      if (std::ranges::any_of(closing, [&](ZorFace* iFace) { return taken.Locate(iFace) > 0; }) || !findCorners(closing).empty())
-        continue;
-      taken.Append(closing);
-      addRibbon(band, closing, ribbons);
-    }
-    if (ribbons.size() < 2 || round(ribbons) || iHalvings == 0) return;
-    iSelf(iSelf, iBands.first(iBands.size() / 2), iHalvings - 1);
-    iSelf(iSelf, iBands.subspan(iBands.size() / 2), iHalvings - 1);
-  };
-  roundTogether(roundTogether, std::vector<Band>(bands), mostHalvings);
+  // Most places know nothing of each other: one fillet goes over all that it can do at once. The others are done one by one.
+  std::vector<std::unique_ptr<ZorDynRemoveFaceFilletRibbon>> apart;
+  ZorListPtrZorFace taken;
+  for (const Band& band : bands) {
+    const ZorListPtrZorFace closing = findClosing(band);
+    if (std::ranges::any_of(closing, [&](ZorFace* iFace) { return taken.Locate(iFace) > 0; }) || !findCorners(closing).empty())
+      continue;
+    taken.Append(closing);
+    addRibbon(band, closing, apart);
+  }
+  if (apart.size() > 1) round(apart);
   for (std::size_t i = 0; i < bands.size(); ++i) {
     const Band band = bands[i];
     ZorListPtrZorFace closing = findClosing(band);

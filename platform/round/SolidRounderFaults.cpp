@@ -1,0 +1,94 @@
+#include <BRepAdaptor_Curve.hxx>
+#include <BRepBndLib.hxx>
+#include <BRepBuilderAPI_MakeVertex.hxx>
+#include <BRepExtrema_DistShapeShape.hxx>
+#include <algorithm>
+
+#include "cut/SewnFaces.h"
+#include "round/SolidRounderRun.h"
+
+// A strip may be sewn in soundly and spoil the skin all the same: it covers a place where a ball has room, for one. Its caller's
+// check tells that in the end. Then the solid goes back to how it was before that strip, the edges beside the place stay sharp,
+// and the rounds go on from there.
+
+static constexpr double blameReach = 4;  // in radii
+
+void SolidRounderRun::KeepWayBack(const std::vector<Cluster>& iClusters) {
+  Sewing& sewing = _Sewn.emplace_back(Sewing{Remember(), {}, _IsAtRidges});
+  for (const Cluster& cluster : iClusters) {
+    SewnCluster& sewn = sewing.Clusters.emplace_back(SewnCluster{{}, cluster.Faces, 0, {}});
+    for (const int index : cluster.Chains) {
+      sewn.Radius = std::max(sewn.Radius, _Chains[index].Radius);
+      for (const int edge : _Chains[index].Of.Edges) sewn.Edges.push_back(_Net->GetEdge(edge));
+    }
+    for (const TopoDS_Face& face : sewn.Faces) BRepBndLib::Add(face, sewn.Box);
+    sewn.Box.Enlarge(blameReach * sewn.Radius);
+  }
+}
+
+// The strips at the place, or nearest to it, as they widen the faces that they end on; where several meet, the last ones.
+SolidRounderRun::Blame SolidRounderRun::FindBlame(const gp_Pnt& iPlace) const {
+  constexpr double beside = 0.05;  // in radii: places come from triangles
+  const TopoDS_Vertex place = BRepBuilderAPI_MakeVertex(iPlace);
+  Blame blame{_Sewn.size()};
+  double nearest = 1e300;
+  for (std::size_t k = _Sewn.size(); k-- > 0;)
+    for (const SewnCluster& cluster : _Sewn[k].Clusters) {
+      if (cluster.Box.IsOut(iPlace)) continue;
+      const BRepExtrema_DistShapeShape distance(place, GatherShapes({cluster.Faces.begin(), cluster.Faces.end()}));
+      if (!distance.IsDone() || distance.Value() > std::min(blameReach * cluster.Radius, nearest - beside * cluster.Radius))
+        continue;
+      nearest = distance.Value();
+      blame = {k, &cluster};
+    }
+  return blame;
+}
+
+// False where no strip is to blame.
+bool SolidRounderRun::GoBackBefore(const std::vector<gp_Pnt>& iFaults) {
+  std::vector<std::pair<gp_Pnt, Blame>> blames;
+  std::size_t first = _Sewn.size();
+  for (const gp_Pnt& fault : iFaults) {
+    const auto isKnown = [&](const auto& iOther) { return iOther.first.Distance(fault) < iOther.second.Of->Radius; };
+    if (std::ranges::any_of(blames, isKnown)) continue;
+    const Blame blame = FindBlame(fault);
+    if (!blame.Of) continue;
+    blames.emplace_back(fault, blame);
+    first = std::min(first, blame.Sewing);
+  }
+  if (blames.empty()) return false;
+  const Sewing sewing = std::move(_Sewn[first]);  // with the clusters blamed
+  _Sewn.erase(_Sewn.begin() + std::ptrdiff_t(first), _Sewn.end());
+  GoBackTo(sewing.Before);
+  for (const auto& [fault, blame] : blames) {
+    if (blame.Sewing != first) continue;  // it may not come again
+    constexpr double beside = 0.5;        // in radii: of edges about as near any may be the one
+    const auto distanceTo = [&](const TopoDS_Edge& iEdge) {
+      const BRepExtrema_DistShapeShape distance(BRepBuilderAPI_MakeVertex(fault).Vertex(), iEdge);
+      return distance.IsDone() ? distance.Value() : 1e300;
+    };
+    std::vector<double> distances;
+    for (const TopoDS_Edge& edge : blame.Of->Edges) distances.push_back(distanceTo(edge));
+    const double nearest = distances.empty() ? 0 : std::ranges::min(distances);
+    for (std::size_t k = 0; k < distances.size(); ++k)
+      if (distances[k] <= nearest + beside * blame.Of->Radius)
+        for (const TopoDS_Shape& origin : OriginsOf(blame.Of->Edges[k])) _Spoilers.Add(origin);
+  }
+  ReadSolid();
+  for (TopTools_DataMapOfShapeReal::Iterator edge(_Radii); edge.More(); edge.Next())
+    if (std::ranges::any_of(OriginsOf(edge.Key()), [&](const TopoDS_Shape& iOrigin) { return _Spoilers.Contains(iOrigin); }))
+      _Refused.Add(edge.Key());
+  if (sewing.IsOfRidges) return true;
+  RunAllRounds();
+  RoundRidges();
+  return true;
+}
+
+bool SolidRounderRun::TakeBackFaults(const SkinCheck& iFindFaults) {
+  constexpr int mostTimes = 12;
+  for (int time = 0;; ++time) {
+    const std::optional<std::vector<gp_Pnt>> faults = iFindFaults(_Solid);
+    if (!faults) return true;
+    if (time == mostTimes || !GoBackBefore(*faults)) return false;
+  }
+}
