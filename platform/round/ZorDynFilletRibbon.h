@@ -71,7 +71,7 @@ class ZorPlatformAPI ZorDynEdgeFilletRibbon : public ZorDynFilletRibbon {
  public:
   ZorDynEdgeFilletRibbon(const ZorListPtr<ZorEdge>& iEdges, const ZorListPtr<ZorDynFilletRadius>& iRadii,
                          ZorPropagationTypePr3 iPropagation, const ZorListPtr<ZorEdge>& = {}, ZorDynEdgeCrossing = 0)
-      : ZorDynFilletRibbon(iPropagation), _Edges(iEdges), _Radii(iRadii) {}
+      : ZorDynFilletRibbon(iPropagation), _Edges(iEdges), _Radii(iRadii), _KeptAlive(iEdges.begin(), iEdges.end()) {}
   bool IsVariable() const;
   const ZorListPtr<ZorEdge>& GetSupport() const { return _Edges; }
   const ZorListPtr<ZorDynFilletRadius>& GetRadii() const { return _Radii; }
@@ -80,6 +80,7 @@ class ZorPlatformAPI ZorDynEdgeFilletRibbon : public ZorDynFilletRibbon {
  private:
   ZorListPtr<ZorEdge> _Edges;
   ZorListPtr<ZorDynFilletRadius> _Radii;
+  std::vector<ZorHandle<ZorEdge>> _KeptAlive;  // their body may be removed before the run
 };
 
 // Between two sets of faces, which need not touch each other nor belong to one shell.

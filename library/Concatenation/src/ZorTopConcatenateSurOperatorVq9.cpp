@@ -27,7 +27,10 @@ class ZorTopConcatenateSurOperatorVq9 final : public ZorTopConcatenateSurOperato
   ZorTopConcatenateSurOperatorVq9(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody,
                                   std::vector<ZorListPtrZorFace> iLists)
       : ZorTopConcatenateSurOperator(iFactory, iTopData), _Body(iBody), _Lists(std::move(iLists)) {
-    for (ZorListPtrZorFace& list : _Lists) list.RemoveDuplicates();
+    for (ZorListPtrZorFace& list : _Lists) {
+      list.RemoveDuplicates();
+      KeepAlive(list);
+    }
   }
   void SetTolerance(double iTolerance) override { Set(_Tolerance, iTolerance); }
   int SetDeformationTolerance(double) override { return 0; }
