@@ -668,17 +668,6 @@ class WallsOnWedges {
     return old;
   }
 
-  // Not all surfaces that go on from others are known to be the same.
-  static bool GoesOnFrom(const TopoDS_Face& iFace, const TopTools_MapOfShape& iOthers,
-                         const TopTools_IndexedDataMapOfShapeListOfShape& iOwners) {
-    bool goesOn = false;
-    VisitEdges(iFace, [&](const TopoDS_Edge& iEdge) {
-      for (const TopoDS_Shape& next : iOwners.FindFromKey(iEdge))
-        goesOn = goesOn || (iOthers.Contains(next) && IsSmooth(iEdge, iFace, TopoDS::Face(next)));
-    });
-    return goesOn;
-  }
-
   // What has come beside the new walls goes on from their neighbours, with which it is joined; else it is a step.
   Resurfaced Trace(BRepAlgoAPI_BooleanOperation& ioJoining, const TopoDS_Shape& iMade) const {
     Resurfaced moved;
@@ -733,16 +722,13 @@ class WallsOnWedges {
     for (TopTools_MapOfShape::Iterator cell(old); cell.More(); cell.Next())
       if (cell.Value().ShapeType() == TopAbs_FACE)
         for (const TopoDS_Shape& image : imagesOf(cell.Value())) kept.Add(image);
-    owners.Clear();
-    TopExp::MapShapesAndAncestors(whole, TopAbs_EDGE, TopAbs_FACE, owners);
     TopTools_MapOfShape added;
     for (const TopoDS_Shape& face : beside)
       for (const TopoDS_Shape& image : imagesOf(face)) added.Add(image);
     added.Subtract(kept);
     double steps = 0;
     for (TopExp_Explorer face(whole, TopAbs_FACE); face.More(); face.Next())
-      if (added.Contains(face.Current()) && !GoesOnFrom(TopoDS::Face(face.Current()), kept, owners))
-        steps += AreaOf(face.Current());
+      if (added.Contains(face.Current())) steps += AreaOf(face.Current());
     if (steps > _MostSteps * leaning) {
       Resurfaced failed;
       failed.HasWideSteps = steps <= WidestSteps * leaning;
