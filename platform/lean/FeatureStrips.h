@@ -4,6 +4,7 @@
 #include <TopTools_DataMapOfShapeReal.hxx>
 #include <algorithm>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "lean/DraftSkins.h"
@@ -29,33 +30,53 @@ bool IsRimAt(const TopoDS_Edge& iEdge, const TopoDS_Face& iWall, double iRatio, 
 bool IsBetweenWalls(const TopoDS_Edge& iEdge, const TopoDS_Shape& iWall, const DraftSkins::Owners& iOwners,
                     const TopTools_MapOfShape& iAllWalls);
 
-// Without a parting matter can be added only where the solid lies below a strip, also where that gets wider at its ends.
+// Without a parting matter can be added only where the solid lies below a strip, also where that gets wider at its ends, and
+// taken away only above what the wall stands on: over a hole it would leave a channel.
 class RimGround {
  public:
   RimGround(const TopoDS_Shape& iSolid, const DraftWay& iWay, const TopoDS_Shape& iParting)
-      : _Way(iWay), _IsNeeded(iWay.IsAdding() && iParting.IsNull()) {
-    if (_IsNeeded) _Solid.Load(iSolid, 1e-6);
+      : _Way(iWay), _Shape(iSolid), _HasParting(!iParting.IsNull()) {}
+  bool IsBelow(const TopoDS_Edge& iEdge, const TopoDS_Face& iWall, double iRatio) {
+    return _HasParting || (_Way.IsAdding() ? DepthAt(iEdge, iWall, iRatio) >= 0 : IsFoot(iEdge, iWall, iRatio));
   }
-  bool IsBelow(const TopoDS_Edge& iEdge, const TopoDS_Face& iWall, double iRatio) { return DepthAt(iEdge, iWall, iRatio) >= 0; }
   // How far below, at the deeper end; negative where it isn't, 0 where nobody asks.
   double DepthAt(const TopoDS_Edge& iEdge, const TopoDS_Face& iWall, double iRatio) {
-    if (!_IsNeeded) return 0;
+    if (_HasParting || !_Way.IsAdding()) return 0;
     const auto border = BorderAt(iEdge, iWall, iRatio);
     const auto lean = border ? _Way.LeanAt(border->Tangent, border->Normal) : std::nullopt;
     if (!lean) return -1;
     double depth = 0;
     for (const double side : {-1.1, 1.1}) {
       const gp_Vec way = lean->Ruling + border->Tangent * (side * _Way.Sine / _Way.Cosine);
-      _Solid.PerformNearest(gp_Lin(border->Point.Translated(lean->Normal * Apart), gp_Dir(way)), Apart, Far);
-      if (!_Solid.IsDone() || _Solid.NbPnt() == 0) return -1;
-      depth = std::max(depth, _Solid.WParameter(1));
+      const double far = Measure({border->Point.Translated(lean->Normal * Apart), gp_Dir(way)}, Apart);
+      if (far == Far) return -1;
+      depth = std::max(depth, far);
     }
     return depth;
   }
 
  private:
+  // Whether what lies below the rim sticks out from under the wall, and isn't the wall itself, which goes on beyond a hole.
+  bool IsFoot(const TopoDS_Edge& iEdge, const TopoDS_Face& iWall, double iRatio) {
+    const auto border = BorderAt(iEdge, iWall, iRatio);
+    if (!border) return false;
+    const auto measureBelow = [&](const gp_Vec& iBeside) {
+      return Measure({border->Point.Translated(iBeside * Apart), gp_Dir(-_Way.Pull)}, 0);
+    };
+    const double outside = measureBelow(border->Normal + _Way.Pull), inside = measureBelow(-border->Normal - _Way.Pull);
+    return outside < std::min(inside + 10 * Apart, Far);
+  }
+
+  // To the skin; Far where that isn't met.
+  double Measure(const gp_Lin& iLine, double iLeast) {
+    if (!std::exchange(_IsLoaded, true)) _Solid.Load(_Shape, 1e-6);
+    _Solid.PerformNearest(iLine, iLeast, Far);
+    return _Solid.IsDone() && _Solid.NbPnt() > 0 ? _Solid.WParameter(1) : Far;
+  }
+
   const DraftWay& _Way;
-  bool _IsNeeded;
+  TopoDS_Shape _Shape;
+  bool _HasParting, _IsLoaded = false;
   IntCurvesFace_ShapeIntersector _Solid;
 };
 

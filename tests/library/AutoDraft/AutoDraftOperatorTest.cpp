@@ -775,6 +775,21 @@ TEST_F(AutoDraft, ThinWallsStay) {
   ASSERT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, part), -400 * std::tan(5 * M_PI / 180), 0.01); }), "");
 }
 
+// Nothing ends the draft of a plate that stands on no ground, nor does a hole in it, above which matter would go as a channel.
+TEST_F(AutoDraft, HolesAreNoGround) {
+  const TopoDS_Shape plate = MakeBox({-40, -6, -30}, {40, 6, 30});
+  const auto drill = [&](double iRadius) -> TopoDS_Shape {
+    return Cut(plate, BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(0, -20, 0), gp::DY()), iRadius, 40));
+  };
+  const std::pair<const char*, TopoDS_Shape> parts[] = {{"whole", plate},
+                                                        {"small bore", drill(5)},
+                                                        {"bore", drill(15)},
+                                                        {"large bore", drill(25)},
+                                                        {"window", Cut(plate, MakeBox({-10, -20, -5}, {10, 20, 5}))}};
+  for (const auto& [name, part] : parts)
+    EXPECT_TRUE(ErrorOf([&] { Create(part, 5, Draft::Remove)->Run(); }).starts_with("TopOpInAutoDraftNoDraft")) << name;
+}
+
 // Without a sharp edge no draft hangs from a line where matter is removed: there is none to preview.
 TEST_F(AutoDraft, RoundedPartsLean) {
   const TopoDS_Shape sharp = Fuse(Plate, MakeCylinder({0, 0, 0}, 10, 20));
