@@ -10,11 +10,16 @@ class ZorDynChamferRibbon {
 
   // Both tracks lie so far from the edge.
   ZorDynChamferRibbon(const ZorListPtr<ZorEdge>& iEdges, double iLength)
-      : _Edges(iEdges), _Mode(Mode::Lengths), _Length(iLength), _Second(iLength) {}
+      : _Edges(iEdges), _Mode(Mode::Lengths), _Length(iLength), _Second(iLength), _KeptAlive(iEdges.begin(), iEdges.end()) {}
   // The first length is taken on the first support, which all these edges border. The second value is the other length, or the
   // angle between strip and first support in degrees.
   ZorDynChamferRibbon(const ZorListPtr<ZorEdge>& iEdges, Mode iMode, double iLength, double iSecond, ZorFace* iFirstSupport)
-      : _Edges(iEdges), _Mode(iMode), _Length(iLength), _Second(iSecond), _FirstSupport(iFirstSupport) {}
+      : _Edges(iEdges),
+        _Mode(iMode),
+        _Length(iLength),
+        _Second(iSecond),
+        _FirstSupport(iFirstSupport),
+        _KeptAlive(iEdges.begin(), iEdges.end()) {}
 
   const ZorListPtr<ZorEdge>& GetSupport() const { return _Edges; }
   Mode GetMode() const { return _Mode; }
@@ -26,5 +31,6 @@ class ZorDynChamferRibbon {
   ZorListPtr<ZorEdge> _Edges;
   Mode _Mode;
   double _Length, _Second;
-  ZorFace* _FirstSupport = nullptr;
+  ZorHandle<ZorFace> _FirstSupport;
+  std::vector<ZorHandle<ZorEdge>> _KeptAlive;  // their body may be removed before the run
 };

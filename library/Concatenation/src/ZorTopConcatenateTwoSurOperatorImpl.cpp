@@ -61,7 +61,7 @@ class ZorTopConcatenateTwoSurOperatorImpl final : public ZorTopConcatenateSurOpe
   void Report(const ZorBody* iResult);
 
   ZorHandle<ZorBody> _Skin;
-  ZorCell* _Faces[2];
+  ZorHandle<ZorCell> _Faces[2];
   double _Tolerance = -1, _Deformation = 0;
   int _Continuity = 2;
   int _CheckCode = -1;

@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "support/Creations.h"
+#include "support/LostMemory.h"
 #include "topology/ZorBodyQueries.h"
 #include "topology/ZorOperatorDoor.h"
 
@@ -22,9 +23,8 @@ std::string NameOf(const testing::TestParamInfo<Creation>& iInfo) {
 // With every argument bad in every way, one at a time: an error of ours, no operator or no result, or one that the model can
 // hold. Nothing else leaves, and nothing runs on for ever.
 TEST_P(BadArguments, AreRefusedOrTaken) {
-#ifdef __SANITIZE_ADDRESS__
-  if (GetParam().Name == "ZorThickSurfacePlus") GTEST_SKIP() << "the engine loses memory of its own where it refuses an offset";
-#endif
+  if (IsLostMemoryCounted && GetParam().Name == "ZorThickSurfacePlus")
+    GTEST_SKIP() << "the engine loses some where it refuses an offset";
   for (int argument = -1; argument < GetParam().Arguments; argument++)
     for (int way = 0;; way++) {
       CreationInputs inputs;

@@ -51,6 +51,7 @@
 #include "lean/SolidDrafter.h"
 #include "lean/TouchingFiller.h"
 #include "support/CellShapes.h"
+#include "support/LostMemory.h"
 #include "support/MachinedParts.h"
 #include "support/Models.h"
 
@@ -225,6 +226,7 @@ TEST(MouldDraft, DividedWallsLeanInLine) {
 
 // The side beside the foot of a tray grows under the pocket as the foot's own sides lean.
 TEST(MouldDraft, WallsStayOpenAsTheyGrow) {
+  if (IsLostMemoryCounted) GTEST_SKIP() << "the engine's booleans lose some where a face stands twice in a piece";
   const gp_Dir pull = gp::DX();
   const TopoDS_Shape tray = Cut(MakeBox({-30, 0, 0}, {30, 40, 15}), MakeBox({-27, 4, 2}, {27, 36, 16}));
   const TopoDS_Shape solid = Divide(Fuse(tray, MakeBox({-25, 5, -3}, {25, 35, 1})));
@@ -610,9 +612,7 @@ TEST(MouldDraft, WallsLeanOverBoresAtTheirFoot) {
 
 // A pocket has left parts of a boss flush with its sides. As these lean the cone beside them goes on to their new places.
 TEST(MouldDraft, RoundWallsGoOnBesideFlatOnes) {
-#ifdef __SANITIZE_ADDRESS__
-  GTEST_SKIP() << "on the way the engine's booleans lose some memory of their own";
-#endif
+  if (IsLostMemoryCounted) GTEST_SKIP() << "the engine's booleans lose some where a face stands twice in a piece";
   const TopoDS_Shape part = Divide(Cut(Fuse(MakeBox({0, 0, 0}, {45, 35, 22}), MakeCylinder({28.8, 19.4, 10}, 7.7, 21)),
                                        MakeBox({11, 11, 18}, {36, 22.5, 40})));
   const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln({0, 0, 16}, Up), -100, 100, -100, 100);
