@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 
 #include "AutoBase/ZorAutoBasePolyLineSupportConnexion.h"
@@ -23,12 +24,12 @@ class ZorBrindleTested ZorAutoFilletObstacles : public ZorOracleObject {
   const Triangle& GetTriangle(int iTriangle) const { return _Triangles[static_cast<std::size_t>(iTriangle)]; }
   ZorMathPoint GetPoint(const ZorPolyFoot& iFoot) const;
   const ZorPolyMeshTree& GetTree() const { return *_Tree; }
-  // The edges across which balls on the support may touch something, those to its neighbours and sharp ones inside, and the
-  // corners between different neighbours.
-  struct Outline {
-    std::unique_ptr<ZorPolyMeshTree> Edges, Corners;
-  };
-  Outline MakeOutline(const ZorAutoBasePolyLineSupport* iSupport) const;
+  // The edges of a support across which balls may touch something, those to its neighbours and sharp ones inside. Only edges to
+  // supports that are wanted count.
+  using IsWanted = std::function<bool(const ZorAutoBasePolyLineSupport* iAcross)>;
+  std::unique_ptr<ZorPolyMeshTree> MakeEdges(const ZorAutoBasePolyLineSupport* iSupport, const IsWanted& iIsWanted) const;
+  // Where such edges to different neighbours meet.
+  std::unique_ptr<ZorPolyMeshTree> MakeCorners(const ZorAutoBasePolyLineSupport* iSupport) const;
 
  private:
   struct Collector;
@@ -85,13 +86,19 @@ class ZorBrindleTested ZorAutoFilletCollidablePolyhedron : public ZorAutoBaseCol
   void FindContacts(const Ball& iBall, double iReach, std::vector<Contact>& oContacts) const;
   std::optional<Contact> FindContactWith(const ZorAutoBasePolyLineSupport* iObstacle, const Ball& iBall, double iReach) const;
   ZorMathPoint GetPoint(const Contact& iContact) const { return _Obstacles.GetPoint(iContact.Foot); }
-  // From a place to the nearest edge across which a ball may touch something.
-  double GetDistanceToEdge(const ZorMathPoint& iPlace) const;
-  double GetDistanceToCorner(const ZorMathPoint& iPlace) const;  // where such edges to different neighbours meet
+  // The edges across which balls of one radius may touch something.
+  struct RoundedEdges {
+    double Radius;
+    std::unique_ptr<ZorPolyMeshTree> Tree;
+    double GetDistance(const ZorMathPoint& iPlace) const;
+  };
+  const std::vector<RoundedEdges>& GetEdges() const { return _Edges; }
+  double GetDistanceToCorner(const ZorMathPoint& iPlace) const;  // where edges to different neighbours meet
 
  private:
+  void CollectEdges();
   const ZorAutoFilletFaceLink* LinkTo(const ZorAutoBasePolyLineSupport* iObstacle) const;
-  bool IsLinked(const ZorAutoFilletObstacles::Triangle& iTriangle, const BallKind& iKind) const;
+  bool IsLinked(const ZorAutoBasePolyLineSupport* iObstacle, const BallKind& iKind) const;
   bool IsFaced(const ZorAutoFilletObstacles::Triangle& iTriangle, const Ball& iBall) const;
   Contact MakeContact(const Ball& iBall, const ZorPolyFoot& iFoot) const;
 
@@ -100,5 +107,6 @@ class ZorBrindleTested ZorAutoFilletCollidablePolyhedron : public ZorAutoBaseCol
   std::vector<const ZorAutoFilletFaceLink*> _Links;  // by the number of the obstacle
   bool _HasNeighbours = false;                       // beside the support itself
   std::vector<BallKind> _BallKinds;
-  ZorAutoFilletObstacles::Outline _Outline;
+  std::vector<RoundedEdges> _Edges;
+  std::unique_ptr<ZorPolyMeshTree> _Corners;
 };

@@ -307,6 +307,25 @@ TEST_F(FilletRecognition, WallsOfASlotAreMeasuredByTheConcaveRadius) {
   }
 }
 
+// The image of a face is fine only where the balls of an edge need it: the floor of a slot has walls beside it and open ends.
+TEST_F(FilletRecognition, EdgesAreToldApartByTheBallsThatRoundThem) {
+  ConcaveRadius = 5;
+  const auto shell = Recognise(Cut(MakeBox({0, 0, 0}, {40, 22, 20}), MakeBox({-1, 5, 10}, {41, 17, 21})), 2);
+  ASSERT_TRUE(shell);
+  const ZorListPtrZorAutoBasePolyLineSupport& supports = shell->GetPolyLineSupportSet()->GetSupports();
+  const ZorAutoFilletObstacles obstacles(&Oracle, supports, 0.1, 50);
+  int floors = 0;
+  for (ZorAutoBasePolyLineSupport* const support : supports) {
+    const ZorAutoFilletCollidablePolyhedron collidable(
+        &Oracle, obstacles, static_cast<ZorAutoBasePolyLineSupportConnexion*>(shell->GetCreationData()), support);
+    const ZorMathPoint middleOfFloor(20, 11, 10);
+    double distances[2] = {0, 0};  // to convex and concave edges
+    for (const auto& edges : collidable.GetEdges()) distances[edges.Radius == 5] = edges.GetDistance(middleOfFloor);
+    floors += std::abs(distances[0] - 20) < 0.01 && std::abs(distances[1] - 6) < 0.01;
+  }
+  EXPECT_EQ(floors, 1);
+}
+
 TEST_F(FilletRecognition, PreviewShowsTracksAndBordersThatStay) {
   const auto shell = Recognise(MakeBox({0, 0, 0}, {100, 60, 40}), 5);
   ASSERT_TRUE(shell);

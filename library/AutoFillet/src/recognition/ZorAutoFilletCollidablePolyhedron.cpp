@@ -125,22 +125,31 @@ static std::unique_ptr<ZorPolyMeshTree> MakeTreeOfNeedles(const std::vector<std:
   return std::make_unique<ZorPolyMeshTree>(*mesh);
 }
 
-Obstacles::Outline Obstacles::MakeOutline(const ZorAutoBasePolyLineSupport* iSupport) const {
-  std::vector<std::pair<ZorMathPoint, ZorMathPoint>> edges, corners;
+std::unique_ptr<ZorPolyMeshTree> Obstacles::MakeEdges(const ZorAutoBasePolyLineSupport* iSupport,
+                                                      const IsWanted& iIsWanted) const {
+  std::vector<std::pair<ZorMathPoint, ZorMathPoint>> edges;
+  for (const auto& [triangle, place] : _SharpSides[static_cast<std::size_t>(iSupport->GetNumber())]) {
+    const ZorPolyTriangle& own = _Mesh->GetTriangle(triangle);
+    if (iIsWanted(GetTriangle(own.Neighbour[place]).Support))
+      edges.emplace_back(_Mesh->GetPoint(own.Vertex[place]), _Mesh->GetPoint(own.Vertex[(place + 1) % 3]));
+  }
+  return MakeTreeOfNeedles(edges);
+}
+
+std::unique_ptr<ZorPolyMeshTree> Obstacles::MakeCorners(const ZorAutoBasePolyLineSupport* iSupport) const {
+  std::vector<std::pair<ZorMathPoint, ZorMathPoint>> corners;
   std::unordered_map<int, const ZorAutoBasePolyLineSupport*> across;  // of each point on an edge
   for (const auto& [triangle, place] : _SharpSides[static_cast<std::size_t>(iSupport->GetNumber())]) {
     const ZorPolyTriangle& own = _Mesh->GetTriangle(triangle);
-    const int ends[] = {own.Vertex[place], own.Vertex[(place + 1) % 3]};
-    edges.emplace_back(_Mesh->GetPoint(ends[0]), _Mesh->GetPoint(ends[1]));
     const ZorAutoBasePolyLineSupport* const neighbour = GetTriangle(own.Neighbour[place]).Support;
-    for (const int end : ends) {
+    for (const int end : {own.Vertex[place], own.Vertex[(place + 1) % 3]}) {
       const auto [known, isNew] = across.emplace(end, neighbour);
       if (isNew || known->second == neighbour) continue;
       const ZorMathPoint& corner = _Mesh->GetPoint(end);
       corners.emplace_back(corner, corner + ZorMathVector(1e-3, 0, 0));
     }
   }
-  return {MakeTreeOfNeedles(edges), MakeTreeOfNeedles(corners)};
+  return MakeTreeOfNeedles(corners);
 }
 
 ZorMathPoint Obstacles::GetPoint(const ZorPolyFoot& iFoot) const {
@@ -159,7 +168,7 @@ All::ZorAutoFilletCollidablePolyhedron(ZorTopOracle* iOracle, const Obstacles& i
     : ZorAutoBaseCollidablePolyhedron(iOracle),
       _Obstacles(iObstacles),
       _Support(iSupport),
-      _Outline(iObstacles.MakeOutline(iSupport)) {
+      _Corners(iObstacles.MakeCorners(iSupport)) {
   Supports neighbours;
   iConnexion->GetNeighbourSupports(iSupport, neighbours, 0);
   for (const ZorAutoBasePolyLineSupport* const neighbour : neighbours) {
@@ -174,6 +183,20 @@ All::ZorAutoFilletCollidablePolyhedron(ZorTopOracle* iOracle, const Obstacles& i
       if (kind.Radius > 0 && std::ranges::find(_BallKinds, kind) == _BallKinds.end()) _BallKinds.push_back(kind);
     }
   }
+  CollectEdges();
+}
+
+// An edge that no ball rounds counts as one of every radius.
+void All::CollectEdges() {
+  for (const BallKind& kind : _BallKinds) {
+    if (std::ranges::find(_Edges, kind.Radius, &RoundedEdges::Radius) != _Edges.end()) continue;
+    const auto isRounded = [&](const ZorAutoBasePolyLineSupport* across) {
+      const auto rounds = [&](const BallKind& one) { return IsLinked(across, one); };
+      return std::ranges::any_of(_BallKinds, [&](const BallKind& one) { return one.Radius == kind.Radius && rounds(one); }) ||
+             std::ranges::none_of(_BallKinds, rounds);
+    };
+    _Edges.push_back({kind.Radius, _Obstacles.MakeEdges(_Support, isRounded)});
+  }
 }
 
 const ZorAutoFilletFaceLink* All::LinkTo(const ZorAutoBasePolyLineSupport* iObstacle) const {
@@ -185,11 +208,11 @@ static double FindDistance(const ZorPolyMeshTree& iTree, const ZorMathPoint& iPl
   ZorPolyFoot foot;
   return iTree.FindClosest(iPlace, ZorMathInfinite, foot) ? std::sqrt(foot.SquareDistance) : ZorMathInfinite;
 }
-double All::GetDistanceToEdge(const ZorMathPoint& iPlace) const { return FindDistance(*_Outline.Edges, iPlace); }
-double All::GetDistanceToCorner(const ZorMathPoint& iPlace) const { return FindDistance(*_Outline.Corners, iPlace); }
+double All::RoundedEdges::GetDistance(const ZorMathPoint& iPlace) const { return FindDistance(*Tree, iPlace); }
+double All::GetDistanceToCorner(const ZorMathPoint& iPlace) const { return FindDistance(*_Corners, iPlace); }
 
-bool All::IsLinked(const Obstacles::Triangle& iTriangle, const BallKind& iKind) const {
-  const ZorAutoFilletFaceLink* const link = LinkTo(iTriangle.Support);
+bool All::IsLinked(const ZorAutoBasePolyLineSupport* iObstacle, const BallKind& iKind) const {
+  const ZorAutoFilletFaceLink* const link = LinkTo(iObstacle);
   return link && (iKind.Side == 0 ||
                   ((link->GetKind() == 0 || link->GetKind() == iKind.Side) && RadiusOf(*link, iKind.Side) == iKind.Radius));
 }
@@ -226,7 +249,7 @@ void All::FindContacts(const Ball& iBall, double iReach, std::vector<Contact>& o
   bool isLastFaced = false;
   const auto isWanted = [&](int number) {
     const Obstacles::Triangle& triangle = _Obstacles.GetTriangle(number);
-    if (!IsLinked(triangle, iBall.Kind)) return false;
+    if (!IsLinked(triangle.Support, iBall.Kind)) return false;
     if (triangle.Support != _Support) return true;
     if (std::exchange(last, triangle.Face) != triangle.Face) isLastFaced = IsFaced(triangle, iBall);
     return isLastFaced;

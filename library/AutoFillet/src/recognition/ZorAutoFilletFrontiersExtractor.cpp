@@ -92,14 +92,21 @@ HRESULT Extractor::ExtractFrontiersOf(BasePolyLineSupport& ioSupport, ZorAutoBas
   // Where none but large balls roll, the image needn't be as fine as beside the smallest ones.
   SetStep(
       std::max(_FinestStep, std::ranges::min(_Collidable->GetBallKinds(), {}, &CollidablePolyhedron::BallKind::Radius).Radius));
-  // The frontier runs about as far from the edges as the balls are thick: only there the image is fine. Away from the corners,
-  // where nothing changes along an edge, it is up to the proximity radius coarse, so that it doesn't have to be refined.
+  // The frontier runs about as far from the edges as their balls are thick: only there the image is as fine as these need. Away
+  // from the corners, where nothing changes along an edge, it is up to the proximity radius coarse, so that it doesn't have to be
+  // refined.
   const double step = GetStep(), longest = 0.99 * GetRadius();
-  double band = 0;
-  for (const CollidablePolyhedron::BallKind& kind : _Collidable->GetBallKinds()) band = std::max(band, kind.Radius - step / 2);
-  const auto stepAt = [this, band, longest](const ZorMathPoint& place, double enough) {
+  const auto besideEdges = [this, step](const ZorMathPoint& place) {
+    double finest = ZorMathInfinite;
+    for (const CollidablePolyhedron::RoundedEdges& edges : _Collidable->GetEdges()) {
+      const double own = std::max(step, edges.Radius), band = edges.Radius - own / 2;
+      finest = std::min(finest, std::max(own, edges.GetDistance(place) - band));
+    }
+    return finest;
+  };
+  const auto stepAt = [this, besideEdges, longest](const ZorMathPoint& place, double enough) {
     const double besideCorners = std::min(longest, _Collidable->GetDistanceToCorner(place) / 2);
-    return besideCorners > enough ? besideCorners : std::max(_Collidable->GetDistanceToEdge(place) - band, besideCorners);
+    return besideCorners > enough ? besideCorners : std::max(besideEdges(place), besideCorners);
   };
   const bool mayHaveSeveral = Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoFillet_NonConnexPolyLineSupports);
   HRESULT status = S_OK;
