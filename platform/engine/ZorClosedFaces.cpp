@@ -4,11 +4,13 @@
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepAlgoAPI_Splitter.hxx>
 #include <BRepBuilderAPI_MakeEdge.hxx>
+#include <BRepCheck_Analyzer.hxx>
 #include <BRepLib.hxx>
 #include <BRepLib_ValidateEdge.hxx>
 #include <BRepTools.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <GCPnts_AbscissaPoint.hxx>
 #include <ShapeBuild_ReShape.hxx>
 #include <ShapeFix_Edge.hxx>
 #include <ShapeUpgrade_ShapeDivideClosed.hxx>
@@ -22,6 +24,7 @@
 #include <TopoDS_Wire.hxx>
 #include <memory>
 #include <optional>
+#include <ranges>
 
 #include "engine/EngineProgress.h"
 #include "engine/ZorEngineAccess.h"
@@ -130,10 +133,17 @@ DividedShape CutAlongLines(const TopoDS_Shape& iShape, const std::vector<TopoDS_
     if (splitter.HasErrors()) return {};
     for (const TopAbs_ShapeEnum kind : {TopAbs_VERTEX, TopAbs_EDGE})
       for (const TopoDS_Shape& part : PartsOfKind(face, kind)) {
-        TopoDS_Compound pieces;
-        BRep_Builder().MakeCompound(pieces);
-        for (const TopoDS_Shape& piece : splitter.Modified(part)) BRep_Builder().Add(pieces, piece.Oriented(TopAbs_FORWARD));
-        if (pieces.NbChildren() > 0) context->Replace(part.Oriented(TopAbs_FORWARD), pieces);
+        const TopTools_ListOfShape& pieces = splitter.Modified(part);
+        if (pieces.IsEmpty()) continue;
+        // What is replaced once more must not lie in a compound within a compound: edges would lose such vertices.
+        TopoDS_Shape replacement = pieces.First().Oriented(TopAbs_FORWARD);
+        if (pieces.Size() > 1) {
+          TopoDS_Compound several;
+          BRep_Builder().MakeCompound(several);
+          for (const TopoDS_Shape& piece : pieces) BRep_Builder().Add(several, piece.Oriented(TopAbs_FORWARD));
+          replacement = several;
+        }
+        context->Replace(part.Oriented(TopAbs_FORWARD), replacement);
       }
     context->Replace(face, splitter.Shape());
   }
@@ -205,6 +215,37 @@ void WidenToFaces(const TopoDS_Shape& iShape, const TopTools_MapOfShape& iEdges)
   }
 }
 
+// Outlines of a face that touch in a vertex run along each other beside it. Where wider edges come too close there for the
+// engine's checks, the vertex grows until it covers the place.
+void WidenTouchingVertices(const TopoDS_Shape& iShape, const TopTools_MapOfShape& iEdges) {
+  // More would swallow what lies beside the vertex.
+  constexpr double mostOfEdge = 0.01;
+  for (const TopoDS_Face& face : FacesIn(iShape)) {
+    TopTools_MapOfShape met;
+    std::vector<TopoDS_Vertex> touching;
+    double most = RealLast();
+    bool isWidened = false;
+    for (TopoDS_Iterator wire(face); wire.More(); wire.Next()) {
+      for (const TopoDS_Shape& vertex : PartsOfKind(wire.Value(), TopAbs_VERTEX))
+        if (met.Contains(vertex)) touching.push_back(TopoDS::Vertex(vertex));
+      for (const TopoDS_Shape& vertex : PartsOfKind(wire.Value(), TopAbs_VERTEX)) met.Add(vertex);
+    }
+    if (touching.empty()) continue;
+    for (const TopoDS_Edge& edge : EdgesIn(face)) {
+      isWidened = isWidened || iEdges.Contains(edge);
+      if (BRep_Tool::Degenerated(edge)) continue;
+      const BRepAdaptor_Curve curve(edge);
+      most = std::min(most, mostOfEdge * GCPnts_AbscissaPoint::Length(curve));
+    }
+    while (isWidened && !BRepCheck_Analyzer(face).IsValid()) {
+      const auto tolerance = [](const TopoDS_Vertex& iVertex) { return BRep_Tool::Tolerance(iVertex); };
+      const double wider = 4 * std::ranges::max(touching | std::views::transform(tolerance));
+      if (wider > most) break;
+      for (const TopoDS_Vertex& vertex : touching) BRep_Builder().UpdateVertex(vertex, wider);
+    }
+  }
+}
+
 // The edges that the division made: their curves run at one parameter, and smooth ones are marked.
 void CompleteNewEdges(const TopoDS_Shape& iOld, const TopoDS_Shape& ioNew) {
   TopTools_MapOfShape known;
@@ -218,6 +259,7 @@ void CompleteNewEdges(const TopoDS_Shape& iOld, const TopoDS_Shape& ioNew) {
     all.Add(edge);
   }
   WidenToFaces(ioNew, all);
+  WidenTouchingVertices(ioNew, all);
   BRepLib::EncodeRegularity(ioNew, fresh, smoothSeamAngle);
 }
 

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <BRepAlgoAPI_Cut.hxx>
 #include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
@@ -13,7 +14,9 @@
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
+#include <Geom_BezierCurve.hxx>
 #include <Geom_CylindricalSurface.hxx>
+#include <TColgp_Array1OfPnt.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
@@ -190,6 +193,62 @@ TEST(ShapeImport, TakesSolidsWithLinesInsideFaces) {
     const TopoDS_Shape shape = ZorGetShapeOfBody(body);
     EXPECT_TRUE(IsValid(shape));
     EXPECT_NEAR(VolumeOf(shape), volume, 1e-5 * volume);
+  }
+}
+
+// The outline of such a face runs from its corner to the hole and back, round a sliver that is narrower than any tolerance, or
+// none.
+TEST(ShapeImport, ClosesSlits) {
+  const TopoDS_Shape plate = BRepAlgoAPI_Cut(MakeBox({-10, -10, 0}, {10, 10, 5}), BRepPrimAPI_MakeCylinder(3, 5).Shape());
+  const double volume = VolumeOf(plate);
+  const auto firstVertex = [](const TopoDS_Shape& iWire) {
+    return TopExp::FirstVertex(TopoDS::Edge(TopExp_Explorer(iWire, TopAbs_EDGE).Current()));
+  };
+  for (const bool hasSliver : {false, true}) {
+    SCOPED_TRACE(hasSliver);
+    const BRep_Builder builder;
+    TopoDS_Shell shell;
+    builder.MakeShell(shell);
+    for (TopExp_Explorer face(plate, TopAbs_FACE); face.More(); face.Next()) {
+      TopExp_Explorer wire(face.Current(), TopAbs_WIRE);
+      const TopoDS_Shape outside = wire.Current();
+      wire.Next();
+      if (!wire.More() || BRep_Tool::Pnt(firstVertex(outside)).Z() < 4) {
+        builder.Add(shell, face.Current());
+        continue;
+      }
+      const TopoDS_Vertex corner = firstVertex(outside), rim = firstVertex(wire.Current());
+      const gp_Pnt from = BRep_Tool::Pnt(corner), to = BRep_Tool::Pnt(rim);
+      TColgp_Array1OfPnt poles(1, 3);
+      poles(1) = from;
+      poles(2) = from.XYZ() * 0.5 + to.XYZ() * 0.5 + gp_XYZ(0, 5e-8, 0);
+      poles(3) = to;
+      const TopoDS_Edge there = BRepBuilderAPI_MakeEdge(corner, rim),
+                        back = hasSliver ? BRepBuilderAPI_MakeEdge(new Geom_BezierCurve(poles), corner, rim).Edge() : there;
+      const TopoDS_Face old = TopoDS::Face(face.Current().Oriented(TopAbs_FORWARD));
+      const auto addFace = [&](const std::vector<TopoDS_Shape>& iEdges) {
+        TopoDS_Wire outline;
+        builder.MakeWire(outline);
+        for (const TopoDS_Shape& edge : iEdges) builder.Add(outline, edge);
+        TopoDS_Face made;
+        builder.MakeFace(made, BRep_Tool::Surface(old), BRep_Tool::Tolerance(old));
+        builder.Add(made, outline);
+        builder.Add(shell, made.Oriented(face.Current().Orientation()));
+      };
+      std::vector<TopoDS_Shape> edges{there.Oriented(TopAbs_FORWARD), back.Oriented(TopAbs_REVERSED)};
+      for (TopExp_Explorer edge(old, TopAbs_EDGE); edge.More(); edge.Next()) edges.push_back(edge.Current());
+      addFace(edges);
+      if (hasSliver) addFace({there.Oriented(TopAbs_REVERSED), back.Oriented(TopAbs_FORWARD)});
+    }
+    TopoDS_Solid solid;
+    builder.MakeSolid(solid);
+    builder.Add(solid, shell);
+    const TestFactory factory = MakeFactory();
+    const ZorBody* const body = ZorCreateBodyFromShape(factory.get(), solid);
+    EXPECT_EQ(CountCells(body), (Counts{1, 8, 18, 12}));
+    ExpectProperCells(body);
+    EXPECT_TRUE(IsValid(ZorGetShapeOfBody(body)));
+    EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(body)), volume, 1e-6 * volume);
   }
 }
 

@@ -1,0 +1,195 @@
+#include "engine/CleanOutlines.h"
+
+#include <BOPAlgo_BuilderFace.hxx>
+#include <BRepAdaptor_Curve.hxx>
+#include <BRepCheck_Analyzer.hxx>
+#include <BRepLib.hxx>
+#include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
+#include <Extrema_ExtPC.hxx>
+#include <GCPnts_AbscissaPoint.hxx>
+#include <Precision.hxx>
+#include <ShapeBuild_ReShape.hxx>
+#include <ShapeFix_Wireframe.hxx>
+#include <TopExp.hxx>
+#include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
+#include <TopTools_ListOfShape.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Compound.hxx>
+#include <TopoDS_Iterator.hxx>
+#include <algorithm>
+
+#include "engine/EngineProgress.h"
+#include "engine/ZorShapeParts.h"
+
+namespace {
+
+// The edges of a face's outlines, each as often as it stands there.
+std::vector<TopoDS_Edge> OutlineOf(const TopoDS_Face& iFace) {
+  std::vector<TopoDS_Edge> outline;
+  for (TopoDS_Iterator wire(iFace); wire.More(); wire.Next()) {
+    if (wire.Value().ShapeType() != TopAbs_WIRE) continue;
+    for (TopoDS_Iterator edge(wire.Value()); edge.More(); edge.Next()) outline.push_back(TopoDS::Edge(edge.Value()));
+  }
+  return outline;
+}
+
+using Ends = std::pair<const void*, const void*>;
+Ends EndsOf(const TopoDS_Edge& iEdge) {
+  const TopoDS_Vertex first = TopExp::FirstVertex(iEdge), last = TopExp::LastVertex(iEdge);
+  return std::minmax<const void*>(first.TShape().get(), last.TShape().get());
+}
+
+// Whether two edges with the same ends run within their tolerances of each other.
+bool RunTogether(const TopoDS_Edge& iOne, const TopoDS_Edge& iOther) {
+  const BRepAdaptor_Curve one(iOne), other(iOther);
+  const double limit = std::max(BRep_Tool::Tolerance(iOne) + BRep_Tool::Tolerance(iOther), 2 * Precision::Confusion());
+  Extrema_ExtPC nearest;
+  nearest.Initialize(other, other.FirstParameter(), other.LastParameter());
+  for (const double ratio : {0.5, 0.25, 0.75}) {
+    const gp_Pnt place = one.Value(one.FirstParameter() + ratio * (one.LastParameter() - one.FirstParameter()));
+    nearest.Perform(place);
+    if (!nearest.IsDone()) return false;
+    double least = RealLast();
+    for (int i = 1; i <= nearest.NbExt(); i++) least = std::min(least, nearest.SquareDistance(i));
+    if (least > limit * limit) return false;
+  }
+  return true;
+}
+
+// An edge in the place of two that run together. In the faces that knew only the second its curve there is taken on.
+TopoDS_Edge JoinEdges(const TopoDS_Edge& iOne, const TopoDS_Edge& iOther, const TopTools_ListOfShape& iFacesOfOther) {
+  const BRep_Builder builder;
+  TopoDS_Edge joined = TopoDS::Edge(iOne.EmptyCopied().Oriented(TopAbs_FORWARD));
+  for (TopoDS_Iterator vertex(iOne.Oriented(TopAbs_FORWARD)); vertex.More(); vertex.Next()) builder.Add(joined, vertex.Value());
+  const bool runAlike = TopExp::FirstVertex(iOne).IsSame(TopExp::FirstVertex(iOther));
+  const double tolerance = std::max(BRep_Tool::Tolerance(iOne), BRep_Tool::Tolerance(iOther));
+  for (const TopoDS_Shape& shape : iFacesOfOther) {
+    const TopoDS_Face& face = TopoDS::Face(shape);
+    double from = 0, to = 0;
+    if (!BRep_Tool::CurveOnSurface(joined, face, from, to).IsNull()) continue;
+    Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(iOther, face, from, to);
+    if (curve.IsNull()) continue;
+    if (!runAlike) {
+      const double first = curve->ReversedParameter(to);
+      to = curve->ReversedParameter(from);
+      from = first;
+      curve = curve->Reversed();
+    }
+    builder.UpdateEdge(joined, curve, face, tolerance);
+    builder.Range(joined, face, from, to);
+    builder.SameRange(joined, false);
+    builder.SameParameter(joined, false);
+  }
+  BRepLib::SameRange(joined, Precision::PConfusion() / 1000);  // it takes ranges for equal that differ by less
+  BRepLib::SameParameter(joined, tolerance);
+  return joined;
+}
+
+// Edges of one face that run together become one, in all faces.
+TopoDS_Shape JoinEdgesThatRunTogether(const TopoDS_Shape& iShape) {
+  const Handle(ShapeBuild_ReShape) context = new ShapeBuild_ReShape;
+  TopTools_IndexedDataMapOfShapeListOfShape faces;
+  for (const TopoDS_Face& face : FacesIn(iShape)) {
+    std::vector<std::pair<Ends, TopoDS_Edge>> edges;
+    for (const TopoDS_Edge& edge : OutlineOf(face))
+      if (!BRep_Tool::Degenerated(edge) && edge.Orientation() <= TopAbs_REVERSED)
+        edges.emplace_back(EndsOf(edge), TopoDS::Edge(edge.Oriented(TopAbs_FORWARD)));
+    std::ranges::stable_sort(edges, {}, &std::pair<Ends, TopoDS_Edge>::first);
+    for (std::size_t i = 1; i < edges.size(); i++) {
+      const TopoDS_Edge &one = edges[i - 1].second, &other = edges[i].second;
+      if (edges[i - 1].first != edges[i].first || edges[i].first.first == edges[i].first.second || one.IsSame(other)) continue;
+      if (context->IsRecorded(one) || context->IsRecorded(other) || !RunTogether(one, other)) continue;
+      if (faces.IsEmpty()) TopExp::MapShapesAndAncestors(iShape, TopAbs_EDGE, TopAbs_FACE, faces);
+      const TopoDS_Edge joined = JoinEdges(one, other, faces.FindFromKey(other));
+      const bool runAlike = TopExp::FirstVertex(one).IsSame(TopExp::FirstVertex(other));
+      context->Replace(one, joined);
+      context->Replace(other, joined.Oriented(runAlike ? TopAbs_FORWARD : TopAbs_REVERSED));
+    }
+  }
+  return faces.IsEmpty() ? iShape : context->Apply(iShape);
+}
+
+// A seam has two curves in the parameters of its face, a period apart; along a slit both are the same.
+bool IsSlit(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace) {
+  const auto middle = [&](TopAbs_Orientation iSense) {
+    double from = 0, to = 0;
+    const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(TopoDS::Edge(iEdge.Oriented(iSense)), iFace, from, to);
+    return curve.IsNull() ? gp_Pnt2d() : curve->Value((from + to) / 2);
+  };
+  const gp_Pnt2d one = middle(TopAbs_FORWARD), other = middle(TopAbs_REVERSED);
+  const Handle(Geom_Surface) surface = BRep_Tool::Surface(iFace);
+  double lowU = 0, highU = 0, lowV = 0, highV = 0;
+  surface->Bounds(lowU, highU, lowV, highV);
+  // Far less than a period, far more than two curves of one line differ.
+  constexpr double share = 0.1;
+  return std::abs(one.X() - other.X()) < share * (highU - lowU) && std::abs(one.Y() - other.Y()) < share * (highV - lowV);
+}
+
+std::vector<TopoDS_Edge> FindSlits(const TopoDS_Face& iFace) {
+  std::vector<const void*> met;
+  const std::vector<TopoDS_Edge> outline = OutlineOf(iFace);
+  for (const TopoDS_Edge& edge : outline) met.push_back(edge.TShape().get());
+  std::ranges::sort(met);
+  std::vector<TopoDS_Edge> slits;
+  if (std::ranges::adjacent_find(met) == met.end()) return slits;
+  for (const TopoDS_Edge& edge : outline)
+    if (std::ranges::count(met, edge.TShape().get()) == 2 && edge.Orientation() == TopAbs_FORWARD &&
+        !BRep_Tool::Degenerated(edge) && IsSlit(edge, iFace))
+      slits.push_back(edge);
+  return slits;
+}
+
+// Two outlines that meet almost in a point leave edges there that are no longer than the gaps between others.
+TopoDS_Shape DropEdgesWithoutLength(const TopoDS_Shape& iShape) {
+  const double leastLength = 100 * Precision::Confusion();
+  const std::vector<TopoDS_Edge> edges = EdgesIn(iShape);
+  const bool hasSuch = std::ranges::any_of(edges, [&](const TopoDS_Edge& iEdge) {
+    const TopoDS_Vertex first = TopExp::FirstVertex(iEdge), last = TopExp::LastVertex(iEdge);
+    if (BRep_Tool::Degenerated(iEdge) || first.IsNull() || last.IsNull() || first.IsSame(last)) return false;
+    if (BRep_Tool::Pnt(first).SquareDistance(BRep_Tool::Pnt(last)) > leastLength * leastLength) return false;
+    return GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(iEdge)) < leastLength;
+  });
+  if (!hasSuch) return iShape;
+  ShapeFix_Wireframe repair(iShape);
+  repair.SetPrecision(leastLength);
+  repair.ModeDropSmallEdges() = true;
+  repair.FixSmallEdges();
+  const TopoDS_Shape repaired = repair.Shape();
+  return HasFreeEdges(repaired) == HasFreeEdges(iShape) && BRepCheck_Analyzer(repaired).IsValid() ? repaired : iShape;
+}
+
+TopoDS_Shape CloseSlits(const TopoDS_Shape& iShape) {
+  const TopoDS_Shape joined = JoinEdgesThatRunTogether(iShape);
+  const Handle(ShapeBuild_ReShape) context = new ShapeBuild_ReShape;
+  bool hasChanged = false;
+  for (const TopoDS_Face& met : FacesIn(joined)) {
+    const TopoDS_Face face = TopoDS::Face(met.Oriented(TopAbs_FORWARD));
+    const std::vector<TopoDS_Edge> slits = FindSlits(face);
+    if (slits.empty()) continue;
+    TopTools_ListOfShape rest;
+    for (const TopoDS_Edge& edge : OutlineOf(face))
+      if (std::ranges::none_of(slits, [&](const TopoDS_Edge& iSlit) { return iSlit.IsSame(edge); })) rest.Append(edge);
+    hasChanged = true;
+    if (rest.IsEmpty()) {
+      context->Remove(face);
+      continue;
+    }
+    BOPAlgo_BuilderFace builder;
+    builder.SetFace(face);
+    builder.SetShapes(rest);
+    builder.Perform(EngineProgress());
+    if (builder.HasErrors() || builder.Areas().IsEmpty()) return iShape;
+    TopoDS_Compound pieces;
+    BRep_Builder().MakeCompound(pieces);
+    for (const TopoDS_Shape& piece : builder.Areas()) BRep_Builder().Add(pieces, piece);
+    context->Replace(face, pieces);
+  }
+  if (!hasChanged) return joined;
+  const TopoDS_Shape closed = context->Apply(joined);
+  return HasFreeEdges(closed) == HasFreeEdges(iShape) ? closed : iShape;
+}
+
+}  // namespace
+
+TopoDS_Shape CleanOutlines(const TopoDS_Shape& iShape) { return CloseSlits(DropEdgesWithoutLength(iShape)); }
