@@ -47,9 +47,9 @@ RoundedSolid RoundEdges(const TopoDS_Shape& iSolid, const std::vector<EdgeToRoun
   RoundedSolid former = run->GetResult();
   former.IsSound = isSound && iFindFaults;
   if (!isSound) return former;
-  run->RoundStretches();
+  if (!run->RoundStretches() || (iFindFaults && !run->TakeBackFaults(iFindFaults))) return former;
   RoundedSolid result = run->GetResult();
-  if (result.Shape.IsSame(former.Shape)) return former;
+  result.IsSound = former.IsSound;
   result.Former = std::make_shared<const RoundedSolid>(std::move(former));
   return result;
 }

@@ -14,7 +14,7 @@
 static constexpr double blameReach = 4;  // in radii
 
 void SolidRounderRun::KeepWayBack(const std::vector<Cluster>& iClusters) {
-  Sewing& sewing = _Sewn.emplace_back(Sewing{Remember(), {}, _IsAtRidges});
+  Sewing& sewing = _Sewn.emplace_back(Sewing{Remember(), {}, _Phase});
   for (const Cluster& cluster : iClusters) {
     SewnCluster& sewn = sewing.Clusters.emplace_back(SewnCluster{{}, cluster.Faces, 0, {}});
     for (const int index : cluster.Chains) {
@@ -60,28 +60,55 @@ bool SolidRounderRun::GoBackBefore(const std::vector<gp_Pnt>& iFaults) {
   const Sewing sewing = std::move(_Sewn[first]);  // with the clusters blamed
   _Sewn.erase(_Sewn.begin() + std::ptrdiff_t(first), _Sewn.end());
   GoBackTo(sewing.Before);
+  const bool isOfStretches = sewing.Of == Phase::StretchesToCorners || sewing.Of == Phase::Stretches;
   for (const auto& [fault, blame] : blames) {
     if (blame.Sewing != first) continue;  // it may not come again
-    constexpr double beside = 0.5;        // in radii: of edges about as near any may be the one
-    const auto distanceTo = [&](const TopoDS_Edge& iEdge) {
-      const BRepExtrema_DistShapeShape distance(BRepBuilderAPI_MakeVertex(fault).Vertex(), iEdge);
-      return distance.IsDone() ? distance.Value() : 1e300;
-    };
-    std::vector<double> distances;
-    for (const TopoDS_Edge& edge : blame.Of->Edges) distances.push_back(distanceTo(edge));
-    const double nearest = distances.empty() ? 0 : std::ranges::min(distances);
-    for (std::size_t k = 0; k < distances.size(); ++k)
-      if (distances[k] <= nearest + beside * blame.Of->Radius)
-        for (const TopoDS_Shape& origin : OriginsOf(blame.Of->Edges[k])) _Spoilers.Add(origin);
+    for (const TopoDS_Edge& edge : FindEdgesToBlame(*blame.Of, fault))
+      if (isOfStretches) {  // others of the same edge go on
+        const BRepAdaptor_Curve curve(edge);
+        _SpoiltAt.push_back(curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2));
+        _Refused.Add(edge);
+      } else {
+        for (const TopoDS_Shape& origin : OriginsOf(edge)) _Spoilers.Add(origin);
+      }
   }
   ReadSolid();
+  if (isOfStretches) {
+    _Phase = sewing.Of;
+    RunRounds();
+    if (_Phase == Phase::StretchesToCorners) GoOnWithStretches(Phase::Stretches);
+    RejoinDivided();
+    return true;
+  }
   for (TopTools_DataMapOfShapeReal::Iterator edge(_Radii); edge.More(); edge.Next())
     if (std::ranges::any_of(OriginsOf(edge.Key()), [&](const TopoDS_Shape& iOrigin) { return _Spoilers.Contains(iOrigin); }))
       _Refused.Add(edge.Key());
-  if (sewing.IsOfRidges) return true;
+  if (sewing.Of == Phase::Ridges) return true;
   RunAllRounds();
   RoundRidges();
   return true;
+}
+
+// Of edges about as near any may be the one.
+std::vector<TopoDS_Edge> SolidRounderRun::FindEdgesToBlame(const SewnCluster& iCluster, const gp_Pnt& iPlace) const {
+  constexpr double beside = 0.5;  // in radii
+  std::vector<double> distances;
+  for (const TopoDS_Edge& edge : iCluster.Edges) {
+    const BRepExtrema_DistShapeShape distance(BRepBuilderAPI_MakeVertex(iPlace).Vertex(), edge);
+    distances.push_back(distance.IsDone() ? distance.Value() : 1e300);
+  }
+  const double nearest = distances.empty() ? 0 : std::ranges::min(distances);
+  std::vector<TopoDS_Edge> edges;
+  for (std::size_t k = 0; k < distances.size(); ++k)
+    if (distances[k] <= nearest + beside * iCluster.Radius) edges.push_back(iCluster.Edges[k]);
+  return edges;
+}
+
+bool SolidRounderRun::IsSpoilt(const TopoDS_Shape& iPiece) const {
+  return std::ranges::any_of(_SpoiltAt, [&](const gp_Pnt& iPlace) {
+    const BRepExtrema_DistShapeShape distance(BRepBuilderAPI_MakeVertex(iPlace).Vertex(), iPiece);
+    return distance.IsDone() && distance.Value() < _Net->GetDeflection();
+  });
 }
 
 bool SolidRounderRun::TakeBackFaults(const SkinCheck& iFindFaults) {

@@ -50,13 +50,13 @@ void SolidRounderRun::RoundRidges() {
   _Refused.Clear();
   _Radii.Clear();
   for (const int ridge : ridges) _Radii.Bind(_Net->GetEdge(ridge), radius);
-  _IsAtRidges = true;
+  _Phase = Phase::Ridges;
   Attempt([&] {
     CutClosedFaces();
     for (const double share : {0.5, 0.25}) RoundRidges(share * radius);  // beside an older fillet a smaller one may do
     return true;
   });
-  _IsAtRidges = false;
+  _Phase = Phase::Rounds;
   _Asked = asked;
   ReadSolid();
 }

@@ -41,7 +41,7 @@ class SolidRounderRun {
   std::vector<Order> FindOtherOrders() const;  // that may do better, after a run
   void Run();
   bool TakeBackFaults(const SkinCheck& iFindFaults);  // after that; false where the skin stays spoilt
-  void RoundStretches();                              // in the end, beyond what is in the ball's way
+  bool RoundStretches();                              // in the end, beyond what is in the ball's way; false: none
   RoundedSolid GetResult() const;
   struct Rest {
     int Edges = 0;      // of those asked for: stayed sharp in the middle, or a quarter from an end
@@ -238,6 +238,7 @@ class SolidRounderRun {
     std::vector<HalfwayEnd> Halfway;
     TopTools_MapOfShape EdgesOfSteps, FacesAtSteps;
     bool AreStepsRevived;
+    std::vector<gp_Pnt> DividedAt;
   };
   Progress Remember() const;
   void GoBackTo(const Progress& iProgress);
@@ -254,10 +255,11 @@ class SolidRounderRun {
     double Radius;
     Bnd_Box Box;  // round all that it may be blamed for
   };
+  enum class Phase { Rounds, Ridges, StretchesToCorners, Stretches };
   struct Sewing {
     Progress Before;
     std::vector<SewnCluster> Clusters;
-    bool IsOfRidges;
+    Phase Of;
   };
   void KeepWayBack(const std::vector<Cluster>& iClusters);
   struct Blame {
@@ -265,6 +267,7 @@ class SolidRounderRun {
     const SewnCluster* Of = nullptr;
   };
   Blame FindBlame(const gp_Pnt& iPlace) const;
+  std::vector<TopoDS_Edge> FindEdgesToBlame(const SewnCluster& iCluster, const gp_Pnt& iPlace) const;
   bool GoBackBefore(const std::vector<gp_Pnt>& iFaults);
 
   // Ends (SolidRounderEnds.cpp)
@@ -356,6 +359,8 @@ class SolidRounderRun {
     };
     std::vector<Piece> WithRoom;
   };
+  void GoOnWithStretches(Phase iFrom);
+  bool IsSpoilt(const TopoDS_Shape& iPiece) const;
   void AddStretches(int iEdge, const std::vector<Stretch>& iStretches, Division& ioDivision) const;
   bool Divide(const Division& iDivision);
   bool ReviveStretches(bool iIsToCorners);
@@ -446,7 +451,8 @@ class SolidRounderRun {
   bool _MayPart = true;
   std::vector<Sewing> _Sewn;      // none beside edges that nobody checks
   TopTools_MapOfShape _Spoilers;  // edges of the solid given that stay sharp for the skin's sake
-  bool _IsAtRidges = false;
+  Phase _Phase = Phase::Rounds;
+  std::vector<gp_Pnt> _SpoiltAt;  // places on stretches that stay sharp for its sake
 
   // Of the solid as it is now
   std::shared_ptr<const FaceNet> _Net;

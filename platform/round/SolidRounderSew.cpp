@@ -820,7 +820,7 @@ TrimSewResult SolidRounderRun::WithoutLids(const TrimSewResult& iResult, const s
 }
 
 void SolidRounderRun::Accept(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters) {
-  if (_IsGainWanted && !iClusters.empty()) KeepWayBack(iClusters);
+  if ((_IsGainWanted || _Phase != Phase::Rounds) && !iClusters.empty()) KeepWayBack(iClusters);
   const auto visitImages = [&](const TopoDS_Shape& iOld, const auto& iVisit) {
     if (!iResult.Images.IsBound(iOld)) return iVisit(iOld);
     for (const TopoDS_Shape& image : iResult.Images.Find(iOld)) iVisit(image);

@@ -12,16 +12,23 @@
 // have room there again. When all else is done each such stretch gets a strip of its own: the edge is divided at its ends, and in
 // the end put together again where nothing came of it.
 
-void SolidRounderRun::RoundStretches() {
-  if (!MayTurn() || _HasVarying) return;
+bool SolidRounderRun::RoundStretches() {
+  if (!MayTurn() || _HasVarying) return false;
+  const TopoDS_Shape before = _Solid;
   _Order = Order::Usual;
   _IsGainWanted = false;
   _Failures.clear();
   _Rolled.Clear();
-  // Up to corners first, as far as the ball has room then.
-  for (const bool isToCorners : {true, false}) {
-    if (!ReviveStretches(isToCorners)) continue;
-    RunRounds();
+  _Sewn.clear();
+  GoOnWithStretches(Phase::StretchesToCorners);
+  return !_Solid.IsSame(before);
+}
+
+// Up to corners first, as far as the ball has room then.
+void SolidRounderRun::GoOnWithStretches(Phase iFrom) {
+  for (_Phase = iFrom;; _Phase = Phase::Stretches) {
+    if (ReviveStretches(_Phase == Phase::StretchesToCorners)) RunRounds();
+    if (_Phase == Phase::Stretches) break;
   }
   RejoinDivided();
 }
@@ -65,7 +72,8 @@ bool SolidRounderRun::Divide(const Division& iDivision) {
   }
   for (const auto& [edge, number] : iDivision.WithRoom) {
     const TopTools_ListOfShape* const pieces = isDivided ? result.Images.Seek(edge) : nullptr;
-    _Refused.Remove(pieces ? *std::next(pieces->begin(), number) : TopoDS_Shape(edge));
+    const TopoDS_Shape piece = pieces ? *std::next(pieces->begin(), number) : TopoDS_Shape(edge);
+    if (!IsSpoilt(piece)) _Refused.Remove(piece);
   }
   return isDivided;
 }
@@ -82,10 +90,10 @@ bool SolidRounderRun::ReviveStretches(bool iIsToCorners) {
   Division division;
   _Refused.Clear();
   for (int edge = 0; edge < _Net->GetEdgeCount(); ++edge) {
-    if (!IsSharp(edge)) continue;
-    _Refused.Add(_Net->GetEdge(edge));
     const double radius = RadiusOf(edge);
-    if (radius > 0 && _Net->KindOf(edge) != 0) AddStretches(edge, FindStretches(edge, radius, iIsToCorners), division);
+    if (!IsSharp(edge) || radius == 0) continue;  // round a fillet that ended at a corner the others go on
+    _Refused.Add(_Net->GetEdge(edge));
+    if (_Net->KindOf(edge) != 0) AddStretches(edge, FindStretches(edge, radius, iIsToCorners), division);
   }
   if (division.WithRoom.empty()) return false;
   Divide(division);
@@ -134,7 +142,7 @@ bool SolidRounderRun::IsPassedAt(const Chain& iChain, int iEdge, double iRatio) 
 
 // Where a ball that touches both faces beside the edge has room. Near corners others end it in their own ways.
 std::vector<SolidRounderRun::Stretch> SolidRounderRun::FindStretches(int iEdge, double iRadius, bool iIsToCorners) const {
-  constexpr double step = 0.4, leastLength = 1.5, corner = 3;  // in radii
+  constexpr double step = 0.4, leastLength = 0.2, corner = 3;  // in radii
   constexpr int mostSteps = 400, halvings = 5;
   const BallRoller roller(*_Net, iRadius, -_Net->KindOf(iEdge));
   const auto fits = [&](double iRatio) {

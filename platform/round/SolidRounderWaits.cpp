@@ -7,8 +7,8 @@
 // That one is then made from the corner to its middle, and goes on from there when its turn comes.
 
 SolidRounderRun::Progress SolidRounderRun::Remember() const {
-  return {_Solid,    _Radii, _Refused, _Shut,   _TriedSteps, _Long,         _Narrow,       _Safe,
-          _Unmitred, _Stops, _Links,   _Strips, _Halfway,    _EdgesOfSteps, _FacesAtSteps, _AreStepsRevived};
+  return {_Solid, _Radii, _Refused, _Shut,    _TriedSteps,   _Long,         _Narrow,          _Safe,     _Unmitred,
+          _Stops, _Links, _Strips,  _Halfway, _EdgesOfSteps, _FacesAtSteps, _AreStepsRevived, _DividedAt};
 }
 void SolidRounderRun::GoBackTo(const Progress& iProgress) {
   _Solid = iProgress.Solid;
@@ -27,6 +27,7 @@ void SolidRounderRun::GoBackTo(const Progress& iProgress) {
   _EdgesOfSteps = iProgress.EdgesOfSteps;
   _FacesAtSteps = iProgress.FacesAtSteps;
   _AreStepsRevived = iProgress.AreStepsRevived;
+  _DividedAt = iProgress.DividedAt;
   _Cuts.Clear();
   _Failures.clear();
   _Rolled.Clear();

@@ -121,16 +121,15 @@ ZorBody* ZorDynSolidFilletQel::RoundBody() {
     if (_IsPartial) NoteStrips(rounded, edges, *result);
     return result;
   };
+  _IsSound = rounded.IsSound;
   if (const std::shared_ptr<const RoundedSolid> former = rounded.Former) {
     try {
-      _IsSound = _FindFaults && !findFaults(rounded.Shape);
-      if (_IsSound || !_FindFaults) return import();
+      return import();
     } catch (const ZorXHContext&) {  // it can't be made with them
     }
     rounded = *former;
     rounded.Left.clear();
   }
-  _IsSound = rounded.IsSound;
   return import();
 }
 

@@ -79,13 +79,14 @@ static gp_Pnt MiddleOf(const TopoDS_Edge& iEdge) {
   return curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2);
 }
 
-static RoundedSolid Round(const TopoDS_Shape& iSolid, double iRadius, const Choice& iIsAsked, bool iIsGainWanted = false) {
+static RoundedSolid Round(const TopoDS_Shape& iSolid, double iRadius, const Choice& iIsAsked, bool iIsGainWanted = false,
+                          const SkinCheck& iFindFaults = {}) {
   TopTools_IndexedMapOfShape edges;
   TopExp::MapShapes(iSolid, TopAbs_EDGE, edges);
   std::vector<EdgeToRound> asked;
   for (int k = 1; k <= edges.Extent(); ++k)
     if (const TopoDS_Edge& edge = TopoDS::Edge(edges(k)); iIsAsked(MiddleOf(edge))) asked.push_back({edge, iRadius});
-  return RoundEdges(iSolid, asked, iIsGainWanted);
+  return RoundEdges(iSolid, asked, iIsGainWanted, iFindFaults);
 }
 
 static RoundedSolid RoundSharpEdges(const TopoDS_Shape& iSolid, double iRadius) {
@@ -698,6 +699,29 @@ TEST(SolidRounder, GoesOnBeyondWhatIsInTheWay) {
   EXPECT_TRUE(IsValid(rounded.Shape));
   const double free = length - 10 - 2 * radius, added = VolumeOf(rounded.Shape) - VolumeOf(solid);
   EXPECT_NEAR(added / ((1 - M_PI / 4) * radius * radius), free, 0.5 * radius);
+}
+
+// Two blocks leave the ball half a radius between them: that piece is rounded as well, but for a skin that it would spoil. The
+// others don't go with it.
+TEST(SolidRounder, RoundsShortStretchesUnlessTheySpoilTheSkin) {
+  const double radius = 2, change = (1 - M_PI / 4) * radius * radius;
+  const TopoDS_Shape corner = Fuse(MakeBox({0, 0, 0}, {60, 20, 5}), MakeBox({0, -5, 0}, {60, 0, 20}));
+  const TopoDS_Shape solid = Divide(Fuse(Fuse(corner, MakeBox({20, 0.5, 5}, {28, 10, 12})), MakeBox({33, 0.5, 5}, {41, 10, 12})));
+  const gp_Pnt between(30.5, 0.2, 5.2);
+  for (const bool isSpoiling : {false, true}) {
+    const SkinCheck check = [&](const TopoDS_Shape& iShape) -> std::optional<std::vector<gp_Pnt>> {
+      const bool isFilled = BRepExtrema_DistShapeShape(BRepBuilderAPI_MakeVertex(between), iShape).Value() == 0;
+      return isSpoiling && isFilled ? std::optional(std::vector{between}) : std::nullopt;
+    };
+    const RoundedSolid rounded = Round(
+        solid, radius,
+        [](const gp_Pnt& iMiddle) {
+          return iMiddle.IsEqual({30, 0, 5}, 1e-6);
+        },
+        true, check);
+    EXPECT_TRUE(IsValid(rounded.Shape) && rounded.IsSound);
+    EXPECT_NEAR((VolumeOf(rounded.Shape) - VolumeOf(solid)) / change, isSpoiling ? 35 : 36, 0.4);
+  }
 }
 
 // Between two tori some ribbons have no room for a stop.
