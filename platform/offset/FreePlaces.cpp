@@ -10,6 +10,7 @@ namespace {
 
 constexpr double SamePlane = 1e-6;    // mm
 constexpr double LongestCorner = 12;  // in ways: sharper ones end nowhere
+constexpr double Farther = 1.02;      // between the places where a ridge's turn is known
 constexpr double StraightOn = 1e-4;   // sine of the turn of an edge that goes on
 constexpr double OppositeSheets = -0.999;
 
@@ -17,16 +18,18 @@ ZorMathPoint PointOf(const gp_XYZ& iPoint) { return {iPoint.X(), iPoint.Y(), iPo
 
 }  // namespace
 
-FreePlaces::FreePlaces(const ZorBody& iSolid, const MovedSkin& iSkin, const std::map<int, int>& iRoundings, double iSlack)
+FreePlaces::FreePlaces(const ZorBody& iSolid, const MovedSkin& iSkin, const SkinRoundings& iRoundings, double iSlack)
     : _Table(iSolid.GetTable()), _Slack(iSlack) {
   ReadFaces(iSolid, iSkin);
   JoinPlanes();
-  ReadBorders(iSkin, iRoundings);
-  ReadCorners(iSkin);
+  ReadBorders(iSkin, iRoundings.OfEdges);
+  ReadCorners(iSkin, iRoundings.OfVertices);
   for (const Face& face : _Faces) _FaceBoxes.push_back(face.Cell ? face.Cell->GetBoundingBox() : ZorMathBox());
   _Boxes = ZorBoxTree(_FaceBoxes);
   for (const Border& border : _Borders)
     if (border.Rounding >= 0) _FaceBoxes[border.Rounding] = border.Cell->GetBoundingBox();
+  for (const Corner& corner : _Corners)
+    if (corner.Rounding >= 0) _FaceBoxes[corner.Rounding] = corner.Cell->GetBoundingBox();
   std::vector<ZorMathBox> boxes;
   const auto add = [&](const ZorCell* iCell, double iReach, int iNumber) {
     boxes.push_back(iCell->GetBoundingBox());
@@ -63,6 +66,10 @@ void FreePlaces::ReadFaces(const ZorBody&, const MovedSkin& iSkin) {
     _Longest = std::max(_Longest, face.Way);
     if (face.Still.IsElementary()) continue;
     face.Starts.push_back(face.Still.Middle);
+    for (const MovedEdge& edge : iSkin.Edges)
+      for (const MovedSide& side : edge.Sides)
+        if (moved.Loops.empty() && side.Face == number)  // round an edge
+          for (const double ratio : {0., 0.2, 0.4, 0.6, 0.8, 1.}) face.Starts.push_back(side.At(ratio));
     for (const auto& loop : moved.Loops)
       for (const MovedUse& use : loop) {
         const MovedEdge& edge = iSkin.Edges[use.Edge];
@@ -112,15 +119,18 @@ void FreePlaces::ReadBorders(const MovedSkin& iSkin, const std::map<int, int>& i
     for (const int side : {0, 1}) border.Faces[side] = edge.Sides[side].Face;
     border.IsSmooth = edge.IsSmooth;
     if (edge.IsSmooth) continue;
-    gp_XYZ normals[2];
-    for (const int side : {0, 1}) normals[side] = iSkin.Faces[border.Faces[side]].Sheet.Normal(edge.Sides[side].At(0.5));
+    const auto normalAt = [&](int iSide, double iRatio) {
+      return iSkin.Faces[border.Faces[iSide]].Sheet.Normal(edge.Sides[iSide].At(iRatio));
+    };
     // The second face rises over the first one, or falls away.
     const gp_XYZ into = iSkin.FindWayInto(number, 1, 0.5);
-    border.IsRidge = _Side * (into * normals[0]) < 0;
+    border.IsRidge = _Side * (into * normalAt(0, 0.5)) < 0;
     if (!border.IsRidge) continue;
-    const double cosine = std::sqrt(std::max(0., (1 + normals[0] * normals[1]) / 2));
+    double cosine = 1;  // of half the turn where that is sharpest
+    for (const double ratio : {0., 0.125, 0.25, 0.375, 0.5, 0.625, 0.75, 0.875, 1.})
+      cosine = std::min(cosine, std::sqrt(std::max(0., (1 + normalAt(0, ratio) * normalAt(1, ratio)) / 2)));
     const double way = std::max(_Faces[border.Faces[0]].Way, _Faces[border.Faces[1]].Way);
-    border.Reach = way * std::min(LongestCorner, 1 / std::max(cosine, 1e-3)) + _Slack;
+    border.Reach = way * std::min(LongestCorner, Farther / std::max(cosine, 1e-3)) + _Slack;
     if (const auto rounding = iRoundings.find(number); rounding != iRoundings.end()) {
       border.IsRidge = false;
       border.Rounding = rounding->second;
@@ -163,7 +173,7 @@ void FreePlaces::ReadRing(const MovedSkin& iSkin, int iVertex, Corner& oCorner) 
   }
 }
 
-void FreePlaces::ReadCorners(const MovedSkin& iSkin) {
+void FreePlaces::ReadCorners(const MovedSkin& iSkin, const std::map<int, int>& iRoundings) {
   TopTools_DataMapOfShapeInteger cells;
   for (int cell = 0; cell < std::ssize(_Table.Vertices()); cell++) cells.Bind(ShapeOf(_Table.Vertices()[cell]), cell);
   for (int vertex = 0; vertex < std::ssize(iSkin.Vertices); vertex++) {
@@ -178,7 +188,7 @@ void FreePlaces::ReadCorners(const MovedSkin& iSkin) {
     for (const int edge : iSkin.EdgesAt(vertex)) {
       const Border& border = _Borders[edge];
       if (border.Faces[0] < 0) continue;
-      corner.Rays.push_back(iSkin.FindRay(edge, vertex));
+      corner.Rays.push_back({iSkin.FindRay(edge, vertex), edge});
       const double end = iSkin.Edges[edge].Ends[0] == vertex ? 0 : 1;
       if (border.Rounding >= 0)
         for (const int side : {0, 1})
@@ -186,16 +196,21 @@ void FreePlaces::ReadCorners(const MovedSkin& iSkin) {
       else if (border.IsSmooth || SheetOf(border.Faces[0]) == SheetOf(border.Faces[1]))
         corner.Walls.push_back({{border.Faces[0], border.Faces[1]}, iSkin.FindWayInto(edge, 0, end)});
     }
+    if (const auto rounding = iRoundings.find(vertex); rounding != iRoundings.end()) {
+      corner.Rounding = rounding->second;
+      corner.Reach = _Faces[corner.Rounding].Reach = _Longest + _Slack;
+      _Faces[corner.Rounding].Corners.push_back(static_cast<int>(_Corners.size()));
+    }
     // A face that takes more than half a turn has no end there.
-    if (std::ranges::find(corner.AreRidges, char(1)) != corner.AreRidges.end() && iSkin.CountHollows(vertex) == 0) {
+    if (corner.Rounding < 0 && std::ranges::find(corner.AreRidges, char(1)) != corner.AreRidges.end() &&
+        iSkin.CountHollows(vertex) == 0) {
       std::vector<StepWish> wishes;
       for (const auto& group : corner.Groups) {
         gp_XY place = StartFor(group.front(), corner.Point);
         wishes.push_back({Measure(group.front(), corner.Point, place).Normal, _Faces[group.front()].Way, 1});
       }
-      // Those of more than three groups have no common point, and the first of a group doesn't stand for all.
-      const double farther = corner.Groups.size() == 3 && corner.Walls.empty() ? 1 : 1.5;
-      corner.Reach = std::min(farther * LeastStep(wishes).Modulus(), LongestCorner * _Longest) + _Slack;
+      // Those of more than three groups have no common point, the first of a group doesn't stand for all, and faces may be round.
+      corner.Reach = std::min(1.5 * LeastStep(wishes).Modulus(), LongestCorner * _Longest) + _Slack;
       for (const auto& group : corner.Groups)
         for (const int face : group) {
           _Faces[face].Reach = std::max(_Faces[face].Reach, corner.Reach);
@@ -245,6 +260,7 @@ std::optional<FreePlaces::Cover> FreePlaces::CoverOfRidge(const Border& iBorder,
 
 // What the faces leave at the corner, as if these went on.
 std::optional<FreePlaces::Cover> FreePlaces::CoverOfCorner(const Corner& iCorner, const gp_XYZ& iPoint) const {
+  if (iCorner.Rounding >= 0) return Cover{HeightOver(iCorner.Rounding, iPoint), iCorner.Rounding};
   const gp_XYZ away = iPoint - iCorner.Point;
   std::vector<Cover> covers;
   for (const std::vector<int>& group : iCorner.Groups) {
@@ -281,8 +297,12 @@ std::optional<FreePlaces::Cover> FreePlaces::CoverOfCorner(const Corner& iCorner
 // Whether all faces round the corner end there, seen from the point.
 bool FreePlaces::IsOverCorner(const Corner& iCorner, const gp_XYZ& iPoint) const {
   const gp_XYZ away = iPoint - iCorner.Point;
-  return away.Modulus() <= iCorner.Reach &&
-         std::ranges::none_of(iCorner.Rays, [&](const gp_XYZ& iRay) { return iRay * away > StraightOn * _Longest; });
+  if (away.Modulus() > iCorner.Reach) return false;
+  const auto endsThere = [&](const Corner::Ray& iRay) {
+    return iRay.Along * away <= StraightOn * _Longest ||
+           ZorFindNearestOnCell(_Borders[iRay.Border].Cell, PointOf(iPoint), ZorMathInfinite).Cell == iCorner.Cell;
+  };
+  return std::ranges::all_of(iCorner.Rays, endsThere);
 }
 
 // Beyond its border a face lies where it bounds what the ridge or corner there leaves.

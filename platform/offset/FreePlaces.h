@@ -11,13 +11,17 @@
 #include "search/ZorBodySearch.h"
 #include "topology/ZorBodyTable.h"
 
+// Faces of a skin behind those of the solid, by the edges and vertices round which they lie.
+struct SkinRoundings {
+  std::map<int, int> OfEdges, OfVertices;
+};
+
 // Tells where the faces of a solid, once moved, border what they leave: nowhere is an old face nearer than its way, and beyond
 // its old border a face runs on as far as the corner between it and its neighbours has to be filled. All ways lead to one side.
 // Faces in one plane that move alike are one sheet, named by the first of them.
 class FreePlaces {
  public:
-  // Ridges may be rounded: by a face of the skin behind those of the solid, for the number of the edge.
-  FreePlaces(const ZorBody& iSolid, const MovedSkin& iSkin, const std::map<int, int>& iRoundings, double iSlack);
+  FreePlaces(const ZorBody& iSolid, const MovedSkin& iSkin, const SkinRoundings& iRoundings, double iSlack);
 
   struct Answer {
     bool IsFree = false;
@@ -74,7 +78,12 @@ class FreePlaces {
     std::vector<std::vector<int>> Groups;  // of faces that touch each other, in their order round it
     std::vector<char> AreRidges;           // between each group and the next one
     std::vector<Wall> Walls;
-    std::vector<gp_XYZ> Rays;  // along its edges
+    struct Ray {
+      gp_XYZ Along;  // an edge, away from the corner
+      int Border;
+    };
+    std::vector<Ray> Rays;
+    int Rounding = -1;  // the face round it
     double Reach = 0;
   };
   struct Cover {
@@ -84,7 +93,7 @@ class FreePlaces {
   void ReadFaces(const ZorBody& iSolid, const MovedSkin& iSkin);
   void JoinPlanes();
   void ReadBorders(const MovedSkin& iSkin, const std::map<int, int>& iRoundings);
-  void ReadCorners(const MovedSkin& iSkin);
+  void ReadCorners(const MovedSkin& iSkin, const std::map<int, int>& iRoundings);
   void ReadRing(const MovedSkin& iSkin, int iVertex, Corner& oCorner) const;
   double HeightOver(int iFace, const gp_XYZ& iPoint) const;
   std::optional<Cover> CoverOfRidge(const Border& iBorder, const gp_XYZ& iPoint) const;

@@ -119,13 +119,13 @@ static MovedFacesResult OffsetHalves(const ZorBody* iBody, const FaceMoves& iMov
 
 // Whatever vanishes on the way. What faces sweep is no measure then, nor are places near faces that stay, over which the corners
 // of others may run: who lets some stay judges what comes of the whole.
-static MovedFacesResult OffsetTraced(const ZorBody* iBody, const FaceMoves& iMoves) {
+static MovedFacesResult OffsetTraced(const ZorBody* iBody, const FaceMoves& iMoves, bool iIsRounded) {
   if (!HaveOneSide(iBody, iMoves)) return {};
   FaceMoves moves = iMoves;
   if (std::ranges::any_of(FacesIn(ShapeOf(iBody)), [&](const TopoDS_Face& iFace) { return iMoves.Offset(iFace) == 0; }))
     moves.Judge = nullptr;
   try {
-    MovedFacesResult traced = TraceMovedFaces(iBody, moves);
+    MovedFacesResult traced = TraceMovedFaces(iBody, moves, iIsRounded);
     JudgeOffset(iBody, moves, traced, AnyVolume);
     return traced;
   } catch (const Standard_Failure&) {  // of the engine's check
@@ -163,9 +163,14 @@ static MovedFacesResult OffsetEvenly(const ZorBody* iBody, const FaceMoves& iMov
   MovedFacesResult own = moved;
   JudgeOffset(iBody, iMoves, own);
   if (!own.Shape.IsNull() || iMoves.IsTrial) return own;
-  if (iBody->GetDimension() == 3 && !iMoves.IsPart)
-    if (const MovedFacesResult traced = OffsetTraced(iBody, iMoves); !traced.Shape.IsNull()) return traced;
-  if (iBody->GetDimension() == 3) return OffsetTangledSolid(iBody, iMoves, moved, own);
+  if (iBody->GetDimension() == 3) {
+    if (!iMoves.IsPart)
+      if (const MovedFacesResult traced = OffsetTraced(iBody, iMoves, false); !traced.Shape.IsNull()) return traced;
+    const MovedFacesResult rest = OffsetTangledSolid(iBody, iMoves, moved, own);
+    if (!rest.Shape.IsNull() || iMoves.IsPart) return rest;
+    const MovedFacesResult rounded = OffsetTraced(iBody, iMoves, true);
+    return rounded.Shape.IsNull() ? rest : rounded;
+  }
   // Folds of a skin go unnoticed: it has no volume to be judged by.
   if (own.Refusal == OffsetRefusal::Curved) return own;
   MovedFacesResult other = OffsetByEngine(ShapeOf(iBody), iMoves);

@@ -1,7 +1,5 @@
 #include "offset/SkinTracer.h"
 
-#include <Geom_CylindricalSurface.hxx>
-#include <Geom_Line.hxx>
 #include <algorithm>
 #include <cmath>
 
@@ -9,9 +7,8 @@ namespace {
 
 constexpr double AsideInWays = 2e-3, AsideInResolutions = 4;
 constexpr double SlackAside = 1. / 400;   // of heights, as part of what is taken aside
+constexpr double ClearOfBorder = 2;       // in resolutions: nearer places count as on it
 constexpr double LeastCrossing = 0.0065;  // sine of the angle between sheets that cross
-constexpr double SharpestCorner = -0.5;   // cosine of the turn over which faces run on
-constexpr double SquareEnd = 0.999;       // cosine
 
 double FindLongestWay(const MovedSkin& iSkin) {
   double longest = 0;
@@ -21,58 +18,13 @@ double FindLongestWay(const MovedSkin& iSkin) {
 
 }  // namespace
 
-SkinTracer::SkinTracer(const ZorBody* iSolid, const FaceMoves& iMoves, bool iRoundsCorners)
+SkinTracer::SkinTracer(const ZorBody* iSolid, const FaceMoves& iMoves, RoundCorners iRound, double iDetail)
     : _Solid(*iSolid),
       _Skin(ShapeOf(iSolid), iMoves),
-      _Roundings(iRoundsCorners ? AddRoundings(_Skin) : std::map<int, int>()),
-      _Beside(std::max(AsideInWays * FindLongestWay(_Skin), AsideInResolutions * iSolid->GetFactory()->GetResolution())),
+      _Roundings(AddRoundings(_Skin, iRound)),
+      _Beside(iDetail *
+              std::max(AsideInWays * FindLongestWay(_Skin), AsideInResolutions * iSolid->GetFactory()->GetResolution())),
       _Free(*iSolid, _Skin, _Roundings, _Beside * SlackAside) {}
-
-// Faces that meet at a sharp ridge would run on far beyond it. There a face lies round the edge.
-std::map<int, int> SkinTracer::AddRoundings(MovedSkin& ioSkin) {
-  std::map<int, int> roundings;
-  const double towards = std::ranges::any_of(ioSkin.Faces, [](const MovedFace& iFace) { return iFace.Sheet.Move < 0; }) ? -1 : 1;
-  const int count = static_cast<int>(ioSkin.Edges.size());
-  for (int number = 0; number < count; number++) {
-    const MovedEdge edge = ioSkin.Edges[number];
-    if (edge.IsDead || edge.IsPole || edge.IsFree() || edge.IsSmooth) continue;
-    const Handle(Geom_Line) line = Handle(Geom_Line)::DownCast(edge.Curve);
-    const MovedSheet &first = ioSkin.Faces[edge.Sides[0].Face].Sheet, &second = ioSkin.Faces[edge.Sides[1].Face].Sheet;
-    const gp_XYZ normal = first.Normal(edge.Sides[0].At(0.5)), other = second.Normal(edge.Sides[1].At(0.5));
-    const double way = std::abs(first.Move);
-    if (line.IsNull() || way == 0 || first.Move != second.Move || normal * other > SharpestCorner ||
-        towards * (ioSkin.FindWayInto(number, 1, 0.5) * normal) > 0)
-      continue;
-    const gp_XYZ along = line->Lin().Direction().XYZ();
-    const auto endsSquarely = [&](int iEnd) {  // else the rounding would end in a slanting corner
-      return std::ranges::all_of(ioSkin.FacesAt(iEnd), [&](int iFace) {
-        const MovedSheet& sheet = ioSkin.Faces[iFace].Sheet;
-        return iFace == edge.Sides[0].Face || iFace == edge.Sides[1].Face ||
-               std::abs(sheet.Normal(ioSkin.Vertices[iEnd].Places.at(iFace)) * along) > SquareEnd;
-      });
-    };
-    if (!std::ranges::all_of(edge.Ends, endsSquarely)) continue;
-    // A pipe of half the radius that moves by the other half.
-    MovedFace face;
-    const gp_Ax3 frame(line->Value(edge.First), gp_Dir(along), gp_Dir((normal + other) * -towards));
-    face.Sheet.Set(new Geom_CylindricalSurface(frame, way / 2));
-    face.Sheet.Side = towards;
-    face.Sheet.Move = first.Move / 2;
-    face.Sheet.Middle = {M_PI, (edge.Last - edge.First) / 2};
-    const int pipe = static_cast<int>(ioSkin.Faces.size());
-    roundings[number] = pipe;
-    for (const int side : {0, 1}) {
-      MovedEdge smooth = edge;
-      smooth.IsSmooth = true;
-      smooth.Sides[0] = edge.Sides[side];
-      smooth.Sides[1] = {pipe, LineBetween({M_PI, 0}, {M_PI, edge.Last - edge.First}, edge.First, edge.Last), edge.First,
-                         edge.Last};
-      ioSkin.Edges.push_back(smooth);
-    }
-    ioSkin.Faces.push_back(face);
-  }
-  return roundings;
-}
 
 // Onto both sheets, in the plane through a point.
 bool SkinTracer::Settle(const Course& iWay, Spot& ioSpot, const gp_XYZ& iThrough, const gp_XYZ& iAlong) const {
@@ -135,7 +87,8 @@ double SkinTracer::FindAside(const Course& iWay, const Spot& iSpot) const {
     }
     if (std::abs(bend) > 1e-6) aside = std::sqrt(2 * apart / std::abs(bend));
   }
-  return std::clamp(aside, _Beside, std::max(_Beside, most * _Free.GetLongestWay()));
+  const double least = std::max(_Beside, ClearOfBorder * _Solid.GetFactory()->GetResolution());
+  return std::clamp(aside, least, std::max(least, most * _Free.GetLongestWay()));
 }
 
 // An edge has each of its sheets on one side.

@@ -13,9 +13,13 @@
 // or where a sheet goes over smoothly into the next one.
 class SkinTracer {
  public:
-  SkinTracer(const ZorBody* iSolid, const FaceMoves& iMoves, bool iRoundsCorners);
+  // Over ridges: faces run on until they meet, or but for those so sharp that they would go far, or a ball rolls round all of
+  // them.
+  enum class RoundCorners { None, Sharp, All };
+  // With more detail, below 1, short edges are found, but faces that all but touch are told apart less well.
+  SkinTracer(const ZorBody* iSolid, const FaceMoves& iMoves, RoundCorners iRound, double iDetail);
   MovedFacesResult Run();
-  bool HasRoundings() const { return !_Roundings.empty(); }
+  bool HasRoundings() const { return !_Roundings.OfEdges.empty(); }
   bool IsTooLong() const { return _Steps > MostSteps; }
 
  private:
@@ -54,10 +58,12 @@ class SkinTracer {
     double Area = 0;                         // below 0 for a hole
   };
   using Outlines = std::map<int, std::vector<Loop>>;  // of each sheet
-  static constexpr int MostSteps = 15000;             // a second or two
+  static constexpr int MostSteps = 60000;             // a second or two
+
+  // SkinTracerRoundings.cpp
+  static SkinRoundings AddRoundings(MovedSkin& ioSkin, RoundCorners iRound);
 
   // SkinTracer.cpp: places on edges.
-  static std::map<int, int> AddRoundings(MovedSkin& ioSkin);
   bool Settle(const Course& iWay, Spot& ioSpot, const gp_XYZ& iThrough, const gp_XYZ& iAlong) const;
   gp_XYZ Across(const Spot& iSpot, int iSide) const { return iSpot.Normals[iSide] ^ iSpot.Along; }
   FreePlaces::Answer Find(int iSheet, const gp_XYZ& iPoint) const;  // the point needs to be near the sheet only
@@ -67,23 +73,29 @@ class SkinTracer {
   bool HoldsAt(const Course& iWay, const Spot& iSpot, const int (&iSides)[2]) const;
 
   // SkinTracerCorners.cpp
-  bool Meet(const std::vector<int>& iSheets, const std::vector<int>& iSmooth, gp_XYZ& ioPoint) const;
+  bool Meet(const std::vector<int>& iSheets, const std::vector<int>& iSmooth, gp_XYZ& ioPoint, double iMiss) const;
   std::vector<int> FindSheetsAt(const gp_XYZ& iPoint, double iWithin) const;
   bool IsBesideWall(int iEdge, const gp_XYZ& iPoint, double iWithin) const;
   std::vector<int> FindSmoothAt(const std::vector<int>& iSheets, const gp_XYZ& iPoint, double iWithin) const;
-  std::optional<gp_XYZ> FindEnd(const Course& iWay, const Spot& iLast, const gp_XYZ* iFrom, double iGone) const;
-  int FindNode(const Course& iWay, const Spot& iLast, const gp_XYZ* iFrom, double iGone);
-  void AddExit(Node& ioNode, const Course& iWay, const gp_XYZ& iAlong) const;
-  void FindExits(Node& ioNode) const;
+  std::vector<gp_XYZ> FindEnds(const Course& iWay, const Spot& iLast, const gp_XYZ* iFrom, double iGone) const;
+  bool IsClosed(const Node& iNode, const Course& iWay, const Spot& iLast, const int (&iSides)[2]) const;
+  bool HoldPoint(const std::vector<int>& iSheets, const std::vector<int>& iSmooth, const gp_XYZ& iPoint) const;
+  Node MakeNode(const gp_XYZ& iPoint) const;
+  int FindNode(const Course& iWay, const Spot& iLast, const int (&iSides)[2], const gp_XYZ* iFrom, double iGone);
+  void AddExit(Node& ioNode, const Course& iWay, const gp_XYZ& iAlong, double iAside) const;
+  std::vector<gp_XYZ> FindCrossings(int iFirst, int iSecond, const gp_XYZ& iCorner, const gp_XYZ& iNormal, double iAside) const;
+  void FindExits(Node& ioNode, double iAside) const;
   enum { Taken = -1, Missing = -2 };
   int FindExitBack(int iNode, const Course& iWay, const Spot& iLast, const int (&iSides)[2]);
 
   // SkinTracerWays.cpp: from corner to corner.
-  double FindRoom(const Course& iWay, const gp_XYZ& iPoint) const;
+  double FindRoom(const Course& iWay, const gp_XYZ& iPoint, double iLeast) const;
   int FindNodeBetween(const Course& iWay, const Spot& iFrom, const Spot& iTo) const;
   enum { NoCorner = -1, BackAtStart = -2 };
-  int Follow(const Course& iWay, const int (&iSides)[2], std::vector<Spot>& ioSpots, const gp_XYZ* iStart, const gp_XYZ* iFrom);
+  int Follow(const Course& iWay, const int (&iSides)[2], std::vector<Spot>& ioSpots, const gp_XYZ* iStart, const gp_XYZ* iFrom,
+             double iLeastRoom);
   bool FollowExit(int iNode, int iExit);
+  bool FollowExit(int iNode, int iExit, double iLeastRoom);
   bool ReplaceLonger(const Path& iPath, int iNumber);
   bool IsKnown(const Course& iWay, const gp_XYZ& iPoint) const;
   void Start(const Course& iWay, const Spot& iSpot);
@@ -108,9 +120,9 @@ class SkinTracer {
   MovedFacesResult Build();
 
   const ZorBody& _Solid;
-  MovedSkin _Skin;                      // as it was
-  const std::map<int, int> _Roundings;  // faces behind those of the solid, by the edges on which they stand
-  const double _Beside;                 // by which points are taken from an edge into its faces; what is smaller doesn't count
+  MovedSkin _Skin;  // as it was
+  const SkinRoundings _Roundings;
+  const double _Beside;  // by which points are taken from an edge into its faces; what is smaller doesn't count
   const FreePlaces _Free;
   std::vector<Node> _Nodes;
   std::vector<Path> _Paths;

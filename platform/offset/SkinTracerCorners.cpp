@@ -11,7 +11,7 @@ constexpr double LeastSlope = 0.0065;  // sine between an edge and the face that
 }  // namespace
 
 // The point on all these sheets, in the planes that stand on smooth edges.
-bool SkinTracer::Meet(const std::vector<int>& iSheets, const std::vector<int>& iSmooth, gp_XYZ& ioPoint) const {
+bool SkinTracer::Meet(const std::vector<int>& iSheets, const std::vector<int>& iSmooth, gp_XYZ& ioPoint, double iMiss) const {
   std::vector<gp_XY> places;
   for (const int sheet : iSheets) places.push_back(_Free.StartFor(sheet, ioPoint));
   std::vector<double> params;
@@ -37,7 +37,7 @@ bool SkinTracer::Meet(const std::vector<int>& iSheets, const std::vector<int>& i
     ioPoint += step;
     if (step.Modulus() < 1e-10) break;
   }
-  return miss < _Beside / 2;
+  return miss < iMiss;
 }
 
 std::vector<int> SkinTracer::FindSheetsAt(const gp_XYZ& iPoint, double iWithin) const {
@@ -77,17 +77,21 @@ std::vector<int> SkinTracer::FindSmoothAt(const std::vector<int>& iSheets, const
   return edges;
 }
 
-// The corner at which an edge ends, next to its last spot. What touches one of its sheets may come near well before.
-std::optional<gp_XYZ> SkinTracer::FindEnd(const Course& iWay, const Spot& iLast, const gp_XYZ* iFrom, double iGone) const {
-  double nearest = 0;
-  gp_XYZ place;
-  const auto look = [&](int iSheet, int iWall) {
+// Where an edge may end, next to its last spot, the nearest place first. What touches one of its sheets may come near well
+// before.
+std::vector<gp_XYZ> SkinTracer::FindEnds(const Course& iWay, const Spot& iLast, const gp_XYZ* iFrom, double iGone) const {
+  const double aside = FindAside(iWay, iLast);
+  double most = 0;
+  std::vector<gp_XYZ> places;
+  const auto look = [&](int iSheet, int iWall, double iSlope) {
     std::vector<int> own{iWay.Sheets[0], iWay.Sheets[1]}, edges;
     if (iWay.Smooth >= 0) edges.push_back(iWay.Smooth);
     if (iSheet >= 0) own.push_back(iSheet);
     if (iWall >= 0) edges.push_back(iWall);
     gp_XYZ point = iLast.Point;
-    if (!Meet(own, edges, point)) return;
+    if (!Meet(own, edges, point, _Beside / 2)) return;
+    // What ends at a small angle is seen to end the later.
+    if ((point - iLast.Point) * iLast.Along < -4 * _Beside - 2 * aside / iSlope) return;
     if (iSheet >= 0) {  // faces that only touch don't tell where
       Spot end = iLast;
       end.Point = point;
@@ -96,57 +100,144 @@ std::optional<gp_XYZ> SkinTracer::FindEnd(const Course& iWay, const Spot& iLast,
       if (std::abs(_Free.Measure(iSheet, point, at).Normal * end.Along) < 2 * LeastSlope) return;
     }
     const double distance = (point - iLast.Point).Modulus();
-    if (distance >= nearest) return;
+    if (distance >= most) return;
     if (iFrom && (point - *iFrom).Modulus() < _Beside && iGone < 3 * distance + 4 * _Beside) return;  // where it began
-    nearest = distance;
-    place = point;
+    places.push_back(point);
   };
   for (const double within : {4 * _Beside, 0.3 * _Free.GetLongestWay()}) {
-    const double most = nearest = 2.5 * within;
+    most = 2.5 * within;
     const std::vector<int> sheets = FindSheetsAt(iLast.Point, within);
     for (const int sheet : sheets) {
       gp_XY at = _Free.StartFor(sheet, iLast.Point);
-      if (std::abs(_Free.Measure(sheet, iLast.Point, at).Normal * iLast.Along) > LeastSlope) look(sheet, -1);
+      const double slope = std::abs(_Free.Measure(sheet, iLast.Point, at).Normal * iLast.Along);
+      if (slope > LeastSlope) look(sheet, -1, slope);
     }
     for (const int wall : FindSmoothAt(sheets, iLast.Point, within)) {
       const MovedEdge& edge = _Skin.Edges[wall];
       const double param = _Skin.FindOnGuide(edge, iLast.Point, (edge.First + edge.Last) / 2);
-      if (std::abs(_Skin.WishOfWall(edge, param, iLast.Point).Normal * iLast.Along) > LeastSlope) look(-1, wall);
+      const double slope = std::abs(_Skin.WishOfWall(edge, param, iLast.Point).Normal * iLast.Along);
+      if (slope > LeastSlope) look(-1, wall, slope);
     }
-    if (nearest < most) return place;
+    if (!places.empty()) break;
   }
-  return {};
+  std::ranges::sort(places, {}, [&](const gp_XYZ& iPlace) { return (iPlace - iLast.Point).SquareModulus(); });
+  return places;
 }
 
-int SkinTracer::FindNode(const Course& iWay, const Spot& iLast, const gp_XYZ* iFrom, double iGone) {
-  const std::optional<gp_XYZ> end = FindEnd(iWay, iLast, iFrom, iGone);
-  if (!end) return NoCorner;
-  for (int node = 0; node < std::ssize(_Nodes); node++)
-    if ((_Nodes[node].Point - *end).Modulus() < _Beside) return node;
-  Node node{*end, FindSheetsAt(*end, _Beside / 3), {}};
-  gp_XYZ common = *end;
-  if (Meet(node.Sheets, FindSmoothAt(node.Sheets, *end, _Beside / 3), common) && (common - *end).Modulus() < _Beside)
-    node.Point = common;
-  FindExits(node);
-  _Nodes.push_back(node);
+// Whether each sheet lies between two edges there, and the one that has come doesn't go on.
+bool SkinTracer::IsClosed(const Node& iNode, const Course& iWay, const Spot& iLast, const int (&iSides)[2]) const {
+  std::map<int, int> open;
+  const auto add = [&](const Course& iCourse, const int(&iOfSheets)[2], int iSign) {
+    for (const int side : {0, 1}) open[iCourse.Sheets[side]] += iSign * iOfSheets[side];
+  };
+  bool hasBack = false;
+  for (const Exit& exit : iNode.Exits) {
+    add(exit.Way, exit.Sides, 1);
+    if (!(exit.Way == iWay)) continue;
+    hasBack = hasBack || exit.First.Along * iLast.Along < -0.5;
+    if (exit.First.Along * iLast.Along > 0.5) return false;
+  }
+  if (!hasBack) add(iWay, iSides, -1);
+  return std::ranges::all_of(open, [](const auto& iSheet) { return iSheet.second == 0; });
+}
+
+// Whether sheets and the planes on smooth edges hold a point on all sides.
+bool SkinTracer::HoldPoint(const std::vector<int>& iSheets, const std::vector<int>& iSmooth, const gp_XYZ& iPoint) const {
+  constexpr double least = 0.02;
+  std::vector<gp_XYZ> normals;
+  for (const int sheet : iSheets) {
+    gp_XY place = _Free.StartFor(sheet, iPoint);
+    normals.push_back(_Free.Measure(sheet, iPoint, place).Normal);
+  }
+  for (const int number : iSmooth) {
+    const MovedEdge& edge = _Skin.Edges[number];
+    normals.push_back(_Skin.WishOfWall(edge, _Skin.FindOnGuide(edge, iPoint, (edge.First + edge.Last) / 2), iPoint).Normal);
+  }
+  for (std::size_t i = 0; i < normals.size(); i++)
+    for (std::size_t j = 0; j < i; j++)
+      for (std::size_t k = 0; k < j; k++)
+        if (std::abs((normals[i] ^ normals[j]) * normals[k]) > least) return true;
+  return false;
+}
+
+// Sheets that all but touch there hardly tell where it lies, but smooth edges between them do.
+SkinTracer::Node SkinTracer::MakeNode(const gp_XYZ& iPoint) const {
+  Node node{iPoint, FindSheetsAt(iPoint, _Beside / 3), {}};
+  const struct {
+    double Within, Miss;
+  } tries[] = {
+      {_Beside / 3, _Beside / 2}, {3 * _Beside, _Beside / 50}, {std::sqrt(_Beside * _Free.GetLongestWay()), _Beside / 50}};
+  for (const auto& [within, miss] : tries) {
+    const std::vector<int> walls = FindSmoothAt(node.Sheets, iPoint, within);
+    gp_XYZ common = iPoint;
+    if (!Meet(node.Sheets, walls, common, miss) || (common - iPoint).Modulus() > std::max(_Beside, 1.5 * within)) continue;
+    const bool isHeld = HoldPoint(node.Sheets, walls, common);
+    if (isHeld || within < _Beside) node.Point = common;
+    if (isHeld) break;
+  }
+  return node;
+}
+
+// Of several the first one at which all sheets end.
+int SkinTracer::FindNode(const Course& iWay, const Spot& iLast, const int (&iSides)[2], const gp_XYZ* iFrom, double iGone) {
+  std::optional<Node> found;
+  for (const gp_XYZ& end : FindEnds(iWay, iLast, iFrom, iGone)) {
+    Node node = MakeNode(end);
+    for (int known = 0; known < std::ssize(_Nodes); known++)
+      if ((_Nodes[known].Point - node.Point).Modulus() < _Beside) return known;
+    bool isClosed = false;
+    for (const double aside : {4., 16., 64., 1.}) {
+      node.Exits.clear();
+      FindExits(node, aside * _Beside);
+      isClosed = IsClosed(node, iWay, iLast, iSides);
+      if (isClosed || !found) found = node;
+      if (isClosed) break;
+    }
+    if (isClosed) break;
+  }
+  if (!found) return NoCorner;
+  _Nodes.push_back(*found);
   return static_cast<int>(_Nodes.size()) - 1;
 }
 
 // A way out of the corner, if there is one.
-void SkinTracer::AddExit(Node& ioNode, const Course& iWay, const gp_XYZ& iAlong) const {
-  const double aside = 4 * _Beside;
+void SkinTracer::AddExit(Node& ioNode, const Course& iWay, const gp_XYZ& iAlong, double iAside) const {
   Exit exit{iWay, {}, {}};
-  exit.First.Point = ioNode.Point + iAlong * aside;
+  exit.First.Point = ioNode.Point + iAlong * iAside;
   for (const int side : {0, 1}) exit.First.Places[side] = _Free.StartFor(iWay.Sheets[side], ioNode.Point);
   if (iWay.Smooth >= 0) {
     const MovedEdge& edge = _Skin.Edges[iWay.Smooth];
     exit.First.Param = _Skin.FindOnGuide(edge, ioNode.Point, (edge.First + edge.Last) / 2);
   }
-  if (!Settle(iWay, exit.First, exit.First.Point, iAlong) || (exit.First.Point - ioNode.Point).Modulus() > 2 * aside) return;
+  if (!Settle(iWay, exit.First, exit.First.Point, iAlong) || (exit.First.Point - ioNode.Point).Modulus() > 2 * iAside) return;
   if (FindSides(iWay, exit.First, exit.Sides)) ioNode.Exits.push_back(exit);
 }
 
-void SkinTracer::FindExits(Node& ioNode) const {
+// Sheets that touch each other in a corner may cross beside it: where they are at one height, all round.
+std::vector<gp_XYZ> SkinTracer::FindCrossings(int iFirst, int iSecond, const gp_XYZ& iCorner, const gp_XYZ& iNormal,
+                                              double iAside) const {
+  constexpr int steps = 36;
+  const gp_XYZ across = (iNormal ^ (std::abs(iNormal.Z()) < 0.9 ? gp_XYZ(0, 0, 1) : gp_XYZ(1, 0, 0))).Normalized();
+  const auto wayAt = [&](double iStep) {
+    const double angle = 2 * M_PI * iStep / steps;
+    return across * std::cos(angle) + (iNormal ^ across) * std::sin(angle);
+  };
+  const auto apartAt = [&](double iStep) {
+    const gp_XYZ point = iCorner + wayAt(iStep) * iAside;
+    gp_XY places[2] = {_Free.StartFor(iFirst, point), _Free.StartFor(iSecond, point)};
+    return _Free.Measure(iFirst, point, places[0]).Value - _Free.Measure(iSecond, point, places[1]).Value;
+  };
+  std::vector<gp_XYZ> ways;
+  double before = apartAt(0);
+  for (int step = 1; step <= steps; step++) {
+    const double apart = apartAt(step);
+    if (before * apart < 0) ways.push_back(wayAt(step - 1 + before / (before - apart)));
+    before = apart;
+  }
+  return ways;
+}
+
+void SkinTracer::FindExits(Node& ioNode, double iAside) const {
   std::vector<gp_XYZ> normals;
   for (const int sheet : ioNode.Sheets) {
     gp_XY place = _Free.StartFor(sheet, ioNode.Point);
@@ -155,15 +246,19 @@ void SkinTracer::FindExits(Node& ioNode) const {
   for (std::size_t first = 0; first < normals.size(); first++)
     for (std::size_t second = first + 1; second < normals.size(); second++) {
       const gp_XYZ along = normals[first] ^ normals[second];
-      if (along.Modulus() < LeastSlope) continue;
-      for (const int sign : {1, -1}) AddExit(ioNode, {{ioNode.Sheets[first], ioNode.Sheets[second]}}, along.Normalized() * sign);
+      const Course way{{ioNode.Sheets[first], ioNode.Sheets[second]}};
+      if (along.Modulus() >= LeastSlope)
+        for (const int sign : {1, -1}) AddExit(ioNode, way, along.Normalized() * sign, iAside);
+      else if (normals[first] * normals[second] > 0)
+        for (const gp_XYZ& out : FindCrossings(way.Sheets[0], way.Sheets[1], ioNode.Point, normals[first], iAside))
+          AddExit(ioNode, way, out, iAside);
     }
   for (const int number : FindSmoothAt(ioNode.Sheets, ioNode.Point, _Beside / 3)) {
     const MovedEdge& edge = _Skin.Edges[number];
     const double param = _Skin.FindOnGuide(edge, ioNode.Point, (edge.First + edge.Last) / 2);
     const gp_XYZ along = _Skin.OnGuide(edge, param).Tangent.Normalized();
     for (const int sign : {1, -1})
-      AddExit(ioNode, {{_Free.SheetOf(edge.Sides[0].Face), _Free.SheetOf(edge.Sides[1].Face)}, number}, along * sign);
+      AddExit(ioNode, {{_Free.SheetOf(edge.Sides[0].Face), _Free.SheetOf(edge.Sides[1].Face)}, number}, along * sign, iAside);
   }
 }
 

@@ -247,8 +247,13 @@ std::vector<std::vector<TopoDS_Shape>> SkinTracer::FindOriginsOfFaces() const {
   for (std::size_t face = 0; face < origins.size(); face++) {
     if (!origins[face].empty()) continue;
     const int sheet = _SheetsOfFaces[face];
-    const auto rounding = std::ranges::find(_Roundings, sheet, &std::pair<const int, int>::second);
-    origins[face] = {rounding == _Roundings.end() ? _Skin.Faces[sheet].Old : _Skin.Edges[rounding->first].Old.front()};
+    const auto isOwn = [&](const std::pair<const int, int>& iRounding) { return iRounding.second == sheet; };
+    if (const auto edge = std::ranges::find_if(_Roundings.OfEdges, isOwn); edge != _Roundings.OfEdges.end())
+      origins[face] = {_Skin.Edges[edge->first].Old.front()};
+    else if (const auto vertex = std::ranges::find_if(_Roundings.OfVertices, isOwn); vertex != _Roundings.OfVertices.end())
+      origins[face] = {_Skin.Vertices[vertex->first].Origins.front()};
+    else
+      origins[face] = {_Skin.Faces[sheet].Old};
   }
   return origins;
 }

@@ -7,19 +7,20 @@
 namespace {
 
 constexpr double LongestTurn = 0.95;  // cosine between two spots of an edge
+constexpr double LeastRoom = 0.25;    // for a step, in ways
 constexpr int MostParts = 20;         // that have no edge of the old skin
 
 }  // namespace
 
 // How far an edge may be followed before anything else can come near.
-double SkinTracer::FindRoom(const Course& iWay, const gp_XYZ& iPoint) const {
-  constexpr double most = 20, least = 0.25;  // ways
+double SkinTracer::FindRoom(const Course& iWay, const gp_XYZ& iPoint, double iLeast) const {
+  constexpr double most = 20;  // ways
   double room = most * _Free.GetLongestWay();
   _Free.VisitReaching(iPoint, room, [&](int iFace, double iDistance) {
     const int sheet = _Free.SheetOf(iFace);
     if (sheet != iWay.Sheets[0] && sheet != iWay.Sheets[1]) room = std::min(room, iDistance - _Free.GetReach(iFace));
   });
-  return std::max(room, least * _Free.GetLongestWay());
+  return std::max(room, iLeast * _Free.GetLongestWay());
 }
 
 // A corner that has been found already, from which such an edge comes back.
@@ -38,19 +39,19 @@ int SkinTracer::FindNodeBetween(const Course& iWay, const Spot& iFrom, const Spo
 
 // Goes on from the last spot to the next corner, or back to the start. Answers that corner.
 int SkinTracer::Follow(const Course& iWay, const int (&iSides)[2], std::vector<Spot>& ioSpots, const gp_XYZ* iStart,
-                       const gp_XYZ* iFrom) {
+                       const gp_XYZ* iFrom, double iLeastRoom) {
   double step = 4 * _Beside, gone = 0;
   for (int count = 0; _Steps++ < MostSteps; count++) {
     ZorGoOn();
     const Spot& last = ioSpots.back();
-    step = std::min(step, FindRoom(iWay, last.Point));
+    step = std::min(step, FindRoom(iWay, last.Point, iLeastRoom));
     Spot next = last;
     next.Point += last.Along * step;
     const bool holds = Settle(iWay, next, next.Point, last.Along) && next.Along * last.Along > LongestTurn &&
                        (next.Point - last.Point).Modulus() < 2 * step && HoldsAt(iWay, next, iSides);
     if (!holds) {
       step /= 2;
-      if (step < _Beside / 4) return FindNode(iWay, last, iFrom, gone);
+      if (step < _Beside / 4) return FindNode(iWay, last, iSides, iFrom, gone);
       continue;
     }
     if (iStart && count > 3) {
@@ -68,18 +69,27 @@ int SkinTracer::Follow(const Course& iWay, const int (&iSides)[2], std::vector<S
   return NoCorner;
 }
 
+// Where that leads nowhere it may have passed over a narrow gap.
 bool SkinTracer::FollowExit(int iNode, int iExit) {
+  constexpr double narrow = 0.03;  // in ways
+  return FollowExit(iNode, iExit, LeastRoom) || FollowExit(iNode, iExit, narrow);
+}
+
+bool SkinTracer::FollowExit(int iNode, int iExit, double iLeastRoom) {
   const Exit exit = _Nodes[iNode].Exits[iExit];
   Path path{{iNode, -1}, exit.Way, {exit.Sides[0], exit.Sides[1]}, {}};
   path.Spots.push_back(exit.First);
   const gp_XYZ from = _Nodes[iNode].Point;
-  path.Nodes[1] = Follow(exit.Way, exit.Sides, path.Spots, nullptr, &from);
+  path.Nodes[1] = Follow(exit.Way, exit.Sides, path.Spots, nullptr, &from, iLeastRoom);
   if (path.Nodes[1] < 0) return false;
   const int number = static_cast<int>(_Paths.size());
   _Nodes[iNode].Exits[iExit].Path = number;
   const int back = FindExitBack(path.Nodes[1], exit.Way, path.Spots.back(), exit.Sides);
   if (back == Taken && ReplaceLonger(path, number)) return true;
-  if (back < 0) return false;
+  if (back < 0) {
+    _Nodes[iNode].Exits[iExit].Path = -1;
+    return false;
+  }
   _Nodes[path.Nodes[1]].Exits[back].Path = number;
   _Paths.push_back(path);
   return true;
@@ -138,7 +148,7 @@ void SkinTracer::Start(const Course& iWay, const Spot& iSpot) {
   int sides[2];
   if (!FindSides(iWay, iSpot, sides) || IsKnown(iWay, iSpot.Point)) return;
   std::vector<Spot> spots{iSpot};
-  const int node = Follow(iWay, sides, spots, &iSpot.Point, nullptr);
+  const int node = Follow(iWay, sides, spots, &iSpot.Point, nullptr, LeastRoom);
   if (node == BackAtStart) return AddRing(iWay, sides, spots);
   if (node < 0 || FindExitBack(node, iWay, spots.back(), sides) == Missing) _Reason = "open edge";
   for (std::size_t next = 0; !_Reason && next < _Nodes.size(); next++)
@@ -151,7 +161,7 @@ void SkinTracer::StartAtEdge(int iEdge) {
   const MovedEdge& edge = _Skin.Edges[iEdge];
   Course way{{_Free.SheetOf(edge.Sides[0].Face), _Free.SheetOf(edge.Sides[1].Face)}, edge.IsSmooth ? iEdge : -1};
   if (way.Sheets[0] == way.Sheets[1]) return;
-  if (_Roundings.contains(iEdge)) return;  // two smooth edges have taken its place
+  if (_Roundings.OfEdges.contains(iEdge)) return;  // two smooth edges have taken its place
   const bool isTurned = !edge.IsSmooth && way.Sheets[0] > way.Sheets[1];
   if (isTurned) std::swap(way.Sheets[0], way.Sheets[1]);
   for (const double ratio : {0.5, 0.12, 0.88}) {

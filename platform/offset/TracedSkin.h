@@ -6,4 +6,4 @@
 // Moves all faces of a solid to one side, some of them by 0, whatever vanishes on the way or runs into something else: edges are
 // followed from one corner to the next, where other faces come near enough, so that the new skin has no more to do with the cells
 // of the old one than geometry gives. Null, with a reason, where they don't close.
-MovedFacesResult TraceMovedFaces(const ZorBody* iSolid, const FaceMoves& iMoves);
+MovedFacesResult TraceMovedFaces(const ZorBody* iSolid, const FaceMoves& iMoves, bool iIsRounded);

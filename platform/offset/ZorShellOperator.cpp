@@ -2,14 +2,14 @@
 
 #include <BRepAlgoAPI_Cut.hxx>
 #include <BRepCheck_Analyzer.hxx>
-#include <BRep_Builder.hxx>
 #include <TopExp.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
-#include <TopoDS_Solid.hxx>
 #include <algorithm>
 
+#include "cut/SewnFaces.h"
 #include "engine/EngineProgress.h"
+#include "engine/SolidsOfShells.h"
 #include "engine/ZorShapeParts.h"
 #include "fill/CreatedBody.h"
 #include "judge/ZorSkinJudge.h"
@@ -21,16 +21,14 @@
 #include "topology/ZorOperatorDoor.h"
 #include "topology/ZorQelJournal.h"
 
-// What lies between a solid and another one within it. When they are known to have nothing in common, the second one's shell
-// bounds a cavity.
-static TopoDS_Shape TakeCavity(MovedFacesResult& ioWhole, MovedFacesResult& ioCavity, bool iAreApart) {
+// What lies between a solid and others within it. When they are known to have nothing in common, the shells of these bound
+// cavities.
+static TopoDS_Shape TakeCavity(MovedFacesResult& ioWhole, MovedFacesResult& ioCavity, bool iAreApart, double iTolerance) {
   if (iAreApart) {
-    const BRep_Builder builder;
-    TopoDS_Solid solid;
-    builder.MakeSolid(solid);
-    builder.Add(solid, PartsOfKind(ioWhole.Shape, TopAbs_SHELL).front());
-    builder.Add(solid, PartsOfKind(ioCavity.Shape, TopAbs_SHELL).front().Reversed());
-    return solid;
+    std::vector<TopoDS_Shape> shells = PartsOfKind(ioWhole.Shape, TopAbs_SHELL);
+    for (const TopoDS_Shape& shell : PartsOfKind(ioCavity.Shape, TopAbs_SHELL)) shells.push_back(shell.Reversed());
+    const std::vector<TopoDS_Shape> walls = MakeSolids(shells, iTolerance);
+    return walls.size() == 1 ? walls.front() : GatherShapes(walls);
   }
   BRepAlgoAPI_Cut cut(ioWhole.Shape, ioCavity.Shape, EngineProgress());
   if (cut.HasErrors()) return {};
@@ -153,11 +151,9 @@ int ZorShellOperator::RunOperator() {
   });
   const auto made = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(nullptr));
   ZorBody* result = nullptr;
-  const bool areApart = openings.Size() == 0 && thinnest > GetFactory()->GetResolution() &&
-                        PartsOfKind(whole.Moved.Shape, TopAbs_SHELL).size() == 1 &&
-                        PartsOfKind(cavity.Moved.Shape, TopAbs_SHELL).size() == 1;
+  const bool areApart = openings.Size() == 0 && thinnest > GetFactory()->GetResolution();
   CallEngine("hollow solid", [&] {
-    TopoDS_Shape wall = TakeCavity(whole.Moved, cavity.Moved, areApart);
+    TopoDS_Shape wall = TakeCavity(whole.Moved, cavity.Moved, areApart, GetFactory()->GetResolution());
     if (!wall.IsNull() && _SimplificationLevel > 0 && whole.Body == cavity.Body) wall = JoinWall(wall, whole.Moved, cavity.Moved);
     if (wall.IsNull() || PartsOfKind(wall, TopAbs_SOLID).empty() || HasFreeEdges(wall) || !BRepCheck_Analyzer(wall).IsValid())
       return;
