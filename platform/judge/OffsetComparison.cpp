@@ -82,6 +82,7 @@ void SkinComparison::Judge(const ZorAskedOffset& iAsked) {
         return std::abs(skins[0].Of(iFace) - skins[1].Of(iFace)) > tolerance;
       });
   JudgeSolid({false, isWallClosed ? 1 : 0});
+  if (iAsked.IsRounded) return JudgeRounded(iAsked.Outer(_OldBody.GetCells<ZorFace>()[1]));
   if (!CanSeePlaces()) return;
   const std::optional<RidgeZone> shifted =
       std::ranges::all_of(skins, &WaysOfFaces::AreEqual) ? std::nullopt : std::optional(FindShiftedEdges(_Old, skins, tolerance));
@@ -122,4 +123,23 @@ void SkinComparison::Judge(const ZorAskedOffset& iAsked) {
     if (!mitres) mitres = FindMitresOfOffset(_Old, skins, tolerance);
     if (!mitres->Holds(place.Point)) Blame("new skin is too far", place, foot.Distance - farthest);
   }
+}
+
+// Nothing but the distance from the old skin decides then: the new one lies where that is the way, and parts what is nearer from
+// what is farther. Where that can't be seen no result is sound.
+void SkinComparison::JudgeRounded(double iWay) {
+  if (!CanSeePlaces() || !_New.IsWhole()) return Blame("skin can't be compared", _Size);
+  const double way = std::abs(iWay), tolerance = 0.01 * _Unit + 2 * _Sag, spacing = _Size / 40;
+  constexpr int least = 12;  // on each face
+  for (const Place& place : _New.Spread(spacing, least))
+    if (const double off = std::abs(_Old.GetDistance(place.Point) - way); off > tolerance)
+      Blame("new skin lies at another distance", place, off);
+  for (const Place& place : _Old.Spread(spacing, least))
+    for (const double depth : {way - 2 * tolerance, way + 2 * tolerance, 1.5 * way, 3 * way}) {
+      const ZorMathPoint point = place.Point + std::copysign(depth, iWay) * place.Out;
+      const double far = _Old.GetDistance(point);
+      if (std::abs(far - way) <= tolerance) continue;
+      const bool wasInside = _Old.IsInside(point), isInside = iWay > 0 ? wasInside || far < way : wasInside && far > way;
+      if (_New.IsInside(point) != isInside) Blame("new skin passes on the wrong side", place, std::abs(far - way));
+    }
 }

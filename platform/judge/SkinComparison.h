@@ -25,6 +25,7 @@ class SkinComparison {
     int LeastVoids = 0;
   };
   void JudgeSolid(const Shells& iShells);
+  void JudgeRounded(double iWay);
   bool IsFolded(const MeshedSkin& iSkin, const Place& iPlace) const;
   // Else shells are all that can be compared.
   bool CanSeePlaces() const { return _IsSolid && _Old.IsWhole() && _Sag <= 0.1 * _Unit; }

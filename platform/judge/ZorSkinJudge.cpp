@@ -31,7 +31,8 @@ double UnitOf(const ZorBody& iBody, const ZorAskedOffset& iAsked) {
   for (const ZorFace* face : iBody.GetCells<ZorFace>())
     for (const ZorAskedOffset::Way* const way : {&iAsked.Outer, &iAsked.Inner})
       if (*way) longest = std::max(longest, std::abs((*way)(face)));
-  return longest;
+  constexpr double finer = 0.25;  // shows small rooms, too, where distances alone decide
+  return iAsked.IsRounded ? finer * longest : longest;
 }
 
 double UnitOf(const ZorBody& iBody, const ZorAskedDraft& iAsked) {

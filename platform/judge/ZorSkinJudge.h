@@ -31,6 +31,7 @@ struct ZorAskedOffset {
   Way Inner = nullptr;                // none unless the solid is hollowed
   ZorListPtr<ZorFace> Openings = {};  // without a wall
   ZorListPtr<ZorFace> Removed = {};   // over which their neighbours close
+  bool IsRounded = false;             // all faces move alike, and round each ridge the skin is a ball's, without any mitre
 };
 
 struct ZorAskedDraft {

@@ -119,13 +119,32 @@ static MovedFacesResult OffsetHalves(const ZorBody* iBody, const FaceMoves& iMov
 
 // Whatever vanishes on the way. What faces sweep is no measure then, nor are places near faces that stay, over which the corners
 // of others may run: who lets some stay judges what comes of the whole.
-static MovedFacesResult OffsetTraced(const ZorBody* iBody, const FaceMoves& iMoves, bool iIsRounded) {
+static MovedFacesResult OffsetTraced(const ZorBody* iBody, const FaceMoves& iMoves) {
   if (!HaveOneSide(iBody, iMoves)) return {};
   FaceMoves moves = iMoves;
   if (std::ranges::any_of(FacesIn(ShapeOf(iBody)), [&](const TopoDS_Face& iFace) { return iMoves.Offset(iFace) == 0; }))
     moves.Judge = nullptr;
   try {
-    MovedFacesResult traced = TraceMovedFaces(iBody, moves, iIsRounded);
+    MovedFacesResult traced = TraceMovedFaces(iBody, moves, false);
+    JudgeOffset(iBody, moves, traced, AnyVolume);
+    return traced;
+  } catch (const Standard_Failure&) {  // of the engine's check
+    return {};
+  }
+}
+
+// With a ball rolled round all ridges. Only where all faces move alike: the distance from the solid tells then what is right.
+static MovedFacesResult OffsetRounded(const ZorBody* iBody, const FaceMoves& iMoves) {
+  const std::vector<TopoDS_Face> faces = FacesIn(ShapeOf(iBody));
+  const double way = iMoves.Offset(faces.front());
+  if (!iMoves.Judge || std::ranges::any_of(faces, [&](const TopoDS_Face& iFace) { return iMoves.Offset(iFace) != way; }))
+    return {};
+  FaceMoves moves = iMoves;
+  ZorAskedOffset asked{[way](const ZorFace*) { return way; }};
+  asked.IsRounded = true;
+  moves.Judge = std::make_shared<ZorSkinJudge>(*iBody, asked);
+  try {
+    MovedFacesResult traced = TraceMovedFaces(iBody, moves, true);
     JudgeOffset(iBody, moves, traced, AnyVolume);
     return traced;
   } catch (const Standard_Failure&) {  // of the engine's check
@@ -165,10 +184,10 @@ static MovedFacesResult OffsetEvenly(const ZorBody* iBody, const FaceMoves& iMov
   if (!own.Shape.IsNull() || iMoves.IsTrial) return own;
   if (iBody->GetDimension() == 3) {
     if (!iMoves.IsPart)
-      if (const MovedFacesResult traced = OffsetTraced(iBody, iMoves, false); !traced.Shape.IsNull()) return traced;
+      if (const MovedFacesResult traced = OffsetTraced(iBody, iMoves); !traced.Shape.IsNull()) return traced;
     const MovedFacesResult rest = OffsetTangledSolid(iBody, iMoves, moved, own);
     if (!rest.Shape.IsNull() || iMoves.IsPart) return rest;
-    const MovedFacesResult rounded = OffsetTraced(iBody, iMoves, true);
+    const MovedFacesResult rounded = OffsetRounded(iBody, iMoves);
     return rounded.Shape.IsNull() ? rest : rounded;
   }
   // Folds of a skin go unnoticed: it has no volume to be judged by.

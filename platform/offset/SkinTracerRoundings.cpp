@@ -100,7 +100,7 @@ class RoundedSkin {
   double EndOf(int iEdge, int iVertex) const { return _Skin.Edges[iEdge].Ends[0] == iVertex ? 0 : 1; }
 
   // Along a free-form curve, a little beyond its ends, and wide enough for all that can lie over its ridge. Its sections don't
-  // turn round the curve.
+  // turn round the curve. None where it would fold, once moved, as the curve bends more tightly.
   Handle(Geom_Surface) SweepPipe(const MovedEdge& iEdge, double iRadius) const {
     struct Section {
       double Param;
@@ -137,6 +137,12 @@ class RoundedSkin {
       sections[i].Out = out = out.Normalized();
     }
     constexpr double widest = 0.46 * M_PI;  // to each side: one arc, since moved surfaces have to be smooth
+    constexpr double tightest = 0.9;        // of the bend's radius
+    for (const Section& section : sections)
+      for (const double angle : {-widest, -widest / 2, 0., widest / 2, widest}) {
+        const gp_XYZ arm = section.Out * std::cos(angle) + (section.Tangent ^ section.Out) * std::sin(angle);
+        if (2 * iRadius * (arm * section.Turn) > tightest * section.Slope.Modulus()) return {};
+      }
     TColgp_Array2OfPnt poles(1, 3, 1, 2 * static_cast<int>(sections.size()));
     TColStd_Array2OfReal weights(1, poles.NbRows(), 1, poles.NbColumns());
     Handle(Geom_BSplineCurve) row;

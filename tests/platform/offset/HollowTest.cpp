@@ -1,3 +1,4 @@
+#include <BRepBuilderAPI_Transform.hxx>
 #include <BRepClass3d_SolidClassifier.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRep_Builder.hxx>
@@ -376,5 +377,62 @@ TEST_F(Hollow, ASkinMayBeASideOfItsVolume) {
     const double volume = ZorBodyFigures(*thick->GetResult()).Volume;
     const double outwards = 12 * 12 * 11 - 1000, inwards = 1000 - 8 * 8 * 9;
     EXPECT_LT(std::min(std::abs(volume - outwards), std::abs(volume - inwards)), 1e-3);
+  }
+}
+
+// Walls of slanting pockets meet where they can't run on to a corner. The cavity is all that lies deeper than the wall, which is
+// counted here place by place.
+TEST_F(Hollow, BetweenSlantingPocketsTheCavityHasRoundRidges) {
+  struct Pocket {
+    gp_Pnt Low, High, Pivot;
+    double Lean, Turn;  // degrees, about x and then z
+  };
+  const struct {
+    Pocket Pockets[2];
+    gp_Pnt Hole;
+    double Radius;
+  } cases[] = {
+      {{{{26.5, 9.5, 11.5}, {35, 18.5, 40}, {30, 14, 20}, 0, 180}, {{15, 10, 13}, {24, 23, 40}, {19.5, 16.5, 20}, 20, 150}},
+       {17, 28.5, 10},
+       2},
+      {{{{13.5, 9.5, 8.5}, {22, 20, 40}, {15.5, 12, 20}, 30, 90}, {{10, 21, 13.5}, {25.5, 31.5, 40}, {18, 27, 20}, -35, 60}},
+       {20.5, 25.5, 12.5},
+       6},
+  };
+  constexpr double wall = 2, step = 0.25;
+  for (const auto& [pockets, hole, radius] : cases) {
+    SCOPED_TRACE(radius);
+    TopoDS_Shape solid = MakeBox({0, 0, 0}, {40, 40, 20});
+    gp_Trsf back[2];
+    for (const int i : {0, 1}) {
+      gp_Trsf lean, turn;
+      lean.SetRotation(gp_Ax1(pockets[i].Pivot, gp::DX()), pockets[i].Lean * M_PI / 180);
+      turn.SetRotation(gp_Ax1(pockets[i].Pivot, gp::DZ()), pockets[i].Turn * M_PI / 180);
+      back[i] = (turn * lean).Inverted();
+      solid = Cut(solid, BRepBuilderAPI_Transform(MakeBox(pockets[i].Low, pockets[i].High), turn * lean, true).Shape());
+    }
+    solid = Cut(solid, MakeCylinder(hole, radius, 30));
+    const auto isDeep = [&](const gp_Pnt& iPoint) {
+      for (const int i : {0, 1}) {
+        const gp_Pnt point = iPoint.Transformed(back[i]);
+        gp_XYZ away;
+        for (const int axis : {1, 2, 3})
+          away.SetCoord(axis, std::max({0., pockets[i].Low.Coord(axis) - point.Coord(axis),
+                                        point.Coord(axis) - pockets[i].High.Coord(axis)}));
+        if (away.Modulus() < wall) return false;
+      }
+      const double beside = std::hypot(iPoint.X() - hole.X(), iPoint.Y() - hole.Y()) - radius;
+      return std::hypot(std::max(0., beside), std::max(0., hole.Z() - iPoint.Z())) >= wall;
+    };
+    double cavity = 0;
+    for (double x = wall + step / 2; x < 40 - wall; x += step)
+      for (double y = wall + step / 2; y < 40 - wall; y += step)
+        for (double z = wall + step / 2; z < 20 - wall; z += step) cavity += isDeep({x, y, z}) ? step * step * step : 0;
+
+    ZorBody* const body = ZorCreateBodyFromShape(Factory, solid);
+    ZorShellOperator hollow(body, nullptr, -wall, 0);
+    ASSERT_EQ(ErrorOf([&] { hollow.Run(); }), "");
+    EXPECT_TRUE(IsValid(ZorGetShapeOfBody(hollow.GetResult())));
+    EXPECT_NEAR(ZorBodyFigures(*body).Volume - ZorBodyFigures(*hollow.GetResult()).Volume, cavity, 0.003 * cavity);
   }
 }
