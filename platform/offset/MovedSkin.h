@@ -218,6 +218,7 @@ class MovedSkin {
   // MovedSkinShape.cpp: the result.
   TopoDS_Shape Build();
   bool MakeSurfaces();
+  void TurnTubesHome();
   bool MakeVertices();
   bool MakeEdges();
   bool IsNearlySmooth(const MovedEdge& iEdge) const;

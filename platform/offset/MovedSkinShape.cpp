@@ -40,7 +40,22 @@ bool MovedSkin::MakeSurfaces() {
     if (!Faces[face].IsVanishing) _Surfaces[face] = Faces[face].Sheet.Moved();
     if (_Surfaces[face].Surface.IsNull()) Refuse("curvature", {face}, OffsetRefusal::Curved);
   }
+  if (Reason.empty()) TurnTubesHome();
   return Reason.empty();
+}
+
+// The engine finds the boxes of a torus's faces, and so distances from them, only where the second parameter begins in its first
+// turn.
+void MovedSkin::TurnTubesHome() {
+  std::map<int, double> lowest;
+  for (const MovedEdge& edge : Edges)
+    for (const MovedSide& side : edge.Sides) {
+      if (edge.IsDead || edge.IsPole || side.Face < 0 || Faces[side.Face].Sheet.Type() != GeomAbs_Torus) continue;
+      double& low = lowest.emplace(side.Face, 1e100).first->second;
+      for (const double ratio : {0., 0.5, 1.}) low = std::min(low, side.At(ratio).Y());
+    }
+  constexpr double slack = 1e-6;
+  for (const auto& [face, low] : lowest) _Surfaces[face].ShiftV -= 2 * M_PI * std::floor(low / (2 * M_PI) + slack);
 }
 
 bool MovedSkin::MakeVertices() {
@@ -51,8 +66,7 @@ bool MovedSkin::MakeVertices() {
     if (vertex.IsDead || !vertex.New.IsNull()) continue;
     double& tolerance = _VertexTolerances[number];
     tolerance = std::max(tolerance, ToleranceSlack * vertex.Miss);
-    if (!vertex.Origins.empty() &&
-        (!IsGrownAt(number) || (_Moves.Surface && vertex.Now.IsEqual(vertex.Old, LeastTolerance))))
+    if (!vertex.Origins.empty() && (!IsGrownAt(number) || (_Moves.Surface && vertex.Now.IsEqual(vertex.Old, LeastTolerance))))
       tolerance = std::max(tolerance, BRep_Tool::Tolerance(TopoDS::Vertex(vertex.Origins.front())));
     if (Misses(number)) {
       Refuse("corner", {});

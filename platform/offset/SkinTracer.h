@@ -5,7 +5,6 @@
 #include <string>
 #include <vector>
 
-#include "judge/MeshedSkin.h"
 #include "offset/FreePlaces.h"
 
 // Finds the edges of a moved skin by following them, from where an old edge comes to lie, or from the border of what is free, to
@@ -102,7 +101,13 @@ class SkinTracer {
   void AddRing(const Course& iWay, const int (&iSides)[2], std::vector<Spot> iSpots);
   void StartAtEdge(int iEdge);
   void StartBeside(int iSheet, const gp_XYZ& iPoint);
-  bool StartWhereMissing(const MeshedSkin& iOld);
+  struct OldPlace {  // of a face, where it comes to lie
+    int Sheet;
+    gp_XYZ Point;
+    gp_XY At;
+  };
+  std::vector<OldPlace> SpreadMovedPlaces() const;
+  bool StartWhereMissing(std::vector<OldPlace>& ioPlaces);
 
   // SkinTracerShape.cpp: the result.
   struct Use;

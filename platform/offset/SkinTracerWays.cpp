@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "judge/MeshedSkin.h"
 #include "offset/SkinTracer.h"
 #include "stream/ZorWatchedRun.h"
 
@@ -208,37 +209,60 @@ void SkinTracer::StartBeside(int iSheet, const gp_XYZ& iPoint) {
       start({{_Free.SheetOf(smooth.Sides[0].Face), _Free.SheetOf(smooth.Sides[1].Face)}, edge});
 }
 
-// Where a face is free but within no outline, the nearest edge isn't known yet. Whether there are such places.
-bool SkinTracer::StartWhereMissing(const MeshedSkin& iOld) {
+// Places all over the old faces, close enough to each other to find small rooms, where they come to lie. None that are near to
+// other faces.
+std::vector<SkinTracer::OldPlace> SkinTracer::SpreadMovedPlaces() const {
+  constexpr double sag = 0.05, spacing = 0.5;  // in ways
+  constexpr int least = 12, most = 20000;
+  const double way = _Free.GetLongestWay();
+  const MeshedSkin old(_Solid, sag * way);
+  double shortest = way, area = 0;
+  std::map<const ZorFace*, int> numbers;
+  for (int face = 0; face < std::ssize(_Skin.Faces); face++) {
+    if (!_Free.GetCell(face)) continue;
+    numbers[_Free.GetCell(face)] = face;
+    shortest = std::min(shortest, std::abs(_Skin.Faces[face].Sheet.Move));
+    area += _Free.GetCell(face)->GetArea();
+  }
+  std::vector<OldPlace> places;
+  for (const MeshedSkin::Place& place : old.Spread(std::max(spacing * way, std::sqrt(area / most)), least)) {
+    const int face = numbers.at(place.Face), sheet = _Free.SheetOf(face);
+    const ZorMathPoint moved = place.Point + _Skin.Faces[sheet].Sheet.Move * place.Out;
+    if (old.GetDistance(moved, shortest) < shortest - 3 * sag * way) continue;
+    const gp_XYZ point = ToEngine(moved).XYZ();
+    gp_XY at = _Free.StartFor(sheet, point);
+    _Free.Measure(sheet, point, at);
+    places.push_back({sheet, point, at});
+  }
+  return places;
+}
+
+// Where a face is free but within no outline, the nearest edge isn't known yet. Whether there are such places. Others are taken
+// from the list when they aren't free.
+bool SkinTracer::StartWhereMissing(std::vector<OldPlace>& ioPlaces) {
   const std::optional<Outlines> outlines = FindOutlines();
   if (!outlines) return false;
   const std::size_t known = _Paths.size();
-  std::map<const ZorFace*, int> numbers;
-  for (int face = 0; face < std::ssize(_Skin.Faces); face++) numbers[_Free.GetCell(face)] = face;
-  constexpr int leastPlaces = 4;
-  for (const MeshedSkin::Place& place : iOld.Spread(4 * _Free.GetLongestWay(), leastPlaces)) {
-    const int face = numbers.at(place.Face), sheet = _Free.SheetOf(face);
-    const MovedSheet& surface = _Skin.Faces[sheet].Sheet;
-    const gp_XYZ out(place.Out.X, place.Out.Y, place.Out.Z), point = ToEngine(place.Point).XYZ() + out * surface.Move;
-    if (!IsFree(sheet, point)) continue;
-    gp_XY at = _Free.StartFor(sheet, point);
-    _Free.Measure(sheet, point, at);
-    const auto own = outlines->find(sheet);
+  std::erase_if(ioPlaces, [&](const OldPlace& iPlace) {
+    if (_Reason || _Paths.size() > known) return false;
+    const auto own = outlines->find(iPlace.Sheet);
     int around = 0;
     if (own != outlines->end())
-      for (const Loop& loop : own->second) around += IsWithin(loop.Outline, surface.NextTo(at, loop.Outline.front()));
-    if (around % 2 == 1) continue;
-    StartBeside(sheet, point);
-    if (_Reason) return false;
-  }
-  return _Paths.size() > known;
+      for (const Loop& loop : own->second)
+        around += IsWithin(loop.Outline, _Skin.Faces[iPlace.Sheet].Sheet.NextTo(iPlace.At, loop.Outline.front()));
+    if (around % 2 == 1) return false;
+    if (!IsFree(iPlace.Sheet, iPlace.Point)) return true;
+    StartBeside(iPlace.Sheet, iPlace.Point);
+    return _Paths.size() == known;  // nothing is to be found from there
+  });
+  return !_Reason && _Paths.size() > known;
 }
 
 MovedFacesResult SkinTracer::Run() {
   for (int edge = 0; !_Reason && edge < std::ssize(_Skin.Edges); edge++)
     if (!_Skin.Edges[edge].IsDead && !_Skin.Edges[edge].IsPole && !_Skin.Edges[edge].IsFree()) StartAtEdge(edge);
-  const MeshedSkin old(_Solid, 0.05 * _Free.GetLongestWay());
-  for (int part = 0; !_Reason && part < MostParts && StartWhereMissing(old); part++) {
+  std::vector<OldPlace> places = SpreadMovedPlaces();
+  for (int part = 0; !_Reason && part < MostParts && StartWhereMissing(places); part++) {
   }
   if (_Reason || _Paths.empty()) {
     MovedFacesResult result;
