@@ -49,6 +49,19 @@ static MouldDraft TryRest(const TopoDS_Shape& iSolid, const MouldDraftRequest& i
   TopTools_MapOfShape standing;
   std::vector<std::pair<TopoDS_Shape, Result>> known;  // by what the walls that turn have made of the solid
   using Care = MouldDrafter::Care;
+  const auto measure = [&](const MouldDrafter& iDrafter) {
+    Result result;
+    result.Draft = iDrafter.GetDraft();
+    if (result.Draft.Shape.IsNull()) return result;
+    double area = 0;
+    for (TopExp_Explorer face(result.Draft.Shape, TopAbs_FACE); face.More(); face.Next()) area += AreaOf(face.Current());
+    const std::vector<TopoDS_Face> wrong = iDrafter.FindWrongFaces();  // those that lean too little are among them
+    result.Wrong = wrong.empty() ? 0 : ioSkin.FindWrongArea(result.Draft.Shape, WithFaces(iSolid, result.Draft.Rounds)) / area;
+    result.Inexact = 0;
+    for (const TopoDS_Face& face : wrong) result.Inexact += AreaOf(face);
+    result.Turned = iDrafter.FindTurnedBeside(wrong);
+    return result;
+  };
   const auto draftRest = [&](Care iCare) {
     MouldDrafter drafter = ioWalls;
     drafter.SetCare(iCare);
@@ -57,20 +70,16 @@ static MouldDraft TryRest(const TopoDS_Shape& iSolid, const MouldDraftRequest& i
     const TopoDS_Shape turned = drafter.GetShape();
     for (const auto& [shape, result] : known)
       if (shape.IsEqual(turned)) return result;
+    const MouldDrafter whole = drafter;
     if (drafter.HasRest() || (isUntouched && drafter.IsUntouched())) drafter.HangStrips();
     if (drafter.FillUndercuts()) drafter.HangStrips();
     if (!iRequest.Parting.IsNull() && drafter.IsUntouched()) drafter.HangPartialStrips();
     if (drafter.FillUndercuts()) drafter.HangPartialStrips();
-    Result& result = known.emplace_back(turned, Result()).second;
-    result.Draft = drafter.GetDraft();
-    if (result.Draft.Shape.IsNull()) return result;
-    double area = 0;
-    for (TopExp_Explorer face(result.Draft.Shape, TopAbs_FACE); face.More(); face.Next()) area += AreaOf(face.Current());
-    const std::vector<TopoDS_Face> wrong = drafter.FindWrongFaces();  // those that lean too little are among them
-    result.Wrong = wrong.empty() ? 0 : ioSkin.FindWrongArea(result.Draft.Shape, WithFaces(iSolid, result.Draft.Rounds)) / area;
-    result.Inexact = 0;
-    for (const TopoDS_Face& face : wrong) result.Inexact += AreaOf(face);
-    result.Turned = drafter.FindTurnedBeside(wrong);
+    Result result = measure(drafter);
+    // No wall has to stay for strips that leave something wrong.
+    if (result.Inexact > 0 && !whole.IsUntouched())
+      if (const Result other = measure(whole); other.Inexact < result.Inexact) result = other;
+    known.emplace_back(turned, result);
     return result;
   };
   Result result = draftRest(Care::None);
@@ -96,7 +105,9 @@ static MouldDraft TryRest(const TopoDS_Shape& iSolid, const MouldDraftRequest& i
   }
   // Small patches, as of walls that couldn't lean, are better than nothing; but not where walls may have no ground.
   constexpr double mostPatches = 0.002;
-  const bool isBetter = result.Wrong == 0 || (sound.Shape.IsNull() && !iRequest.Parting.IsNull() && result.Wrong <= mostPatches);
+  const bool isBetter = result.Wrong == 0 ||
+                        (sound.Shape.IsNull() ? !iRequest.Parting.IsNull() && result.Wrong <= mostPatches
+                                              : result.Inexact <= (1 + 1e-6) * measure(ioWalls).Inexact);  // it was there before
   MouldDraft best = isBetter ? result.Draft : sound;
   constexpr double most = 0.95;
   for (const auto& [turned, other] : known)

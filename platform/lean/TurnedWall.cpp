@@ -2,9 +2,11 @@
 
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
+#include <BRepAlgoAPI_Common.hxx>
 #include <BRepAlgoAPI_Cut.hxx>
 #include <BRepAlgoAPI_Fuse.hxx>
 #include <BRepAlgoAPI_Splitter.hxx>
+#include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepCheck_Analyzer.hxx>
@@ -13,6 +15,7 @@
 #include <BRepTools.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <Bnd_Box.hxx>
 #include <TopExp.hxx>
 #include <TopTools_DataMapOfShapeShape.hxx>
 #include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
@@ -48,6 +51,19 @@ bool Intersect(const TopTools_ListOfShape& iArguments, const TopTools_ListOfShap
   return !oFiller.HasErrors();
 }
 
+// Those that lead through the solids.
+int CountOpenings(const TopoDS_Shape& iSolids) {
+  TopTools_IndexedMapOfShape cells[TopAbs_SHAPE];
+  const auto count = [&](TopAbs_ShapeEnum iKind) {
+    TopExp::MapShapes(iSolids, iKind, cells[iKind]);
+    return cells[iKind].Extent();
+  };
+  int edges = count(TopAbs_EDGE);
+  for (int k = 1; k <= cells[TopAbs_EDGE].Extent(); ++k)
+    if (BRep_Tool::Degenerated(TopoDS::Edge(cells[TopAbs_EDGE](k)))) --edges;
+  return count(TopAbs_SHELL) - (count(TopAbs_VERTEX) - edges + 2 * count(TopAbs_FACE) - count(TopAbs_WIRE)) / 2;
+}
+
 class WallTurner {
  public:
   WallTurner(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Face>& iWall, const DraftWay& iWay,
@@ -74,6 +90,11 @@ class WallTurner {
 
   TurnedWall Run() {
     TurnedWall turned = Turn();
+    if (turned.Shape.IsNull() && !_IsAdding && _Parting.IsNull()) {
+      _TakesAllBefore = true;
+      turned = Turn();
+      _TakesAllBefore = false;
+    }
     if (turned.Shape.IsNull() && !_Beside.empty()) {
       _Beside.clear();
       turned = Turn();
@@ -92,7 +113,7 @@ class WallTurner {
     if (_Depth < 1e-6) return {};  // it leans already
     TopTools_ListOfShape solid;
     solid.Append(_Solid);
-    const TopTools_ListOfShape wedges = MakeWedges();
+    const TopTools_ListOfShape wedges = _TakesAllBefore ? FindAllBefore() : MakeWedges();
     if (wedges.IsEmpty()) return {};
     TouchingFiller filler;
     if (!Intersect(solid, wedges, filler)) return {};
@@ -105,6 +126,7 @@ class WallTurner {
     joining.Build(EngineProgress());
     const TopoDS_Shape result = FindSolid(joining, _IsAdding ? 0 : MostCrumbsOf(wedges));
     if (result.IsNull()) return {};
+    if (!_IsAdding && _Parting.IsNull() && CountOpenings(result) != CountOpenings(_Solid)) return {};
     TurnedWall turned;
     turned.Shape = _IsAdding ? WithoutNewVoids(result, _Solid) : result;
     turned.Depth = _Depth;
@@ -179,19 +201,23 @@ class WallTurner {
   // What lies between the wall and the new plane.
   TopTools_ListOfShape MakeWedges() const {
     const gp_Vec way = _Out * ((_IsAdding ? 1.1 : -1.1) * _Depth + (_IsAdding ? 0.1 : -0.1));
-    const gp_Pnt foot = gp_Pnt((_Lean * _Height).XYZ());
-    const gp_Pln plane(foot, gp_Dir(_Lean));
-    constexpr double far = 1e5;
-    TopTools_ListOfShape wedges, tools;
-    tools.Append(BRepBuilderAPI_MakeFace(plane, -far, far, -far, far).Face());
     // Neighbours have a wall in common.
     BRep_Builder make;
     TopoDS_Compound faces;
     make.MakeCompound(faces);
     for (const auto* const group : {&_Wall, &_Beside})
       for (const TopoDS_Face& face : *group) make.Add(faces, WithoutIdleHoles(face));
-    BRepPrimAPI_MakePrism prism(faces, way);
-    TopTools_ListOfShape arguments;
+    const TopTools_ListOfShape wedges = CutPrisms(faces, way);
+    return wedges.Extent() > 1 ? Join(wedges) : wedges;
+  }
+
+  // The parts of prisms before the new plane.
+  TopTools_ListOfShape CutPrisms(const TopoDS_Shape& iFaces, const gp_Vec& iWay) const {
+    const gp_Pln plane(gp_Pnt((_Lean * _Height).XYZ()), gp_Dir(_Lean));
+    constexpr double far = 1e5;
+    TopTools_ListOfShape wedges, tools, arguments;
+    tools.Append(BRepBuilderAPI_MakeFace(plane, -far, far, -far, far).Face());
+    BRepPrimAPI_MakePrism prism(iFaces, iWay);
     arguments.Append(prism.Shape());
     BRepAlgoAPI_Splitter splitter;
     splitter.SetArguments(arguments);
@@ -207,7 +233,49 @@ class WallTurner {
       }
       if ((most < 0) == _IsAdding) wedges.Append(cell.Current());
     }
-    return wedges.Extent() > 1 ? Join(wedges) : wedges;
+    return wedges;
+  }
+
+  // What lies between the plane of the wall and the new one, as far as it hangs together with the wall: rounds and bevels beside
+  // it end on the new plane. What stands out of the wall's plane goes on behind it.
+  TopTools_ListOfShape FindAllBefore() const {
+    Bnd_Box box;
+    BRepBndLib::Add(_Solid, box);
+    const double size = std::sqrt(box.SquareExtent()), before = 2e-5 * size;  // farther than wall and sheet may touch
+    gp_Pln plane = BRepAdaptor_Surface(_Wall[0], false).Plane();
+    const gp_Pnt middle((box.CornerMin().XYZ() + box.CornerMax().XYZ()) / 2);
+    const gp_Vec normal = gp_Vec(plane.Axis().Direction()) * (gp_Vec(plane.Axis().Direction()) * _Out > 0 ? 1 : -1);
+    plane.SetLocation(middle.Translated(normal * (gp_Vec(middle, plane.Location()) * normal + before)));
+    TopTools_ListOfShape sheet, solid, all;
+    sheet.Append(BRepBuilderAPI_MakeFace(plane, -size, size, -size, size).Face());
+    solid.Append(_Solid);
+    BRepAlgoAPI_Cut open;
+    open.SetArguments(sheet);
+    open.SetTools(solid);
+    open.SetNonDestructive(true);
+    open.Build(EngineProgress());
+    if (!open.IsDone() || open.HasErrors()) return {};
+    const TopTools_ListOfShape wedges = CutPrisms(open.Shape(), _Out * -(std::tan(_Way.Angle) * size + before));
+    TouchingFiller filler;
+    if (wedges.IsEmpty() || !Intersect(solid, wedges, filler)) return {};
+    BRepAlgoAPI_Common common(filler);
+    common.SetArguments(solid);
+    common.SetTools(wedges);
+    common.SetNonDestructive(true);
+    common.Build(EngineProgress());
+    if (!common.IsDone() || common.HasErrors()) return {};
+    TopTools_MapOfShape pieces;
+    for (const TopoDS_Face& face : _Wall) {
+      pieces.Add(face);
+      for (const TopoDS_Shape& piece : common.Modified(face)) pieces.Add(piece);
+    }
+    for (TopExp_Explorer cell(common.Shape(), TopAbs_SOLID); cell.More(); cell.Next())
+      for (TopExp_Explorer face(cell.Current(), TopAbs_FACE); face.More(); face.Next())
+        if (pieces.Contains(face.Current())) {
+          all.Append(cell.Current());
+          break;
+        }
+    return all;
   }
 
   // With walls between the wedges the engine may find no solid at all, but one that has the same face twice.
@@ -375,7 +443,7 @@ class WallTurner {
   const TopoDS_Shape& _Solid;
   const DraftWay& _Way;
   const TopoDS_Shape& _Parting;
-  bool _IsAdding, _MayBeAlone;
+  bool _IsAdding, _MayBeAlone, _TakesAllBefore = false;
   std::vector<TopoDS_Face> _Wall;    // the plane first, and what curves away from its new place
   std::vector<TopoDS_Face> _Beside;  // what comes towards it, as the fillet round the foot of a boss: it is covered
   TopTools_IndexedDataMapOfShapeListOfShape _Owners;

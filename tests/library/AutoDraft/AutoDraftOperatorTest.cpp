@@ -12,6 +12,7 @@
 #include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepBuilderAPI_Transform.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
+#include <BRepFilletAPI_MakeChamfer.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRepGProp.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
@@ -788,6 +789,24 @@ TEST_F(AutoDraft, HolesAreNoGround) {
                                                         {"window", Cut(plate, MakeBox({-10, -20, -5}, {10, 20, 5}))}};
   for (const auto& [name, part] : parts)
     EXPECT_TRUE(ErrorOf([&] { Create(part, 5, Draft::Remove)->Run(); }).starts_with("TopOpInAutoDraftNoDraft")) << name;
+}
+
+// A wall leans back behind the ends of a pocket and of a notch, at heights of 13 and 9. No ledge is left there.
+TEST_F(AutoDraft, HollowsEndOnLeaningWalls) {
+  const TopoDS_Shape block = MakeBox({0, 0, 0}, {18, 20, 15});
+  BRepFilletAPI_MakeChamfer bevels(block);
+  for (TopExp_Explorer face(block, TopAbs_FACE); face.More(); face.Next())
+    if (FindPointInside(TopoDS::Face(face.Current()))->Outwards.Y() < -0.5)
+      for (TopExp_Explorer edge(face.Current(), TopAbs_EDGE); edge.More(); edge.Next())
+        bevels.Add(0.3, TopoDS::Edge(edge.Current()));
+  const TopoDS_Shape hollow = Cut(Cut(bevels.Shape(), MakeBox({8, -1, 3}, {16, 1, 13})), MakeBox({17, -1, 6}, {19, 0.5, 9})),
+                     part = Fuse(hollow, BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(8, 2, 8), -gp::DY()), 2, 6));
+  const auto draft = Create(part, 5, Draft::Remove);
+  ASSERT_EQ(ErrorOf([&] { draft->Run(); }), "");
+  const TopoDS_Shape result = ZorGetShapeOfBody(draft->GetResult());
+  for (TopExp_Explorer face(result, TopAbs_FACE); face.More(); face.Next())
+    if (const auto place = FindPointInside(TopoDS::Face(face.Current())); place && place->Outwards.Z() > 0.99)
+      EXPECT_TRUE(place->Point.Z() < 7 || place->Point.Z() > 14) << place->Point.Z();
 }
 
 // Without a sharp edge no draft hangs from a line where matter is removed: there is none to preview.
