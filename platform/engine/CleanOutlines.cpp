@@ -4,6 +4,7 @@
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepLib.hxx>
+#include <BRepTools.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Extrema_ExtPC.hxx>
@@ -140,15 +141,20 @@ std::vector<TopoDS_Edge> FindSlits(const TopoDS_Face& iFace) {
   return slits;
 }
 
-// Two outlines that meet almost in a point leave edges there that are no longer than the gaps between others.
+// Two outlines that meet almost in a point leave edges there that are no longer than the gaps between others. Closed faces can't
+// be cut beside them.
 TopoDS_Shape DropEdgesWithoutLength(const TopoDS_Shape& iShape) {
   const double leastLength = 100 * Precision::Confusion();
-  const std::vector<TopoDS_Edge> edges = EdgesIn(iShape);
-  const bool hasSuch = std::ranges::any_of(edges, [&](const TopoDS_Edge& iEdge) {
+  const auto hasNoLength = [&](const TopoDS_Edge& iEdge) {
     const TopoDS_Vertex first = TopExp::FirstVertex(iEdge), last = TopExp::LastVertex(iEdge);
     if (BRep_Tool::Degenerated(iEdge) || first.IsNull() || last.IsNull() || first.IsSame(last)) return false;
     if (BRep_Tool::Pnt(first).SquareDistance(BRep_Tool::Pnt(last)) > leastLength * leastLength) return false;
     return GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(iEdge)) < leastLength;
+  };
+  const bool hasSuch = std::ranges::any_of(FacesIn(iShape), [&](const TopoDS_Face& iFace) {
+    const std::vector<TopoDS_Edge> edges = EdgesIn(iFace);
+    return std::ranges::any_of(edges, hasNoLength) &&
+           std::ranges::any_of(edges, [&](const TopoDS_Edge& iEdge) { return BRepTools::IsReallyClosed(iEdge, iFace); });
   });
   if (!hasSuch) return iShape;
   ShapeFix_Wireframe repair(iShape);
