@@ -99,7 +99,7 @@ void SolidRounderRun::Run() {
 
 void SolidRounderRun::RunAllRounds() {
   RunRounds();
-  if (_Halfway.empty() || !_BeforeParts) return;
+  if (std::ranges::none_of(_OpenEnds, &OpenEnd::IsHalfway) || !_BeforeParts) return;
   GoBackTo(*_BeforeParts);  // the rest of a strip couldn't be made
   _MayPart = false;
   RunRounds();
@@ -740,7 +740,7 @@ void SolidRounderRun::ChooseFinishes() {
       const bool isAlone = dead == 0 && endings.size() == 3;
       tip.How = Finish::Stop;
       if (IsToStop(vertex, tip.Edge)) continue;
-      if (FindHalfway(vertex)) {
+      if (FindOpenEnd(vertex)) {
         tip.How = Finish::Joint;
       } else if (_Steps.contains(vertex)) {
         tip.How = Finish::Step;

@@ -38,7 +38,7 @@ bool SolidRounderRun::Make(Cluster& ioCluster) {
       Chain& chain = _Chains[index];
       const Tip& end = chain.Tips[tip];
       if (end.How == Finish::Joint || end.IsHalfway)
-        chain.IsRefused = !(end.IsHalfway ? EndHalfway(chain, tip) : GoOnFromHalfway(chain, tip));
+        chain.IsRefused = !(end.IsHalfway ? EndHalfway(chain, tip) : GoOnFromOpenEnd(chain, tip));
       else if (end.How == Finish::Stop)
         chain.IsRefused = !CutBack(index, tip);
       chain.Tips[tip].IsBad = chain.IsRefused;

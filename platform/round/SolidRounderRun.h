@@ -224,9 +224,10 @@ class SolidRounderRun {
   }
 
   // Strips in two parts (SolidRounderWaits.cpp)
-  struct HalfwayEnd {
+  struct OpenEnd {  // of a strip, at a stop
     gp_Vec Corner;  // on the sharp edge
     BallStation Ball;
+    bool IsHalfway;  // the rest has to come
   };
   struct Progress {  // all that rounds leave to the next ones
     TopoDS_Shape Solid;
@@ -235,7 +236,7 @@ class SolidRounderRun {
     TopTools_DataMapOfShapeListOfShape Stops;
     std::vector<RoundedSolid::Link> Links;
     std::vector<RoundedSolid::Strip> Strips;
-    std::vector<HalfwayEnd> Halfway;
+    std::vector<OpenEnd> OpenEnds;
     TopTools_MapOfShape EdgesOfSteps, FacesAtSteps;
     bool AreStepsRevived;
     std::vector<gp_Pnt> DividedAt;
@@ -244,9 +245,9 @@ class SolidRounderRun {
   void GoBackTo(const Progress& iProgress);
   bool PartStrip();
   bool EndHalfway(Chain& ioChain, int iTip) const;
-  void KeepHalfway(const Chain& iChain, int iTip);
-  const HalfwayEnd* FindHalfway(int iVertex) const;
-  bool GoOnFromHalfway(Chain& ioChain, int iTip) const;
+  void KeepOpenEnd(const Chain& iChain, int iTip);
+  const OpenEnd* FindOpenEnd(int iVertex) const;
+  bool GoOnFromOpenEnd(Chain& ioChain, int iTip) const;
 
   // Strips that spoil the skin (SolidRounderFaults.cpp)
   struct SewnCluster {
@@ -351,7 +352,8 @@ class SolidRounderRun {
   struct Stretch {  // of an edge, as shares
     double From, To;
   };
-  struct Division {  // of edges, at the ends of their stretches
+  static constexpr double LeastStretch = 0.2;  // in radii: for a strip of its own
+  struct Division {                            // of edges, at the ends of their stretches
     EdgeParams At;
     struct Piece {
       TopoDS_Edge Edge;
@@ -364,11 +366,12 @@ class SolidRounderRun {
   void AddStretches(int iEdge, const std::vector<Stretch>& iStretches, Division& ioDivision) const;
   bool Divide(const Division& iDivision);
   bool ReviveStretches(bool iIsToCorners);
+  bool RefuseShortStretches();
   bool FindHoldUps(const std::vector<Ending>& iCorner);
   bool IsPassedAt(const Chain& iChain, int iEdge, double iRatio) const;
   void RejoinDivided();
   bool ExchangeDivided(const TrimSewResult& iResult);
-  std::vector<Stretch> FindStretches(int iEdge, double iRadius, bool iIsToCorners) const;
+  std::vector<Stretch> FindStretches(int iEdge, double iRadius, bool iIsToCorners, bool iMayGoOn = false) const;
 
   // Corners of four edges (SolidRounderPairs.cpp)
   bool FitPair(int iVertex);
@@ -446,7 +449,7 @@ class SolidRounderRun {
   mutable NCollection_DataMap<TopoDS_Shape, std::map<std::array<double, 4>, bool>, TopTools_ShapeMapHasher> _Balls;
   std::vector<gp_Pnt> _DividedAt;  // places on edges
   TopTools_MapOfShape _TriedHoldUps;
-  std::vector<HalfwayEnd> _Halfway;
+  std::vector<OpenEnd> _OpenEnds;
   std::optional<Progress> _BeforeParts;  // before the first strip was parted
   bool _MayPart = true;
   std::vector<Sewing> _Sewn;      // none beside edges that nobody checks

@@ -843,9 +843,9 @@ void SolidRounderRun::Accept(const TrimSewResult& iResult, const std::vector<Clu
     for (const int index : cluster.Chains) {
       const Chain& chain = _Chains[index];
       for (const int tip : {0, 1}) {
-        if (chain.Tips[tip].IsHalfway) KeepHalfway(chain, tip);
-        if (chain.Tips[tip].How == Finish::Joint)
-          _Halfway.erase(_Halfway.begin() + (FindHalfway(chain.Tips[tip].Vertex) - _Halfway.data()));
+        if (!chain.IsClosed && chain.Tips[tip].How == Finish::Stop) KeepOpenEnd(chain, tip);
+        const OpenEnd* const joined = chain.Tips[tip].How == Finish::Joint ? FindOpenEnd(chain.Tips[tip].Vertex) : nullptr;
+        if (joined) _OpenEnds.erase(_OpenEnds.begin() + (joined - _OpenEnds.data()));
       }
       const auto isStop = [](const Tip& iTip) { return iTip.How == Finish::Stop && !iTip.IsHalfway; };
       if (chain.IsClosed || std::ranges::none_of(chain.Tips, isStop)) continue;

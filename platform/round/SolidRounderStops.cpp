@@ -14,6 +14,9 @@ bool SolidRounderRun::CutBack(int iChain, int iTip) {
   const double radius = chain.Radius;
   gp_Vec vertex = PointOf(chain.Tips[iTip].Vertex);
   chain.IsRefused = true;
+  // Between a short strip and the end of another one no more than a fin would be left.
+  constexpr double leastBeyondFin = 1.5;  // in radii
+  if (FindOpenEnd(chain.Tips[iTip].Vertex) && LengthOf(chain) < leastBeyondFin * radius) return false;
   const auto findSpots = [&] {
     std::vector<StripSpot> spots = SpotsNear(chain.Way, vertex, 12 * radius);
     const double start = chain.Way.StartLength;

@@ -1,6 +1,7 @@
 #include <BRepAdaptor_Curve.hxx>
 #include <BRep_Tool.hxx>
 #include <TopExp.hxx>
+#include <TopoDS_Iterator.hxx>
 #include <algorithm>
 #include <cmath>
 
@@ -93,12 +94,38 @@ bool SolidRounderRun::ReviveStretches(bool iIsToCorners) {
     const double radius = RadiusOf(edge);
     if (!IsSharp(edge) || radius == 0) continue;  // round a fillet that ended at a corner the others go on
     _Refused.Add(_Net->GetEdge(edge));
-    if (_Net->KindOf(edge) != 0) AddStretches(edge, FindStretches(edge, radius, iIsToCorners), division);
+    if (_Net->KindOf(edge) != 0) AddStretches(edge, FindStretches(edge, radius, iIsToCorners, true), division);
   }
   if (division.WithRoom.empty()) return false;
   Divide(division);
   _Cycle = 0;
-  return true;
+  return RefuseShortStretches();
+}
+
+// One that ends with its edge may go on along the next one, and from the ends of strips: then a short one is worth it, too. False
+// where none is left.
+bool SolidRounderRun::RefuseShortStretches() {
+  constexpr double leastBesideStrip = 0.1;  // in radii: between two it closes the gap, however small
+  ReadSolid();
+  std::vector<int> asked;
+  for (int edge = 0; edge < _Net->GetEdgeCount(); ++edge)
+    if (RadiusOf(edge) > 0) asked.push_back(edge);
+  bool isAny = false;
+  for (const SharpChain& chain : FindSharpChains(
+           *_Net, [&](int iEdge) { return _Refused.Contains(_Net->GetEdge(iEdge)); }, &asked)) {
+    double length = 0;  // in radii
+    int strips = 0;
+    for (const int edge : chain.Edges) {
+      if (RadiusOf(edge) > 0) length += LengthOf(edge) / RadiusOf(edge);
+      for (TopoDS_Iterator end(_Net->GetEdge(edge)); end.More(); end.Next())
+        strips += FindOpenEnd(_Vertices.FindIndex(end.Value())) != nullptr;
+    }
+    const bool isWorthIt = length >= (strips == 0 ? LeastStretch : strips == 1 ? leastBesideStrip : 0);
+    isAny = isAny || isWorthIt;
+    for (const int edge : chain.Edges)
+      if (!isWorthIt) _Refused.Add(_Net->GetEdge(edge));
+  }
+  return isAny;
 }
 
 // Where something is in a strip's way to a corner, though the ball has room there: the part at the corner gets a strip of its
@@ -141,8 +168,9 @@ bool SolidRounderRun::IsPassedAt(const Chain& iChain, int iEdge, double iRatio) 
 }
 
 // Where a ball that touches both faces beside the edge has room. Near corners others end it in their own ways.
-std::vector<SolidRounderRun::Stretch> SolidRounderRun::FindStretches(int iEdge, double iRadius, bool iIsToCorners) const {
-  constexpr double step = 0.4, leastLength = 0.2, corner = 3;  // in radii
+std::vector<SolidRounderRun::Stretch> SolidRounderRun::FindStretches(int iEdge, double iRadius, bool iIsToCorners,
+                                                                     bool iMayGoOn) const {
+  constexpr double step = 0.4, corner = 3, leastRest = 0.05;  // in radii
   constexpr int mostSteps = 400, halvings = 5;
   const BallRoller roller(*_Net, iRadius, -_Net->KindOf(iEdge));
   const auto fits = [&](double iRatio) {
@@ -172,6 +200,10 @@ std::vector<SolidRounderRun::Stretch> SolidRounderRun::FindStretches(int iEdge, 
     if (stretches.front().From * length < corner) stretches.front().From = 0;
     if ((1 - stretches.back().To) * length < corner) stretches.back().To = 1;
   }
-  std::erase_if(stretches, [&](const Stretch& iStretch) { return (iStretch.To - iStretch.From) * length < leastLength; });
+  std::erase_if(stretches, [&](const Stretch& iStretch) {
+    const double share = iStretch.To - iStretch.From;
+    if (iMayGoOn && (iStretch.From == 0 || iStretch.To == 1)) return share < 1 && share * length < leastRest;
+    return share * length < LeastStretch;
+  });
   return stretches;
 }

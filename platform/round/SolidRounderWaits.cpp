@@ -7,8 +7,8 @@
 // That one is then made from the corner to its middle, and goes on from there when its turn comes.
 
 SolidRounderRun::Progress SolidRounderRun::Remember() const {
-  return {_Solid, _Radii, _Refused, _Shut,    _TriedSteps,   _Long,         _Narrow,          _Safe,     _Unmitred,
-          _Stops, _Links, _Strips,  _Halfway, _EdgesOfSteps, _FacesAtSteps, _AreStepsRevived, _DividedAt};
+  return {_Solid, _Radii, _Refused, _Shut,     _TriedSteps,   _Long,         _Narrow,          _Safe,     _Unmitred,
+          _Stops, _Links, _Strips,  _OpenEnds, _EdgesOfSteps, _FacesAtSteps, _AreStepsRevived, _DividedAt};
 }
 void SolidRounderRun::GoBackTo(const Progress& iProgress) {
   _Solid = iProgress.Solid;
@@ -23,7 +23,7 @@ void SolidRounderRun::GoBackTo(const Progress& iProgress) {
   _Stops = iProgress.Stops;
   _Links = iProgress.Links;
   _Strips = iProgress.Strips;
-  _Halfway = iProgress.Halfway;
+  _OpenEnds = iProgress.OpenEnds;
   _EdgesOfSteps = iProgress.EdgesOfSteps;
   _FacesAtSteps = iProgress.FacesAtSteps;
   _AreStepsRevived = iProgress.AreStepsRevived;
@@ -85,24 +85,24 @@ bool SolidRounderRun::EndHalfway(Chain& ioChain, int iTip) const {
   return false;
 }
 
-// Where a strip ended halfway at that vertex of its edge; null where none did.
-const SolidRounderRun::HalfwayEnd* SolidRounderRun::FindHalfway(int iVertex) const {
+// Where a strip stopped at that vertex of its edge; null where none did.
+const SolidRounderRun::OpenEnd* SolidRounderRun::FindOpenEnd(int iVertex) const {
   const auto found = std::ranges::find_if(
-      _Halfway, [&](const HalfwayEnd& iEnd) { return (PointOf(iVertex) - iEnd.Corner).Magnitude() < 0.01 * iEnd.Ball.Radius; });
-  return found == _Halfway.end() ? nullptr : &*found;
+      _OpenEnds, [&](const OpenEnd& iEnd) { return (PointOf(iVertex) - iEnd.Corner).Magnitude() < 0.01 * iEnd.Ball.Radius; });
+  return found == _OpenEnds.end() ? nullptr : &*found;
 }
 
-void SolidRounderRun::KeepHalfway(const Chain& iChain, int iTip) {
+void SolidRounderRun::KeepOpenEnd(const Chain& iChain, int iTip) {
   const BallStation& ball = iTip ? iChain.Way.Patches.back().Stations.back() : iChain.Way.Patches.front().Stations.front();
   int edge;
   double param;
   if (FindStopEdge(iChain, ball, edge, param))
-    _Halfway.push_back({gp_Vec(BRepAdaptor_Curve(_Net->GetEdge(edge)).Value(param).XYZ()), ball});
+    _OpenEnds.push_back({gp_Vec(BRepAdaptor_Curve(_Net->GetEdge(edge)).Value(param).XYZ()), ball, iChain.Tips[iTip].IsHalfway});
 }
 
 // The strip begins with the section that the other one ended with.
-bool SolidRounderRun::GoOnFromHalfway(Chain& ioChain, int iTip) const {
-  const BallStation& ball = FindHalfway(ioChain.Tips[iTip].Vertex)->Ball;
+bool SolidRounderRun::GoOnFromOpenEnd(Chain& ioChain, int iTip) const {
+  const BallStation& ball = FindOpenEnd(ioChain.Tips[iTip].Vertex)->Ball;
   std::optional<StripPlace> place = PlaceOf(ioChain, ball.Centre);
   if (!place) return false;
   BallStation& station = place->Station;

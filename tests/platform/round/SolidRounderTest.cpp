@@ -724,6 +724,27 @@ TEST(SolidRounder, RoundsShortStretchesUnlessTheySpoilTheSkin) {
   }
 }
 
+// The same where the floor is in two pieces that meet just before the block: no more stays than the ball can't reach.
+TEST(SolidRounder, StripsGoOnFromWhereOthersStopped) {
+  const double length = 60, radius = 2, block = 25;
+  for (const double before : {0.2 * radius, 0.7 * radius, 1.2 * radius}) {
+    const double joint = block - radius - before;
+    const TopoDS_Shape floor = Fuse(MakeBox({0, 0, 0}, {joint, 20, 5}), MakeBox({joint, 0, 0}, {length, 20, 5}));
+    const TopoDS_Shape corner = Fuse(floor, MakeBox({0, -5, 0}, {length, 0, 20}));
+    const TopoDS_Shape solid = Divide(Fuse(corner, MakeBox({block, 0.5, 5}, {35, 10, 12})));
+    const auto isInCorner = [](const gp_Pnt& iMiddle) { return std::hypot(iMiddle.Y(), iMiddle.Z() - 5) < 1e-6; };
+    const RoundedSolid rounded = Round(solid, radius, isInCorner, true);
+    EXPECT_TRUE(IsValid(rounded.Shape));
+    TopTools_IndexedMapOfShape edges;
+    TopExp::MapShapes(rounded.Shape, TopAbs_EDGE, edges);
+    double left = 0;
+    for (int k = 1; k <= edges.Extent(); ++k)
+      if (isInCorner(MiddleOf(TopoDS::Edge(edges(k)))))
+        left += GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(TopoDS::Edge(edges(k))));
+    EXPECT_LT(left, 10 + radius + 0.1 * radius) << before;
+  }
+}
+
 // Between two tori some ribbons have no room for a stop.
 TEST(SolidRounder, GoesOnWhereOneStopFails) {
   const RoundedSolid rounded = Round(Divide(MakeRandomSolid(30001)), 0.317351, [](const gp_Pnt&) { return true; });
