@@ -2,6 +2,9 @@
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
+#include <BRep_Tool.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
 
 #include "cut/ZorSliverFaces.h"
 #include "engine/ZorEngineBridge.h"
@@ -33,6 +36,8 @@ TEST_F(SliverFaces, NeighboursMeetInTheirPlace) {
     EXPECT_TRUE(ZorIsSoundBody(*closed)) << behind;
     EXPECT_EQ(closed->GetCells(2).Size(), solid->GetCells(2).Size() - 1) << behind;
     EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(closed)), 3000, 0.1) << behind;
+    for (TopExp_Explorer edge(ZorGetShapeOfBody(closed), TopAbs_EDGE); edge.More(); edge.Next())
+      EXPECT_FALSE(BRep_Tool::Degenerated(TopoDS::Edge(edge.Current()))) << behind << ": planes have no poles";
     EXPECT_FALSE(Close(solid, solid)) << "what was there before stays";
   }
 }
