@@ -144,6 +144,26 @@ class CurveBeside {
     }
     return {};
   }
+  // Between two places on the same side of the other curve: where both are parallel. When they overlap there by less than the
+  // tolerance they cross before and behind it, too, and a vertex at one of these would leave the other crossing.
+  std::optional<Spot> FindTouch(const Spot& iFrom, const Spot& iTo) const {
+    constexpr int halvings = 40;
+    const auto gapAt = [&](const Spot& iSpot) { return gp_Vec(_Other->Value(iSpot.Foot), _Curve->Value(iSpot.Param)); };
+    const gp_Vec side = gapAt(iFrom);
+    if (side * gapAt(iTo) <= 0) return {};
+    const auto comesNearer = [&](const Spot& iSpot) {
+      const gp_Vec way = WayOf(_Curve, iSpot.Param), along = WayOf(_Other, iSpot.Foot);
+      return (way - (way * along) * along) * side < 0;
+    };
+    if (!comesNearer(iFrom) || comesNearer(iTo)) return {};
+    Spot low = iFrom, high = iTo;
+    for (int i = 0; i < halvings; i++) {
+      const std::optional<Spot> middle = LookAt((low.Param + high.Param) / 2, (low.Foot + high.Foot) / 2);
+      if (!middle) return {};
+      (comesNearer(*middle) ? low : high) = *middle;
+    }
+    return low;
+  }
   double GetLength(const Spot& iFrom, const Spot& iTo) const {  // of a part that is almost straight
     return 1.1 * _Curve->Value(iFrom.Param).Distance(_Curve->Value(iTo.Param));
   }
@@ -200,7 +220,10 @@ std::optional<std::vector<TrimSewRun::Meeting>> TrimSewRun::FindMeetingsBeside(c
       const Spot& nearest =
           *std::min_element(first, last, [](const Spot& iOne, const Spot& iOther) { return iOne.Distance < iOther.Distance; });
       double params[2] = {nearest.Param, nearest.Foot}, distance = 0;
-      if (!FindNearest(curves, low, high, 1e-3 * iReach, params, distance)) return {};
+      if (const std::optional<Spot> touch = beside.FindTouch(*first, *std::prev(last)))
+        params[0] = touch->Param, params[1] = touch->Foot;
+      else if (!FindNearest(curves, low, high, 1e-3 * iReach, params, distance))
+        return {};
       meetings.push_back({{params[0], params[1]}});
     }
     first = std::find_if(last, spots.end(), isNear);

@@ -25,7 +25,7 @@
 
 namespace {
 
-constexpr double pointGap = 1e-6;     // of curves that need not be moved
+constexpr double pointGap = 1e-7;     // of curves that need not be moved
 constexpr double tangentAngle = 0.1;  // radians; below, a border is meant to leave its neighbour tangentially
 
 }  // namespace
@@ -68,10 +68,11 @@ void TrimSewRun::PullBorder() {
       if (isEnd) own.Reverse();
       if (along.Magnitude() < gp::Resolution() || own.Magnitude() < gp::Resolution()) continue;
       const double angle = own.Angle(along);
-      const bool isTangent = angle > 1e-6 && angle < tangentAngle;
-      if (point.Distance(target) < pointGap && !isTangent) continue;
+      if (point.Distance(target) < pointGap && (angle <= 1e-6 || angle >= tangentAngle)) continue;
+      const bool isTangent = angle < tangentAngle;
       if (pulled.IsNull())
         pulled = GeomConvert::CurveToBSplineCurve(new Geom_TrimmedCurve(curve, from, to), Convert_QuasiAngular);
+      if (pulled->Degree() < 3) pulled->IncreaseDegree(3);  // so that the other end keeps its poles
       const int end = isEnd ? pulled->NbPoles() : 1, beside = isEnd ? end - 1 : 2;
       const double step = pulled->Pole(end).Distance(pulled->Pole(beside));
       const gp_Pnt moved = target.Translated(along.Normalized() * step);

@@ -6,8 +6,11 @@
 #include <BRepBuilderAPI_Sewing.hxx>
 #include <BRepClass3d_SolidClassifier.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
+#include <BRepMesh_IncrementalMesh.hxx>
+#include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRepPrimAPI_MakeHalfSpace.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
+#include <BRep_Tool.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Vertex.hxx>
@@ -106,6 +109,26 @@ TEST_F(RoundedParts, CornersOfEdgesOfBothKinds) {
   ZorBody* const rounded = Round(body, 5, walls);
   ASSERT_TRUE(rounded) << Error;
   EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(rounded)), 750536.505, 0.1);
+}
+
+// A hole as far from an edge as both fillets are wide together, or nearer by a hair: their borders touch in one point, where the
+// flat face beside them must not fold.
+TEST_F(RoundedParts, StripsThatTouchEachOther) {
+  for (const double overlap : {0.0, 5e-7, 1e-6, 1.4e-5}) {
+    const TopoDS_Shape plate = MakeBox({0, 0, 0}, {30, 6, 20});
+    const TopoDS_Shape hole = BRepPrimAPI_MakeCylinder(gp_Ax2({8, -1, 3.5 - overlap}, {0, 1, 0}), 1.5, 12);
+    const std::string file = testing::TempDir() + "touching-strips.stp";  // the lines of its face come in another order
+    ASSERT_TRUE(WriteStepFile(Cut(plate, hole), file));
+    const ZorBody* const rounded = Round(ZorCreateBodyFromShape(Factory, ReadStepFile(file)), 1);
+    ASSERT_TRUE(rounded) << overlap << " " << Error;
+    const TopoDS_Shape shape = ZorGetShapeOfBody(rounded);
+    EXPECT_TRUE(IsValid(shape)) << overlap;
+    const BRepMesh_IncrementalMesh mesh(shape, 0.005, false, 0.3);
+    for (TopExp_Explorer face(shape, TopAbs_FACE); face.More(); face.Next()) {
+      TopLoc_Location place;
+      EXPECT_FALSE(BRep_Tool::Triangulation(TopoDS::Face(face.Current()), place).IsNull()) << overlap;
+    }
+  }
 }
 
 // The section's corner of 8 is drawn first, then the rims of the ends go around it with 5. Filled corners take a little less
