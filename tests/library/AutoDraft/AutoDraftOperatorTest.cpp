@@ -805,8 +805,9 @@ TEST_F(AutoDraft, HollowsEndOnLeaningWalls) {
   ASSERT_EQ(ErrorOf([&] { draft->Run(); }), "");
   const TopoDS_Shape result = ZorGetShapeOfBody(draft->GetResult());
   for (TopExp_Explorer face(result, TopAbs_FACE); face.More(); face.Next())
-    if (const auto place = FindPointInside(TopoDS::Face(face.Current())); place && place->Outwards.Z() > 0.99)
+    if (const auto place = FindPointInside(TopoDS::Face(face.Current())); place && place->Outwards.Z() > 0.99) {
       EXPECT_TRUE(place->Point.Z() < 7 || place->Point.Z() > 14) << place->Point.Z();
+    }
 }
 
 // Without a sharp edge no draft hangs from a line where matter is removed: there is none to preview.
