@@ -76,11 +76,11 @@ ZorBody* ZorCloseSlivers(ZorTopData* iTopData, ZorBody* iSolid, const ZorBody* i
       if (sewing.IsModified(face)) exchange->Replace(face, sewing.Modified(face).Oriented(face.Orientation()));
     for (const TopoDS_Shape& sliver : slivers) exchange->Remove(sliver);
     // Sewing leaves poles in the place of edges that it has closed. No surface has one there, and no mesh covers the face then.
-    TopTools_IndexedMapOfShape old;
-    for (const TopoDS_Shape& face : around) TopExp::MapShapes(face, TopAbs_EDGE, old);
+    TopTools_IndexedMapOfShape known;
+    for (const TopoDS_Shape& face : around) TopExp::MapShapes(face, TopAbs_EDGE, known);
     for (const TopoDS_Shape& face : around)
       for (const TopoDS_Edge& edge : EdgesIn(sewing.Modified(face)))
-        if (BRep_Tool::Degenerated(edge) && !old.Contains(edge)) exchange->Remove(edge);
+        if (BRep_Tool::Degenerated(edge) && !known.Contains(edge)) exchange->Remove(edge);
     const TopoDS_Shape closed = exchange->Apply(solid);
     if (closed.IsNull() || HasFreeEdges(closed) || !BRepCheck_Analyzer(closed).IsValid()) return;
     const auto image = [&](const TopoDS_Shape& old, TopTools_ListOfShape& images) {
