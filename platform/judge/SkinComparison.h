@@ -14,6 +14,7 @@ class SkinComparison {
   void Judge(const ZorAskedFillet& iAsked);
   void Judge(const ZorAskedOffset& iAsked);
   void Judge(const ZorAskedDraft& iAsked);
+  void Judge(const ZorAskedMove&) { JudgeSolid({true}); }
   std::vector<ZorSkinFault> TakeFaults() { return std::move(_Faults); }
   ZorSkinFindings TakeFindings();
 

@@ -41,6 +41,11 @@ struct ZorAskedDraft {
   const ZorBody* Parting = nullptr;  // a skin below which nothing changes
 };
 
+// Some faces alone have other places, at most so far away: as many solids and voids stay, and no skin runs through itself.
+struct ZorAskedMove {
+  double Way;
+};
+
 // Where one condition isn't met.
 struct ZorSkinFault {
   const char* What;                       // in plain words
@@ -68,7 +73,7 @@ struct ZorSkinFindings {
 // drowns in the resolution, only shells are compared.
 class ZorPlatformAPI ZorSkinJudge {
  public:
-  using Asked = std::variant<ZorAskedFillet, ZorAskedOffset, ZorAskedDraft>;
+  using Asked = std::variant<ZorAskedFillet, ZorAskedOffset, ZorAskedDraft, ZorAskedMove>;
   ZorSkinJudge(const ZorBody& iBefore, Asked iAsked);  // refers to the body, and looks at it when there is a result
   ~ZorSkinJudge();
 

@@ -29,6 +29,7 @@
 #include "lean/DraftStrip.h"
 #include "lean/Isocline.h"
 #include "lean/SolidDrafter.h"
+#include "lean/WallsAboutPlane.h"
 #include "round/FaceNet.h"
 #include "stream/ZorWatchedRun.h"
 
@@ -100,10 +101,11 @@ void DraftedBody::DraftFromNeutral(const std::vector<TopoDS_Face>& iWalls, const
   }
   if (!above.empty()) {
     const TopTools_DataMapOfShapeListOfShape images = Draft({iPull, iAngle, false, above}, iNeutral);
-    TopTools_IndexedMapOfShape all;
-    TopExp::MapShapes(_Shape, TopAbs_FACE, all);
-    for (const TopoDS_Face& wall : std::exchange(below, {}))
-      for (const TopoDS_Shape& image : images.Find(wall)) below.push_back(TopoDS::Face(all.FindKey(all.FindIndex(image))));
+    TopTools_MapOfShape others;
+    for (const TopoDS_Face& wall : std::exchange(below, {})) others.Add(wall);
+    others = ImagesOf(others, images);
+    for (TopExp_Explorer face(_Shape, TopAbs_FACE); face.More(); face.Next())
+      if (others.Contains(face.Current())) below.push_back(TopoDS::Face(face.Current()));
   }
   if (!below.empty()) Draft({iPull, iAngle, true, below}, iNeutral);
 }
@@ -163,7 +165,26 @@ std::vector<TopoDS_Face> DraftedBody::PiecesOf(const std::vector<TopoDS_Face>& i
   return pieces;
 }
 
+// Quicker than strips, and where these find nothing to end on.
+std::optional<TopTools_DataMapOfShapeListOfShape> DraftedBody::TurnWalls(const DraftRequest& iRequest,
+                                                                         const TopoDS_Shape& iNeutral) {
+  const std::optional<gp_Pln> plane = FindPlaneOf(iNeutral);
+  if (!plane) return {};
+  const DraftWay way(iRequest.Pull, iRequest.Angle, iRequest.IsAdding);
+  const Resurfaced turned = TurnAboutPlane(_Shape, iRequest.Walls, *plane, way);
+  if (turned.Shape.IsNull() || !_IsSound(turned.Shape)) return {};
+  _Shape = turned.Shape;
+  FollowImages(_Images, turned.Images);
+  for (const TopoDS_Shape& end : std::exchange(_FlatEnds, {}))
+    if (const TopTools_ListOfShape* const images = turned.Images.Seek(end))
+      for (const TopoDS_Shape& image : *images) _FlatEnds.Append(image);
+    else
+      _FlatEnds.Append(end);
+  return turned.Images;
+}
+
 TopTools_DataMapOfShapeListOfShape DraftedBody::Draft(DraftRequest iRequest, const TopoDS_Shape& iNeutral) {
+  if (const auto images = TurnWalls(iRequest, iNeutral)) return *images;
   DraftedSolid drafted;
   iRequest.BeforeTip = _BeforeTip;
   const auto isDrafted = [&] {

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <TopTools_MapOfShape.hxx>
+#include <functional>
+#include <utility>
 
 #include "lean/SolidDrafter.h"
 
@@ -25,9 +27,10 @@ JoinedPieces JoinAcross(const TopoDS_Shape& iShape, const TopTools_MapOfShape& i
 // as a DraftFailure.
 class DraftedBody {
  public:
+  using Check = std::function<bool(const TopoDS_Shape&)>;  // whether a result can be right
   // Hollows may narrow to a point only when told how far before it they end.
-  explicit DraftedBody(const TopoDS_Shape& iSolid, std::optional<double> iBeforeTip = {})
-      : _Shape(iSolid), _BeforeTip(iBeforeTip) {}
+  explicit DraftedBody(const TopoDS_Shape& iSolid, Check iIsSound, std::optional<double> iBeforeTip = {})
+      : _Shape(iSolid), _IsSound(std::move(iIsSound)), _BeforeTip(iBeforeTip) {}
 
   // The walls turn round the lines where the neutral shape meets them: above it they lose matter, below it they get some.
   void DraftFromNeutral(const std::vector<TopoDS_Face>& iWalls, const TopoDS_Shape& iNeutral, const gp_Dir& iPull, double iAngle);
@@ -49,6 +52,7 @@ class DraftedBody {
   void CutAtNeutral(const std::vector<TopoDS_Face>& iWalls, const TopoDS_Shape& iNeutral);
   // Of walls of the shape as it is now. Answers what became of its cells.
   TopTools_DataMapOfShapeListOfShape Draft(DraftRequest iRequest, const TopoDS_Shape& iNeutral);
+  std::optional<TopTools_DataMapOfShapeListOfShape> TurnWalls(const DraftRequest& iRequest, const TopoDS_Shape& iNeutral);
   // The surfaces of the faces beyond the far borders of the walls, or beyond all that don't lie on the neutral.
   std::vector<TopoDS_Shape> WidenNeighbours(const DraftRequest& iRequest, bool iAtAllBorders) const;
   static void JoinPieces(DraftedSolid& ioDrafted);
@@ -57,6 +61,7 @@ class DraftedBody {
   TopoDS_Shape _Shape;
   TopTools_DataMapOfShapeListOfShape _Images;
   TopTools_ListOfShape _FlatEnds;
+  Check _IsSound;
   std::optional<double> _BeforeTip;
   int _Twists = 0;
 };

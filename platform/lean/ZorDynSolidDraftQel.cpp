@@ -6,10 +6,13 @@
 #include <TopExp.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
+#include <cmath>
 #include <cstdio>
 
 #include "cut/ZorGenericHealing.h"
+#include "engine/ZorEngineBridge.h"
 #include "engine/ZorShapeParts.h"
+#include "judge/ZorSkinJudge.h"
 #include "lean/DraftRibbon.h"
 #include "lean/DraftedBody.h"
 #include "lean/ZorAutomaticDraftContext.h"
@@ -136,7 +139,14 @@ ZorBody* ZorDynSolidDraftQel::MakeRibbon() {
 }
 
 ZorBody* ZorDynSolidDraftQel::DraftBody() {
-  DraftedBody drafted(ShapeOf(_Body), _UntwistMode == 0 ? std::nullopt : std::optional(std::max(0.0, _UntwistOffset)));
+  const ZorMathBox box = _Body->GetBoundingBox();
+  double steepest = 0;
+  VisitAngles(_Domains, [&](const auto&, const auto&, const auto&, double iAngle) { steepest = std::max(steepest, iAngle); });
+  const ZorSkinJudge judge(*_Body, ZorAskedMove{box.GetLow().DistanceTo(box.GetHigh()) * std::tan(steepest) / 2});
+  const auto isSound = [&](const TopoDS_Shape& iShape) {
+    return judge.IsSound(*ZorTemporary<ZorBody>(ZorCreateBodyFromShape(GetFactory(), iShape)));
+  };
+  DraftedBody drafted(ShapeOf(_Body), isSound, _UntwistMode == 0 ? std::nullopt : std::optional(std::max(0.0, _UntwistOffset)));
   TopTools_MapOfShape named;
   VisitAngles(_Domains, [&](const auto&, const auto&, const ZorListPtr<ZorFace>& iFaces, double) {
     for (const ZorFace* face : iFaces)

@@ -186,9 +186,12 @@ TEST_F(Drafts, WallsTurnRoundTheNeutral) {
   const auto frustum = [](double iHeight, double iEnd) {
     return iHeight / 3 * (1600 + 40 * iEnd + iEnd * iEnd) - 1600 * iHeight;
   };
-  const auto isFront = [](const FacePoint& iPlace) { return iPlace.Outwards.Y() < -0.5 && std::abs(iPlace.Point.Y() + 20) < 0.1; };
+  const auto isFront = [](const FacePoint& iPlace) {
+    return iPlace.Outwards.Y() < -0.5 && std::abs(iPlace.Point.Y() + 20) < 0.1;
+  };
   const auto isAnyRound = [](const FacePoint& iPlace) { return IsWall(iPlace) && iPlace.Outwards.Y() > 0; };
   const TopoDS_Shape hole = BRepPrimAPI_MakeCylinder(gp_Ax2({0, -30, 8}, gp_Dir(0, 1, 0)), 3, 60).Shape();
+  const TopoDS_Shape slot = MakeBox({-12, -30, -1}, {-8, 30, 2});
   struct {
     const char* Name;
     TopoDS_Shape Solid;
@@ -200,7 +203,10 @@ TEST_F(Drafts, WallsTurnRoundTheNeutral) {
       {"from below", block, IsWall, 0, frustum(20, 40 - 40 * SlopeOfOperator), 6},
       {"from the middle", block, IsWall, 8, frustum(12, 40 - 24 * SlopeOfOperator) + frustum(8, 40 + 16 * SlopeOfOperator), 10},
       {"with a hole", Cut(block, hole), isFront, 20, 40 * 200 * SlopeOfOperator - ZorPI * 9 * 12 * SlopeOfOperator, 8},
-      {"round a boss", Fuse(block, MakeBox({-5, -30, 5}, {5, -20, 15})), isFront, 20, (40 * 200 - 100 * 10) * SlopeOfOperator, 11},
+      {"round a boss", Fuse(block, MakeBox({-5, -30, 5}, {5, -20, 15})), isFront, 20, (40 * 200 - 100 * 10) * SlopeOfOperator,
+       11},
+      {"with steps above and a slot below", Cut(Cut(block, MakeBox({0, -30, 10}, {30, 30, 30})), slot), isFront, 0,
+       -(20 * 200 + 20 * 50 - 4 * 2) * SlopeOfOperator, 12},
       {"round", MakeCylinder({0, 0, 0}, 10, 20), isAnyRound, 0,
        ZorPI * (20. / 3 * (100 + 10 * (10 - 20 * SlopeOfOperator) + std::pow(10 - 20 * SlopeOfOperator, 2)) - 2000), 4},
   };
