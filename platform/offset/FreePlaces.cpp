@@ -65,18 +65,23 @@ void FreePlaces::ReadFaces(const ZorBody&, const MovedSkin& iSkin) {
     if (moved.Sheet.Move == 0) _HasStill = true;
     _Longest = std::max(_Longest, face.Way);
     if (face.Still.IsElementary()) continue;
-    face.Starts.push_back(face.Still.Middle);
-    for (const MovedEdge& edge : iSkin.Edges)
-      for (const MovedSide& side : edge.Sides)
-        if (moved.Loops.empty() && side.Face == number)  // round an edge
-          for (const double ratio : {0., 0.2, 0.4, 0.6, 0.8, 1.}) face.Starts.push_back(side.At(ratio));
+    const auto start = [&](const gp_XY& iPlace) { face.Starts.push_back({iPlace, face.Still.Value(iPlace)}); };
+    start(face.Still.Middle);
+    if (moved.Loops.empty()) {  // round an edge
+      constexpr int along = 16, across = 3;
+      const GeomAdaptor_Surface& surface = face.Still.Adaptor();
+      const ParamBox box{surface.FirstUParameter(), surface.LastUParameter(), surface.FirstVParameter(),
+                         surface.LastVParameter()};
+      for (int i = 0; i < across; i++)
+        for (int j = 0; j <= along; j++) start(box.At((i + 0.5) / across, double(j) / along));
+    }
     for (const auto& loop : moved.Loops)
       for (const MovedUse& use : loop) {
         const MovedEdge& edge = iSkin.Edges[use.Edge];
         if (edge.IsPole) continue;
         const MovedSide& side = edge.Sides[edge.Sides[0].Face == number ? 0 : 1];
         for (const double ratio : {0.1, 0.35, 0.65, 0.9})
-          for (const double inside : {0., 0.5}) face.Starts.push_back(side.At(ratio) * (1 - inside) + face.Still.Middle * inside);
+          for (const double inside : {0., 0.5}) start(side.At(ratio) * (1 - inside) + face.Still.Middle * inside);
       }
   }
 }
@@ -225,8 +230,8 @@ void FreePlaces::ReadCorners(const MovedSkin& iSkin, const std::map<int, int>& i
 gp_XY FreePlaces::StartFor(int iFace, const gp_XYZ& iPoint) const {
   const Face& face = _Faces[iFace];
   if (face.Starts.empty()) return face.Still.Middle;
-  return *std::ranges::min_element(face.Starts, {},
-                                   [&](const gp_XY& iPlace) { return (face.Still.Value(iPlace) - iPoint).SquareModulus(); });
+  const auto distanceTo = [&](const Face::Start& iStart) { return (iStart.Point - iPoint).SquareModulus(); };
+  return std::ranges::min_element(face.Starts, {}, distanceTo)->Place;
 }
 
 FreePlaces::Height FreePlaces::Measure(int iFace, const gp_XYZ& iPoint, gp_XY& ioPlace) const {

@@ -58,7 +58,11 @@ class FreePlaces {
     MovedSheet Still;
     double Way = 0, Reach = 0;  // with the corners at its border
     int Sheet = -1;
-    std::vector<gp_XY> Starts;         // of searches on free-form surfaces
+    struct Start {
+      gp_XY Place;
+      gp_XYZ Point;
+    };
+    std::vector<Start> Starts;         // of searches on free-form surfaces
     std::vector<int> Ridges, Corners;  // over which it may run on
   };
   struct Border {

@@ -100,8 +100,9 @@ class RoundedSkin {
   double EndOf(int iEdge, int iVertex) const { return _Skin.Edges[iEdge].Ends[0] == iVertex ? 0 : 1; }
 
   // Along a free-form curve, a little beyond its ends, and wide enough for all that can lie over its ridge. Its sections don't
-  // turn round the curve. None where it would fold, once moved, as the curve bends more tightly.
-  Handle(Geom_Surface) SweepPipe(const MovedEdge& iEdge, double iRadius) const {
+  // turn round the curve. Its radius becomes smaller where it would fold as the curve bends more tightly; where it folds once
+  // moved it is nearer to other places.
+  Handle(Geom_Surface) SweepPipe(const MovedEdge& iEdge, double& ioRadius) const {
     struct Section {
       double Param;
       gp_XYZ Centre, Slope, Tangent, Turn;  // the turn is the tangent's slope
@@ -117,7 +118,7 @@ class RoundedSkin {
       iEdge.Curve->D2(inside, point, slope, bend);
       const double speed = slope.Magnitude();
       if (speed < 1e-9) return {};
-      const double beyond = (i < 0 ? -1 : i > steps ? 1 : 0) * iRadius / speed;
+      const double beyond = (i < 0 ? -1 : i > steps ? 1 : 0) * ioRadius / speed;
       const gp_XYZ tangent = slope.XYZ() / speed;
       const gp_XYZ turn = beyond == 0 ? (bend.XYZ() - tangent * (bend.XYZ() * tangent)) / speed : gp_XYZ();
       sections.push_back({inside + beyond, point.XYZ() + slope.XYZ() * beyond, slope.XYZ(), tangent, turn, {}});
@@ -136,20 +137,23 @@ class RoundedSkin {
       if (out.Modulus() < 1e-3) return {};
       sections[i].Out = out = out.Normalized();
     }
-    constexpr double widest = 0.46 * M_PI;  // to each side: one arc, since moved surfaces have to be smooth
-    constexpr double tightest = 0.9;        // of the bend's radius
+    constexpr double widest = 0.46 * M_PI;          // to each side: one arc, since moved surfaces have to be smooth
+    constexpr double tightest = 0.6, least = 0.02;  // of the bend's radius, of what was wanted
+    const double wanted = ioRadius;
     for (const Section& section : sections)
       for (const double angle : {-widest, -widest / 2, 0., widest / 2, widest}) {
         const gp_XYZ arm = section.Out * std::cos(angle) + (section.Tangent ^ section.Out) * std::sin(angle);
-        if (2 * iRadius * (arm * section.Turn) > tightest * section.Slope.Modulus()) return {};
+        if (const double turn = arm * section.Turn; ioRadius * turn > tightest * section.Slope.Modulus())
+          ioRadius = tightest * section.Slope.Modulus() / turn;
       }
+    if (ioRadius < least * wanted) return {};
     TColgp_Array2OfPnt poles(1, 3, 1, 2 * static_cast<int>(sections.size()));
     TColStd_Array2OfReal weights(1, poles.NbRows(), 1, poles.NbColumns());
     Handle(Geom_BSplineCurve) row;
     for (int place = 0; place <= 2; place++) {
       const double angle = (place - 1) * widest, weight = place == 1 ? std::cos(widest) : 1;
       const auto armOf = [&](const Section& iSection) {
-        return (iSection.Out * std::cos(angle) + (iSection.Tangent ^ iSection.Out) * std::sin(angle)) * (iRadius / weight);
+        return (iSection.Out * std::cos(angle) + (iSection.Tangent ^ iSection.Out) * std::sin(angle)) * (ioRadius / weight);
       };
       row = MakeCubic<Geom_BSplineCurve, TColgp_Array1OfPnt>(
           sections, [&](const Section& iSection) { return iSection.Centre + armOf(iSection); },
