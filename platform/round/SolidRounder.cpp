@@ -167,6 +167,11 @@ bool SolidRounderRun::RunRound() {
     ZorGoOn();
     Chain& chain = _Chains[index];
     const bool isRolled = !chain.IsRefused && Roll(chain);
+    if (isRolled && UsesUpWall(chain))
+      if (const std::optional<Step> step = FindStepOf(index)) {
+        steps.push_back(*step);
+        continue;
+      }
     if (isRolled && KeepRolled(index)) continue;
     isAnyRefused = true;
     if (std::optional<Step> step = isRolled ? std::nullopt : FindStepOf(index)) {

@@ -326,6 +326,7 @@ class SolidRounderRun {
   Rim ReadRim(const Chain& iChain, bool iIsTurned) const;
   std::vector<Step> FindSteps();  // those that fade out; answers the ones to be rounded as a whole
   std::optional<Step> FindStepOf(int iChain) const;
+  bool UsesUpWall(const Chain& iChain) const;
   bool ReadStep(const int (&iChains)[2], bool iIsTurned, Step& ioStep) const;
   bool RoundSteps(const std::vector<Step>& iSteps);
   bool ReviveSteps();

@@ -745,8 +745,17 @@ std::vector<TopoDS_Shape> SolidRounderRun::FindKinks(const TrimSewResult& iResul
         }
     }
   }
+  // Where a wall was just as high as the ball its other rim stays.
+  TopTools_MapOfShape rims;
+  for (int edge = 0; edge < _Net->GetEdgeCount(); ++edge) {
+    if (!IsSharp(edge)) continue;
+    rims.Add(_Net->GetEdge(edge));
+    if (const TopTools_ListOfShape* const images = iResult.Images.Seek(_Net->GetEdge(edge)))
+      for (const TopoDS_Shape& image : *images) rims.Add(image);
+  }
   const FaceNet net(GatherShapes(faces), 1e-3 * smallest);
   for (const TopoDS_Shape& track : tracks) {
+    if (rims.Contains(track)) continue;
     const int edge = net.FindEdge(track);
     if (edge >= 0 && net.BordersOf(edge).size() == 2 &&
         FindLargestAngle(net, edge, {0.25, 0.5, 0.75}) > LeastKink(net.GetEdge(edge), smallest))

@@ -1,6 +1,9 @@
+#include <BRepBuilderAPI_MakeVertex.hxx>
+#include <BRepExtrema_DistShapeShape.hxx>
 #include <BRep_Builder.hxx>
 #include <TopExp.hxx>
 #include <algorithm>
+#include <array>
 #include <utility>
 
 #include "round/SolidRounderRun.h"
@@ -132,6 +135,22 @@ std::optional<SolidRounderRun::Step> SolidRounderRun::FindStepOf(int iChain) con
     if (ReadStep(chains, false, step)) return step;
   }
   return {};
+}
+
+// Whether a wall is just as high as the ball: nothing of it is left for the strip along its other rim.
+bool SolidRounderRun::UsesUpWall(const Chain& iChain) const {
+  constexpr double near = 0.01;  // in radii
+  const std::vector<BallStation>& stations = iChain.Way.Patches[iChain.Way.Patches.size() / 2].Stations;
+  const BallStation& middle = stations[stations.size() / 2];
+  return std::ranges::any_of(std::array{0, 1}, [&](int iContact) {
+    const TopoDS_Vertex contact = BRepBuilderAPI_MakeVertex(gp_Pnt(middle.Point[iContact].XYZ()));
+    return std::ranges::any_of(_Net->GetFace(middle.On[iContact].Face).Borders, [&](int iBorder) {
+      const int edge = _Net->GetBorder(iBorder).Edge;
+      if (!IsSharp(edge) || _Net->KindOf(edge) * iChain.Of.Sign <= 0) return false;
+      const BRepExtrema_DistShapeShape gap(contact, _Net->GetEdge(edge));
+      return gap.IsDone() && gap.Value() < near * iChain.Radius;
+    });
+  });
 }
 
 // Each as a whole. False when there is none.

@@ -745,6 +745,38 @@ TEST(SolidRounder, StripsGoOnFromWhereOthersStopped) {
   }
 }
 
+// Bosses and ribs as high as the radius, or lower: what lies between both of their rims goes as a whole.
+TEST(SolidRounder, RoundsStepsAsHighAsTheBall) {
+  const double radius = 1;
+  for (const double height : {0.8 * radius, radius}) {
+    BRepBuilderAPI_MakePolygon section;
+    for (const auto& [x, z] : {std::pair(0.0, 0.0),
+                               {40.0, 0.0},
+                               {40.0, 5.0},
+                               {30.0, 5.0},
+                               {30.0, 5 + height},
+                               {10.0, 5 + height},
+                               {10.0, 5.0},
+                               {0.0, 5.0}})
+      section.Add(gp_Pnt(x, 0, z));
+    section.Close();
+    const TopoDS_Shape plate = MakeBox({0, 0, 0}, {40, 30, 5});
+    const TopoDS_Shape ribbed = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(section.Wire()).Face(), gp_Vec(0, 30, 0)).Shape();
+    const TopoDS_Shape boss = BRepPrimAPI_MakeCylinder(gp_Ax2({20, 15, 4}, {0, 0, 1}), 8, 1 + height).Shape();
+    const TopoDS_Shape block = MakeBox({10, 8, 4}, {30, 22, 5 + height});
+    std::vector<TopoDS_Shape> solids{ribbed, Fuse(plate, boss)};
+    if (height == radius) solids.push_back(Fuse(plate, block));
+    for (const TopoDS_Shape& solid : solids) {
+      const auto isOfStep = [](const gp_Pnt& iMiddle) {
+        return iMiddle.Z() > 5 - 1e-6 && std::abs(iMiddle.X() - 20) < 19 && std::abs(iMiddle.Y() - 15) < 14;
+      };
+      const RoundedSolid rounded = Round(Divide(solid), radius, isOfStep, true);
+      EXPECT_TRUE(IsValid(rounded.Shape));
+      EXPECT_TRUE(rounded.Left.empty()) << height << ": " << rounded.Left.size();
+    }
+  }
+}
+
 // Between two tori some ribbons have no room for a stop.
 TEST(SolidRounder, GoesOnWhereOneStopFails) {
   const RoundedSolid rounded = Round(Divide(MakeRandomSolid(30001)), 0.317351, [](const gp_Pnt&) { return true; });
