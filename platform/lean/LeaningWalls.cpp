@@ -578,16 +578,46 @@ class WallLeaner {
     return pivot;
   }
 
+  struct Progress {
+    LeaningWalls Result;
+    std::vector<Wall> Walls;
+    TopTools_MapOfShape Kept, Shaded;
+    std::vector<Group> Stepped;
+  };
+  Progress GetProgress() const { return {_Result, _Walls, _Kept, _Shaded, _Stepped}; }
+  void GoBackTo(const Progress& iProgress) {
+    _Result = iProgress.Result;
+    _Walls = iProgress.Walls;
+    _Kept = iProgress.Kept;
+    _Shaded = iProgress.Shaded;
+    _Stepped = iProgress.Stepped;
+    _Maps = FaceMaps(_Result.Shape);
+  }
+  bool HasRounds(const Group& iGroup) const {
+    return std::ranges::any_of(iGroup.Walls, [this](int iWall) { return !_Walls[iWall].Profile.IsPlane(); });
+  }
+  bool HaveLeaned(const std::vector<int>& iWalls) const {
+    return std::ranges::all_of(
+        iWalls, [this](int iWall) { return _Walls[iWall].Face.IsNull() || _Result.Leaning.Contains(_Walls[iWall].Face); });
+  }
+
   // By halves where that fails.
   void LeanTogether(std::span<const Group> iGroups) {
     if (iGroups.empty() || Lean(iGroups)) return;
     if (iGroups.size() > 1) {
       LeanTogether(iGroups.first(iGroups.size() / 2));
       LeanTogether(iGroups.subspan(iGroups.size() / 2));
-    } else if (LeanOnWedges(iGroups[0])) {
+    } else if (!HasRounds(iGroups[0]) && LeanOnWedges(iGroups[0])) {
       return;
     } else if (const std::vector<int>& walls = iGroups[0].Walls; walls.size() > 1) {
+      const Progress before = GetProgress();
       LeanOneByOne(walls);
+      if (HasRounds(iGroups[0]) && !HaveLeaned(walls)) {
+        // Walls that are left upright end with wider steps than those at features on the way of all together.
+        const Progress after = GetProgress();
+        GoBackTo(before);
+        if (!LeanOnWedges(iGroups[0], true)) GoBackTo(after);
+      }
     } else if (!_Walls[walls[0]].Face.IsNull()) {
       const Group alone{walls, FindPivot(walls), 0};
       if (alone.Pivot != iGroups[0].Pivot && !Lean(std::span(&alone, 1))) LeanOnWedges(alone);
@@ -597,9 +627,7 @@ class WallLeaner {
   // Where rounds between them may be cut, or follow the planes, which lean together or one after the other. Those rounds must
   // lean at last, too.
   void LeanOneByOne(const std::vector<int>& iGroup) {
-    const LeaningWalls result = _Result;
-    const std::vector<Wall> walls = _Walls;
-    const TopTools_MapOfShape kept = _Kept, shaded = _Shaded;
+    const Progress before = GetProgress();
     const auto hasFollowed = [this](int iWall) { return _Result.Rounds.Contains(_Walls[iWall].Face); };
     for (const bool mayFollow : {true, false}) {
       _MayWallsFollow = mayFollow;
@@ -618,12 +646,7 @@ class WallLeaner {
         if (!Lean(std::span(&alone, 1))) LeanOnWedges(alone);
       }
       if (std::ranges::none_of(iGroup, hasFollowed)) break;
-      _Result = result;
-      _Walls = walls;
-      _Kept = kept;
-      _Shaded = shaded;
-      _Maps = FaceMaps(_Result.Shape);
-      _Stepped.clear();
+      GoBackTo(before);
     }
     _MayWallsFollow = false;
   }
@@ -632,18 +655,19 @@ class WallLeaner {
   void LeanWithSteps() {
     for (const Group& wall : std::exchange(_Stepped, {}))
       if (const TopoDS_Shape& face = _Walls[wall.Walls[0]].Face; !face.IsNull() && !_Result.Leaning.Contains(face))
-        LeanOnWedges(wall, WidestSteps);
+        LeanOnWedges(wall, true);
   }
 
   // Where borders beside the walls come or go. Planes that can't lean but with steps beside them wait until others have leaned.
-  bool LeanOnWedges(const Group& iGroup, double iMostSteps = FewSteps) {
+  bool LeanOnWedges(const Group& iGroup, bool iIsKnown = false) {
+    const double mostSteps = iIsKnown ? WidestSteps : FewSteps;
     std::vector<NewSurface> surfaces;
     for (const int wall : iGroup.Walls) {
       const auto& [face, profile] = _Walls[wall];
       if (face.IsNull()) continue;
       const DraftWay::Span span = FindSpan(face, [&](const gp_Pnt& iPoint) { return profile.HeightOf(iPoint); });
       surfaces.push_back({face, profile.LeanFrom(iGroup.Pivot, span.Low, span.High, iGroup.Walls.size() > 1)});
-      if (surfaces.back().Surface.IsNull() || !profile.IsPlane()) return false;
+      if (surfaces.back().Surface.IsNull()) return false;
     }
     // It takes long: the oftener it has failed, the larger a wall must be that isn't known to lean.
     constexpr double least = 0.002, growth = 1.5;
@@ -651,10 +675,9 @@ class WallLeaner {
     for (const NewSurface& wall : surfaces) area += AreaOf(wall.Face);
     for (const Wall& wall : _Walls)
       if (!wall.Face.IsNull()) all += AreaOf(wall.Face);
-    const bool isKnown = iMostSteps == WidestSteps;
-    if (surfaces.empty() || (!isKnown && area < least * std::pow(growth, _FailedWedges) * all)) return false;
+    if (surfaces.empty() || (!iIsKnown && area < least * std::pow(growth, _FailedWedges) * all)) return false;
     ++_FailedWedges;
-    const Resurfaced moved = PutOnWedges(_Result.Shape, _Maps, surfaces, _Way, iMostSteps);
+    const Resurfaced moved = PutOnWedges(_Result.Shape, _Maps, surfaces, _Way, mostSteps);
     if (moved.HasWideSteps && iGroup.Walls.size() == 1) _Stepped.push_back(iGroup);
     if (moved.Shape.IsNull() || !IsOpen(surfaces, moved)) return false;
     Accept(surfaces, {}, moved);

@@ -663,7 +663,7 @@ TurnedWall MouldDrafter::TurnWithNeighbours(const TopoDS_Face& iWall) {
   Walls near{iWall};  // with what may go on smoothly from it
   for (TopExp_Explorer each(_Shape, TopAbs_FACE); each.More(); each.Next()) {
     const TopoDS_Face face = TopoDS::Face(each.Current());
-    if (face.IsSame(iWall) || _Kept.Contains(face)) continue;
+    if (face.IsSame(iWall) || _Kept.Contains(face) || _Leaning.Contains(face)) continue;
     double least = 1, most = -1, rise = 0;
     VisitBorders(face, [&](const WallBorder& iBorder) {
       least = std::min(least, iBorder.Normal * normal);

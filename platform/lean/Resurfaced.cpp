@@ -2,7 +2,9 @@
 
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepCheck_Shell.hxx>
+#include <BRepGProp.hxx>
 #include <BRep_Builder.hxx>
+#include <GProp_GProps.hxx>
 #include <Standard_Failure.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
@@ -73,6 +75,14 @@ bool StaysWithin(const FaceMaps& iMaps, const TopTools_MapOfShape& iPatch, const
   return true;
 }
 
+// Whether a face that has gone is wider than others can have come to cover.
+bool IsLost(const TopoDS_Shape& iFace, double iReach) {
+  GProp_GProps border, area;
+  BRepGProp::LinearProperties(iFace, border);
+  BRepGProp::SurfaceProperties(iFace, area);
+  return area.Mass() > iReach * border.Mass();
+}
+
 }  // namespace
 
 Resurfaced Resurface(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iSurfaces, double iReach,
@@ -86,6 +96,8 @@ Resurfaced Resurface(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const st
     narrow.IsTooNarrow = true;
     return narrow;
   }
+  for (TopTools_MapOfShape::Iterator face(patch); face.More(); face.Next())
+    if (!moved.Images.IsBound(face.Value()) && IsLost(face.Value(), iReach)) return {};
   const BRep_Builder make;
   TopoDS_Shell changed;
   make.MakeShell(changed);

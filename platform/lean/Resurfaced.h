@@ -9,9 +9,10 @@
 #include <vector>
 
 #include "offset/MovedFaces.h"
+#include "system/ZorExport.h"
 
 // The faces of a shape, and which of them meet.
-struct FaceMaps {
+struct ZorPlatformAPI FaceMaps {
   explicit FaceMaps(const TopoDS_Shape& iShape);
   TopTools_IndexedMapOfShape Faces;
   TopTools_IndexedDataMapOfShapeListOfShape OfEdge, OfVertex;

@@ -20,6 +20,7 @@
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_DataMapOfShapeInteger.hxx>
+#include <TopTools_MapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
 #include <TopoDS_Shell.hxx>
@@ -36,141 +37,10 @@
 #include "lean/DraftedBody.h"
 #include "lean/MouldSkin.h"
 #include "lean/TouchingFiller.h"
+#include "lean/WedgeBlock.h"
 #include "offset/MovedSheet.h"
 
 namespace {
-
-constexpr double Touching = 1e-5;  // where the new surface meets the old one
-
-Handle(Geom_Surface) PlainSurfaceOf(const TopoDS_Face& iFace) {
-  ParamBox box{};
-  BRepTools::UVBounds(iFace, box.LowU, box.HighU, box.LowV, box.HighV);
-  const Handle(Geom_Surface) surface = BRep_Tool::Surface(iFace), known = RecogniseSurface(surface, box);
-  return known.IsNull() ? surface : known;
-}
-
-// In the middle of its parameters, with an outward normal.
-std::pair<gp_Pnt, gp_Vec> PlaceWithin(const TopoDS_Face& iFace) {
-  ParamBox box{};
-  BRepTools::UVBounds(iFace, box.LowU, box.HighU, box.LowV, box.HighV);
-  const gp_XY middle = box.At(0.5, 0.5);
-  gp_Pnt point;
-  gp_Vec u, v;
-  BRep_Tool::Surface(iFace)->D1(middle.X(), middle.Y(), point, u, v);
-  const gp_Vec normal = iFace.Orientation() == TopAbs_REVERSED ? v ^ u : u ^ v;
-  return {point, normal};
-}
-
-std::vector<gp_Pnt> PointsOn(const TopoDS_Edge& iEdge) {
-  constexpr int steps = 12;
-  std::vector<gp_Pnt> points;
-  const BRepAdaptor_Curve curve(iEdge);
-  const double first = curve.FirstParameter(), step = (curve.LastParameter() - first) / steps;
-  for (int k = 0; k <= steps; ++k) points.push_back(curve.Value(first + k * step));
-  return points;
-}
-
-struct WedgeSection {
-  TopoDS_Face Face;
-  TopoDS_Edge Back, Foot;  // at the wall, and across the far end
-};
-// Three corners: where the surfaces meet, and their far ends.
-WedgeSection MakeSection(const gp_Pnt& iTip, const gp_Pnt& iAtWall, const gp_Pnt& iAtNew) {
-  BRepBuilderAPI_MakePolygon border(iTip, iAtWall);
-  const TopoDS_Edge back = border.Edge();
-  border.Add(iAtNew);
-  const TopoDS_Edge foot = border.Edge();
-  border.Close();
-  return {BRepBuilderAPI_MakeFace(border.Wire(), true).Face(), back, foot};
-}
-
-// The space between a wall and its new surface, as a body that goes further than the wall on all sides.
-class WedgeBlock {
- public:
-  // Sides: 1 for a wedge outside the matter, else -1.
-  static std::optional<WedgeBlock> Find(const NewSurface& iWall, const FaceMaps& iMaps, double iSide) {
-    WedgeBlock block;
-    const TopoDS_Face& face = TopoDS::Face(iWall.Face);
-    const GeomAdaptor_Surface from(PlainSurfaceOf(face)), to(iWall.Surface);
-    VisitEdges(face, [&](const TopoDS_Edge& iEdge) {
-      const std::vector<gp_Pnt> points = PointsOn(iEdge);
-      block._Border.insert(block._Border.end(), points.begin(), points.end());
-      // A round beside it may meet the new surface far from the border only.
-      for (const TopoDS_Shape& next : iMaps.OfEdge.FindFromKey(iEdge))
-        if (!next.IsSame(face) && IsSmooth(iEdge, face, TopoDS::Face(next)))
-          VisitEdges(next, [&](const TopoDS_Edge& iOther) {
-            const std::vector<gp_Pnt> others = PointsOn(iOther);
-            block._Beside.insert(block._Beside.end(), others.begin(), others.end());
-          });
-    });
-    block._Side = iSide;
-    gp_Vec normal;
-    VisitBorders(face, [&](const WallBorder& iBorder) { normal = iBorder.Normal; });
-    if (from.GetType() != GeomAbs_Plane || !block.BetweenPlanes(from.Plane(), to.Plane(), normal)) return {};
-    return block;
-  }
-
-  const TopoDS_Shape& GetShape() const { return _Shape; }
-  const TopoDS_Face& GetBack() const { return _Back; }  // at the wall
-  const TopTools_ListOfShape& GetFarSides() const { return _FarSides; }
-  double GetDepth() const { return _Depth; }  // the longest way of the wall
-  double GetMargin() const { return _Margin; }
-  double DepthAt(const gp_Pnt& iPoint) const { return _DepthAt(iPoint); }
-
- private:
-  void SetDepth() {
-    for (const gp_Pnt& point : _Border) _Depth = std::max(_Depth, _DepthAt(point));
-    _Margin = 3 * _Depth;  // neighbours that slant by up to 70 degrees meet the new surface before
-    _Overlap = std::max(0.02 * _Depth, 5e-3);
-  }
-
-  // A prism along the line where they meet.
-  bool BetweenPlanes(const gp_Pln& iFrom, const gp_Pln& iTo, const gp_Vec& iOut) {
-    gp_Vec to(iTo.Axis().Direction()), normal(iFrom.Axis().Direction());
-    if (normal * iOut < 0) normal.Reverse();
-    if (to * normal < 0) to.Reverse();
-    gp_Vec along = normal ^ to;
-    if (along.Magnitude() < 1e-9) return false;
-    along.Normalize();
-    gp_Vec down = along ^ normal;
-    if ((down * to) * _Side > 0) down.Reverse();
-    const double slope = -(down * to) / (normal * to);  // outwards
-    const gp_Pnt apex = iFrom.Location().Translated(down * (gp_Vec(iFrom.Location(), iTo.Location()) * to / (down * to)));
-    _DepthAt = [=](const gp_Pnt& iPoint) { return std::abs(slope) * (down * gp_Vec(apex, iPoint)); };
-    SetDepth();
-    double left = 1e300, right = -1e300, low = 0;
-    for (const gp_Pnt& point : _Border) {
-      if (_DepthAt(point) < -10 * Touching) return false;  // it crosses the wall
-      left = std::min(left, along * gp_Vec(apex, point));
-      right = std::max(right, along * gp_Vec(apex, point));
-      low = std::max(low, down * gp_Vec(apex, point));
-    }
-    for (const gp_Pnt& point : _Beside) {
-      left = std::min(left, along * gp_Vec(apex, point));
-      right = std::max(right, along * gp_Vec(apex, point));
-      low = std::max(low, down * gp_Vec(apex, point));
-    }
-    low += _Margin;
-    const gp_Pnt start = apex.Translated(along * (left - _Margin)), foot = start.Translated(down * low);
-    const WedgeSection section =
-        MakeSection(start, foot.Translated(normal * (-_Side * _Overlap)), foot.Translated(normal * (slope * low)));
-    BRepPrimAPI_MakePrism prism(section.Face, along * (right - left + 2 * _Margin));
-    _Shape = prism.Shape();
-    _Back = TopoDS::Face(prism.Generated(section.Back).First());
-    _FarSides = prism.Generated(section.Foot);
-    _FarSides.Append(prism.FirstShape());
-    _FarSides.Append(prism.LastShape());
-    return true;
-  }
-
-  TopoDS_Shape _Shape;
-  TopoDS_Face _Back;
-  TopTools_ListOfShape _FarSides;
-  std::vector<gp_Pnt> _Border, _Beside;
-  double _Side = 1, _Depth = 0, _Margin = 0;
-  double _Overlap = 0;  // with the wall, as the engine may stumble over faces that lie on each other
-  std::function<double(const gp_Pnt&)> _DepthAt;
-};
 
 // Where wedges end, at the border of a wall.
 class WedgeEnds {
@@ -178,11 +48,20 @@ class WedgeEnds {
   WedgeEnds(const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls, double iSide, bool iEndsAtFeatures)
       : _Maps(iMaps), _Walls(iWalls), _Side(iSide), _EndsAtFeatures(iEndsAtFeatures) {}
 
-  TopTools_ListOfShape Find(const TopoDS_Face& iWall, const WedgeBlock& iBlock) {
+  TopTools_ListOfShape Find(const std::vector<TopoDS_Face>& iPieces, const WedgeBlock& iBlock) {
     _Ends.Clear();
     _Rings.clear();
     _Neighbours.clear();
     _Margin = iBlock.GetMargin();
+    TopTools_MapOfShape pieces;
+    for (const TopoDS_Face& piece : iPieces) pieces.Add(piece);
+    for (const TopoDS_Face& piece : iPieces) EndAtBorders(piece, pieces, iBlock);
+    for (const auto& [face, points] : _Neighbours) Extend(face, points);
+    return _Ends;
+  }
+
+ private:
+  void EndAtBorders(const TopoDS_Face& iWall, const TopTools_MapOfShape& iPieces, const WedgeBlock& iBlock) {
     std::vector<TopoDS_Edge> straight;
     TopTools_IndexedDataMapOfShapeListOfShape around;
     VisitEdges(iWall, [&](const TopoDS_Edge& iEdge) {
@@ -191,26 +70,27 @@ class WedgeEnds {
       for (const gp_Pnt& point : PointsOn(iEdge)) depth = std::max(depth, iBlock.DepthAt(point));
       if (depth < 10 * Touching) return;
       for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge))
-        if (!next.IsSame(iWall) && EndsStraight(iEdge, iWall, TopoDS::Face(next))) straight.push_back(iEdge);
+        if (!iPieces.Contains(next) && EndsStraight(iEdge, iWall, TopoDS::Face(next), iBlock)) straight.push_back(iEdge);
     });
     const auto isStraight = [&](const TopoDS_Shape& iEdge) {
       return std::ranges::any_of(straight, [&](const TopoDS_Edge& iOther) { return iOther.IsSame(iEdge); });
     };
     for (const TopoDS_Edge& edge : straight) {
       const gp_Vec normal = BorderAt(edge, iWall, 0.5)->Normal;
-      if (!AppendCylinder(edge, iWall)) AppendSwept(edge, normal);
+      if (iBlock.GetAxis() && BRepAdaptor_Curve(edge).GetType() != GeomAbs_Line) {
+        AppendAcross(edge, *iBlock.GetAxis());
+        continue;
+      }
+      if (iBlock.GetAxis() || !AppendCylinder(edge, iWall)) AppendSwept(edge, normal);
       // Beside others than such ones it goes on.
       for (TopExp_Explorer end(edge, TopAbs_VERTEX); end.More(); end.Next())
         if (!std::ranges::all_of(around.FindFromKey(end.Current()), isStraight))
           AppendTail(edge, TopoDS::Vertex(end.Current()), normal);
     }
-    for (const auto& [face, points] : _Neighbours) Extend(face, points);
-    return _Ends;
   }
 
- private:
   // Whether the wedge ends across the wall. Neighbours that slant are noted; others have no part in it.
-  bool EndsStraight(const TopoDS_Edge& iEdge, const TopoDS_Face& iWall, const TopoDS_Face& iNext) {
+  bool EndsStraight(const TopoDS_Edge& iEdge, const TopoDS_Face& iWall, const TopoDS_Face& iNext, const WedgeBlock& iBlock) {
     constexpr double smooth = 0.02, same = 1e-6;
     TopoDS_Edge mate;
     for (TopExp_Explorer each(iNext, TopAbs_EDGE); each.More() && mate.IsNull(); each.Next())
@@ -227,8 +107,8 @@ class WedgeEnds {
       turn = std::max(turn, (own->Normal - first->Normal).Magnitude());
       slant = std::max(slant, std::abs(across->Normal * own->Normal));
     }
-    if (rise > smooth) return _EndsAtFeatures;
-    if (rise < -smooth) {
+    if (rise > smooth && (!_EndsAtFeatures || !iBlock.GetAxis())) return _EndsAtFeatures;
+    if (std::abs(rise) > smooth) {
       if (turn < same && slant < same) return true;
       auto known = std::ranges::find_if(_Neighbours, [&](const auto& iKnown) { return iKnown.first.IsSame(iNext); });
       if (known == _Neighbours.end()) known = _Neighbours.insert(_Neighbours.end(), {iNext, {}});
@@ -239,7 +119,7 @@ class WedgeEnds {
     // A round that comes towards the new place ends the wedge by itself.
     double farthest = 0;
     VisitBorders(iNext, [&](const WallBorder& iBorder) {
-      const double here = first->Normal * gp_Vec(first->Point, iBorder.Point);
+      const double here = iBlock.OutwardOf(iBorder.Point);
       if (std::abs(here) > std::abs(farthest)) farthest = here;
     });
     return farthest * _Side < Touching ||
@@ -291,6 +171,13 @@ class WedgeEnds {
       return Arc{surface, box};
     }
     return {};
+  }
+  // At a level border of a round wall.
+  void AppendAcross(const TopoDS_Edge& iEdge, const gp_Ax1& iAxis) {
+    const std::vector<gp_Pnt> points = PointsOn(iEdge);
+    const double reach = 2 * (gp_Lin(iAxis).Distance(points[0]) + _Margin);
+    gp_Pnt centre = ElCLib::Value(ElCLib::Parameter(gp_Lin(iAxis), points[0]), gp_Lin(iAxis));
+    _Ends.Append(BRepBuilderAPI_MakeFace(gp_Pln(centre, iAxis.Direction()), -reach, reach, -reach, reach).Face());
   }
   void AppendSwept(const TopoDS_Edge& iEdge, const gp_Vec& iNormal) {
     gp_Trsf back;
@@ -471,16 +358,29 @@ class WallsOnWedges {
  private:
   Resurfaced PutWedges(bool iEndsAtFeatures) {
     _Wedges.Clear();
+    _Blocks.clear();
     const double side = _Way.IsAdding() ? 1 : -1;
     WedgeEnds ends(_Maps, _Walls, side, iEndsAtFeatures);
+    // What lies between the pieces of a plane, such as a round that passes a gap, ends as they do.
     for (const NewSurface& wall : _Walls) {
-      const auto block = WedgeBlock::Find(wall, _Maps, side);
+      if (FindBlockOf(wall)) continue;
+      std::vector<TopoDS_Face> pieces;
+      for (const NewSurface& other : _Walls)
+        if (AreSamePlane(wall.Surface, other.Surface)) pieces.push_back(TopoDS::Face(other.Face));
+      const auto block = WedgeBlock::Find(pieces, wall.Surface, _Maps, side);
       if (!block) return {};
+      _Blocks.push_back({wall.Surface, *block});
       if (block->GetDepth() < Touching) continue;
-      if (!CutBlock(TopoDS::Face(wall.Face), *block, ends.Find(TopoDS::Face(wall.Face), *block))) return {};
+      if (!CutBlock(pieces, *block, ends.Find(pieces, *block))) return {};
     }
     if (_Wedges.IsEmpty()) return {};
     return Combine();
+  }
+
+  const WedgeBlock* FindBlockOf(const NewSurface& iWall) const {
+    for (const auto& [surface, block] : _Blocks)
+      if (AreSamePlane(surface, iWall.Surface)) return &block;
+    return nullptr;
   }
 
   bool FindOwnSolid() {
@@ -517,7 +417,7 @@ class WallsOnWedges {
   }
 
   // Takes the pieces that lie at the wall.
-  bool CutBlock(const TopoDS_Face& iWall, const WedgeBlock& iBlock, const TopTools_ListOfShape& iEnds) {
+  bool CutBlock(const std::vector<TopoDS_Face>& iPieces, const WedgeBlock& iBlock, const TopTools_ListOfShape& iEnds) {
     if (iEnds.IsEmpty()) {
       _Wedges.Append(iBlock.GetShape());
       return true;
@@ -541,7 +441,10 @@ class WallsOnWedges {
     TopTools_ListOfShape atWall, backs = splitter.Modified(iBlock.GetBack());
     if (backs.IsEmpty()) backs.Append(iBlock.GetBack());
     for (const TopoDS_Shape& back : backs)
-      if (hasPlaceIn(TopoDS::Face(back), iWall) || hasPlaceIn(iWall, TopoDS::Face(back))) atWall.Append(back);
+      if (std::ranges::any_of(iPieces, [&](const TopoDS_Face& iPiece) {
+            return hasPlaceIn(TopoDS::Face(back), iPiece) || hasPlaceIn(iPiece, TopoDS::Face(back));
+          }))
+        atWall.Append(back);
     TopTools_ListOfShape pieces;
     for (TopExp_Explorer piece(splitter.Shape(), TopAbs_SOLID); piece.More(); piece.Next()) {
       TopTools_IndexedMapOfShape faces;
@@ -635,13 +538,17 @@ class WallsOnWedges {
   int FindWall(const TopoDS_Face& iFace) const {
     gp_Pnt place;
     VisitBorders(iFace, [&](const WallBorder& iBorder) { place = iBorder.Point.Translated(iBorder.Inward * 1e-3); });
-    const auto found = std::ranges::find_if(_Walls, [&](const NewSurface& iWall) {
-      const GeomAdaptor_Surface surface(iWall.Surface);
+    for (std::size_t k = 0; k < _Walls.size(); ++k) {
+      const GeomAdaptor_Surface surface(_Walls[k].Surface);
       double u = 0, v = 0;
-      ElSLib::Parameters(surface.Plane(), place, u, v);
-      return surface.Value(u, v).Distance(place) < Touching;
-    });
-    return found == _Walls.end() ? 0 : static_cast<int>(found - _Walls.begin()) + 1;
+      if (surface.GetType() == GeomAbs_Plane)
+        ElSLib::Parameters(surface.Plane(), place, u, v);
+      else
+        ElSLib::Parameters(surface.Cone(), place, u, v);
+      if (surface.Value(u, v).Distance(place) < Touching && FindBlockOf(_Walls[k])->IsBeside(place))
+        return static_cast<int>(k) + 1;
+    }
+    return 0;
   }
 
   // What has stayed of the solid, also in part, with its images.
@@ -745,6 +652,9 @@ class WallsOnWedges {
   }
 
   static bool AreSamePlane(const Handle(Geom_Surface) & iFirst, const Handle(Geom_Surface) & iSecond) {
+    if (iFirst == iSecond) return true;
+    for (const Handle(Geom_Surface) & each : {iFirst, iSecond})
+      if (GeomAdaptor_Surface(each).GetType() != GeomAbs_Plane) return false;
     const gp_Pln first = GeomAdaptor_Surface(iFirst).Plane(), second = GeomAdaptor_Surface(iSecond).Plane();
     return first.Axis().IsParallel(second.Axis(), SmoothCorner) && first.Distance(second.Location()) < Touching;
   }
@@ -777,7 +687,8 @@ class WallsOnWedges {
   const double _MostSteps;
   TopoDS_Shape _Solid;
   TopTools_ListOfShape _Wedges;
-  bool _AreOpen = false;  // some go on to the far end of their block
+  std::vector<std::pair<Handle(Geom_Surface), WedgeBlock>> _Blocks;  // by new surfaces
+  bool _AreOpen = false;                                             // some go on to the far end of their block
 };
 
 }  // namespace

@@ -7,8 +7,8 @@
 
 constexpr double FewSteps = 1e-3, WidestSteps = 0.1;  // as shares of what leans
 
-// Puts flat walls of a solid on leaning planes by adding the wedges between, or taking them away. Unlike where their borders move,
-// see Resurfaced.h, faces beside them may come or go. Those at sharp borders go on to the new place; where a wall goes on smoothly
-// into one that stays, the wedge ends with a step. Null where that can't be done, or the steps are too wide.
-Resurfaced PutOnWedges(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls,
-                       const DraftWay& iWay, double iMostSteps);
+// Puts walls of a solid, flat or round, on leaning surfaces by adding the wedges between, or taking them away. Unlike where their
+// borders move, see Resurfaced.h, faces beside them may come or go. Those at sharp borders go on to the new place; where a wall
+// goes on smoothly into one that stays, the wedge ends with a step. Null where that can't be done, or the steps are too wide.
+ZorPlatformAPI Resurfaced PutOnWedges(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls,
+                                      const DraftWay& iWay, double iMostSteps);

@@ -26,6 +26,8 @@
 #include <GeomAPI_Interpolate.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BezierCurve.hxx>
+#include <Geom_ConicalSurface.hxx>
+#include <Geom_Plane.hxx>
 #include <IntCurvesFace_ShapeIntersector.hxx>
 #include <ShapeCustom.hxx>
 #include <ShapeCustom_RestrictionParameters.hxx>
@@ -50,6 +52,7 @@
 #include "lean/MouldSkin.h"
 #include "lean/SolidDrafter.h"
 #include "lean/TouchingFiller.h"
+#include "lean/WallWedges.h"
 #include "support/CellShapes.h"
 #include "support/LostMemory.h"
 #include "support/MachinedParts.h"
@@ -285,6 +288,50 @@ TEST(MouldDraft, RoundedWallsLeanTogether) {
     const double change = sign * (length * Lean * height * height / 2 - inBore) + M_PI * Lean * Lean * std::pow(height, 3) / 3;
     EXPECT_NEAR(VolumeOf(drafted.Shape) - VolumeOf(solid), change, 1e-3 * std::abs(change)) << isAdding;
     EXPECT_EQ(drafted.Leaning.Extent(), 8);
+  }
+}
+
+// An engraving ends where the wall has come back to its ground, and doesn't turn the wall.
+TEST(MouldDraft, RoundedWallsLeanPastEngravings) {
+  constexpr double side = 40, height = 20, round = 5, depth = 0.6;
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  const TopoDS_Shape box = MakeRoundedBox({-side / 2, -side / 2, 0}, {side / 2, side / 2, height}, round);
+  BRepBuilderAPI_MakePolygon outline;
+  for (const gp_Pnt& corner : {gp_Pnt(-8, 0, 3), gp_Pnt(6, 0, 5), gp_Pnt(9, 0, 17), gp_Pnt(2, 0, 8), gp_Pnt(-5, 0, 15)})
+    outline.Add(corner.Translated({0, side / 2 - depth, 0}));
+  outline.Close();
+  const TopoDS_Shape letter =
+      BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire()).Face(), gp_Vec(0, 2 * depth, 0)).Shape();
+  const MouldDraftRequest request{Up, Angle, false, parting};
+  const MouldDraft plain = DraftForMould(box, request), drafted = DraftForMould(Cut(box, letter), request);
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  EXPECT_NEAR(VolumeOf(drafted.Shape), VolumeOf(Cut(plain.Shape, letter)), 1e-3);
+}
+
+// Wedges at planes and at the rounds between them meet without a step, outside the matter and within it.
+TEST(WallWedges, FlatAndRoundWallsMeet) {
+  constexpr double half = 20, height = 20, round = 5;
+  const TopoDS_Shape solid = Divide(MakeRoundedBox({-half, -half, 0}, {half, half, height}, round));
+  const double length = 8 * (half - round) + 2 * M_PI * round;
+  for (const bool isAdding : {true, false}) {
+    const DraftWay way(Up, Angle, isAdding);
+    const double pivot = isAdding ? height : 0, sign = isAdding ? 1 : -1;
+    std::vector<NewSurface> walls;
+    for (const TopoDS_Face& wall : FindWalls(solid, [](const gp_Pnt&) { return true; })) {
+      const auto inside = FindPointInside(wall);
+      const gp_Vec out(inside->Outwards.X(), inside->Outwards.Y(), 0);
+      Handle(Geom_Surface) surface = new Geom_Plane(gp_Pnt((out * half).XYZ() + gp_XYZ(0, 0, pivot)), out + gp_Vec(0, 0, Lean));
+      if (const gp_Pnt centre(std::copysign(half - round, out.X()), std::copysign(half - round, out.Y()), pivot);
+          BRepAdaptor_Surface(wall).GetType() == GeomAbs_Cylinder)
+        surface = new Geom_ConicalSurface(gp_Ax3(centre, -Up), Angle, round);
+      walls.push_back({wall, surface});
+    }
+    const Resurfaced leaning = PutOnWedges(solid, FaceMaps(solid), walls, way, 1e-6);
+    ASSERT_FALSE(leaning.Shape.IsNull()) << isAdding;
+    EXPECT_TRUE(IsValid(leaning.Shape)) << isAdding;
+    const double change = sign * length * Lean * height * height / 2 + M_PI * Lean * Lean * std::pow(height, 3) / 3;
+    EXPECT_NEAR(VolumeOf(leaning.Shape) - VolumeOf(solid), change, 1e-4 * std::abs(change)) << isAdding;
   }
 }
 

@@ -1,0 +1,63 @@
+#pragma once
+
+#include <BRepAdaptor_Curve.hxx>
+#include <TopTools_ListOfShape.hxx>
+#include <TopoDS_Edge.hxx>
+#include <TopoDS_Face.hxx>
+#include <functional>
+#include <gp_Cone.hxx>
+#include <gp_Pln.hxx>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "lean/Resurfaced.h"
+
+constexpr double Touching = 1e-5;  // where the new surface of a wall meets the old one
+
+// What a spline stands for, if anything.
+Handle(Geom_Surface) PlainSurfaceOf(const TopoDS_Face& iFace);
+// In the middle of its parameters, with an outward normal.
+std::pair<gp_Pnt, gp_Vec> PlaceWithin(const TopoDS_Face& iFace);
+std::vector<gp_Pnt> PointsOn(const TopoDS_Edge& iEdge);
+
+// The space between a wall and its new surface, as a body that goes further than the wall on all sides.
+class WedgeBlock {
+ public:
+  // Of the pieces of a plane, or of a cylinder or cone that keeps its axis. Sides: 1 for a wedge outside the matter, else -1.
+  static std::optional<WedgeBlock> Find(const std::vector<TopoDS_Face>& iPieces, const Handle(Geom_Surface) & iNew,
+                                        const FaceMaps& iMaps, double iSide);
+
+  const TopoDS_Shape& GetShape() const { return _Shape; }
+  const TopoDS_Face& GetBack() const { return _Back; }  // at the wall
+  const TopTools_ListOfShape& GetFarSides() const { return _FarSides; }
+  double GetDepth() const { return _Depth; }  // the longest way of the wall
+  double GetMargin() const { return _Margin; }
+  double DepthAt(const gp_Pnt& iPoint) const { return _DepthAt(iPoint); }
+  double OutwardOf(const gp_Pnt& iPoint) const { return _OutwardOf(iPoint); }  // from the wall's surface
+  const std::optional<gp_Ax1>& GetAxis() const { return _Axis; }               // of a round wall
+  // Whether a round wall lies at this place, seen from its axis.
+  bool IsBeside(const gp_Pnt& iPoint) const;
+
+ private:
+  void SetDepth();
+  bool BetweenPlanes(const gp_Pln& iFrom, const gp_Pln& iTo, const gp_Vec& iOut);
+  struct Radius {  // at a height along the axis
+    double Here, Growth;
+    double At(double iHeight) const { return Here + Growth * iHeight; }
+  };
+  static std::optional<Radius> RadiusAlong(const GeomAdaptor_Surface& iSurface, const gp_Ax1& iAxis);
+  bool BetweenRounds(const GeomAdaptor_Surface& iFrom, const gp_Cone& iTo, const TopoDS_Face& iWall);
+  double TurnOf(const gp_Pnt& iPoint) const;  // from the middle of a round wall
+
+  TopoDS_Shape _Shape;
+  TopoDS_Face _Back;
+  TopTools_ListOfShape _FarSides;
+  std::vector<gp_Pnt> _Border, _Beside;
+  double _Side = 1, _Depth = 0, _Margin = 0;
+  double _Overlap = 0;  // with the wall, as the engine may stumble over faces that lie on each other
+  std::function<double(const gp_Pnt&)> _DepthAt, _OutwardOf;
+  std::optional<gp_Ax1> _Axis;
+  gp_Vec _Middle;                        // from the axis to the middle of a round wall
+  double _FirstTurn = 0, _LastTurn = 0;  // of its borders
+};
