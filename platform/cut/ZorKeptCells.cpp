@@ -67,7 +67,7 @@ class Exchange {
     for (TopExp_Explorer edge(iResult, TopAbs_EDGE); edge.More() && !hasInnerEdges; edge.Next())
       hasInnerEdges = edge.Current().Orientation() == TopAbs_INTERNAL;
     if (hasInnerEdges && BRepCheck_Analyzer(iResult).IsValid()) return true;
-    bool isSound = !hasInnerEdges;
+    bool isSound = !LeaveMissedVertices(ioLeft) && !hasInnerEdges;
     for (TopExp_Explorer each(_Shape, TopAbs_FACE); each.More(); each.Next()) {
       const TopoDS_Shape face = ImageOf(each.Current());
       if (face.IsNull() || face.ShapeType() != TopAbs_FACE || _Known.Contains(face)) continue;
@@ -100,6 +100,28 @@ class Exchange {
   }
   static void SetTolerance(const TopoDS_Edge& ioEdge, double iTolerance) {
     Handle(BRep_TEdge)::DownCast(ioEdge.TShape())->Tolerance(iTolerance);
+  }
+
+  // A known vertex can't be widened for edges that aren't known and end beside it.
+  bool LeaveMissedVertices(TopTools_MapOfShape& ioLeft) const {
+    const int before = ioLeft.Extent();
+    for (int i = 1; i <= _Shapes.Extent(); i++) {
+      if (_Shapes(i).ShapeType() != TopAbs_EDGE || _Known.Contains(ImageOf(_Shapes(i)))) continue;
+      const TopoDS_Edge edge = TopoDS::Edge(_Shapes(i).Oriented(TopAbs_FORWARD));
+      double range[2] = {0, 0};
+      const Handle(Geom_Curve) curve = BRep_Tool::Curve(edge, range[0], range[1]);
+      const TopoDS_Vertex ends[2] = {TopExp::FirstVertex(edge), TopExp::LastVertex(edge)};
+      for (const int end : {0, 1}) {
+        if (curve.IsNull() || ends[end].IsNull()) continue;
+        const TopoDS_Shape known = ImageOf(ends[end]);
+        if (known.IsNull() || known.IsSame(ends[end]) || known.ShapeType() != TopAbs_VERTEX) continue;
+        const TopoDS_Vertex& vertex = TopoDS::Vertex(known);
+        if (curve->Value(range[end]).Distance(BRep_Tool::Pnt(vertex)) >
+            std::max(BRep_Tool::Tolerance(vertex), BRep_Tool::Tolerance(edge)))
+          ioLeft.Add(ends[end]);
+      }
+    }
+    return ioLeft.Extent() > before;
   }
 
   // First the edges alone.

@@ -36,9 +36,8 @@ class ZorBrindleTested ZorAutoDraftBody : public ZorAutoBaseOperation {
   void ReportUndraftedFaces(ZorAutoBaseThreadContext* iContext) const;
   HRESULT CloseResult();  // makes a solid of a drafted skin, or attaches an error
   void RemoveConicalFaces();
-  void KeepUntouchedCells();  // of the input
+  bool SettleResult();  // on the input's own cells where they fit; false when it isn't sound, as the judge of skins says
   void ReportRemainingConicalFaces(ZorAutoBaseThreadContext* iContext) const;
-  bool IsResultSound();            // as the judge of skins says
   void ReportFilledSpace() const;  // that the judge has seen
 
  private:
@@ -52,6 +51,7 @@ class ZorBrindleTested ZorAutoDraftBody : public ZorAutoBaseOperation {
   ZorPersistentBody* TakeDraft(ZorTemporary<ZorBody> iDrafted, ZorPersistentBody* iStart, ZorQelJournalList* ioDone,
                                ZorPersistentCellsJournal* ioJournal) const;
   const ZorSkinJudge& GetJudge() const;
+  bool IsSound(const ZorBody& iResult);
   ZorMouldDraft GetMouldDraft(const ZorListPtrZorFace& iKept) const;
   bool CanBeFinished(ZorPersistentBody* iSewn) const;
   ZorPersistentBody* Close(ZorPersistentBody* iDrafted) const;  // null when there is no way

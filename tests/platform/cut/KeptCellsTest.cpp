@@ -1,8 +1,11 @@
 #include "cut/ZorKeptCells.h"
 
 #include <BRepBuilderAPI_Copy.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
+#include <BRepPrimAPI_MakePrism.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <TopExp.hxx>
@@ -116,6 +119,22 @@ TEST_F(KeptCells, EdgesStayBesideARoundFaceThatMissesThemByAHair) {
     }
     EXPECT_EQ(CountKept(Cut(after, MakeBox({2, 2, 8}, {4, 4, 12})), solid, 0.1), one.Kept) << one.Miss;
   }
+}
+
+// Their corner covers what they miss it by; the solid's own one, in the same place, is narrower.
+TEST_F(KeptCells, CornersStayWhereEdgesEndBesideThem) {
+  constexpr double beside = 1.5e-7;
+  ZorBody* const solid = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {20, 10, 10}));
+  BRepBuilderAPI_MakePolygon foot(gp_Pnt(0, 0, 0), gp_Pnt(20, 0, 0), gp_Pnt(20 + beside, 10, 0), gp_Pnt(0, 10, 0), true);
+  const TopoDS_Shape shape = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(foot.Wire()), gp_Vec(0, 0, 10)).Shape();
+  for (TopExp_Explorer each(shape, TopAbs_VERTEX); each.More(); each.Next()) {
+    const TopoDS_Vertex& corner = TopoDS::Vertex(each.Current());
+    if (gp_Pnt place = BRep_Tool::Pnt(corner); place.X() > 20) {
+      place.SetX(20);
+      BRep_Builder().UpdateVertex(corner, place, 2 * beside);
+    }
+  }
+  CountKept(shape, solid, 1e-4);
 }
 
 }  // namespace

@@ -477,11 +477,9 @@ void Body::RemoveConicalFaces() {
     counts->SetNumberOfRemainingConicalFaces(remaining.Size());
 }
 
-bool Body::IsResultSound() {
-  if (!GetResultBody()) return false;
+bool Body::IsSound(const ZorBody& iResult) {
   ZorSkinFindings findings;
-  const std::vector<ZorSkinFault> faults =
-      GetJudge().FindFaults(*GetResultBody()->GetBody(Oracle()->RetrieveThreadContext()), false, &findings);
+  const std::vector<ZorSkinFault> faults = GetJudge().FindFaults(iResult, false, &findings);
   _CoveredFaces = findings.Covered;
   return faults.empty();
 }
@@ -491,10 +489,10 @@ void Body::ReportFilledSpace() const {
 }
 
 // What lies beside a draft has got a new border, often in the old place.
-void Body::KeepUntouchedCells() {
+bool Body::SettleResult() {
   ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
   ZorPersistentBody* const result = GetResultBody();
-  if (!result) return;
+  if (!result) return false;
   const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(Oracle()->GetSoftwareConfiguration()));
   ZorTopData topData(Oracle()->GetSoftwareConfiguration(), journal);
   ZorTemporary<ZorBody> kept;
@@ -504,7 +502,9 @@ void Body::KeepUntouchedCells() {
   } catch (ZorXHContext& caught) {
     Trace(caught.what());
   }
-  if (kept) SetResultBody(Follow(std::move(kept), result, journal));
+  if (!kept || !IsSound(*kept)) return IsSound(*result->GetBody(context));
+  SetResultBody(Follow(std::move(kept), result, journal));
+  return true;
 }
 
 void Body::ReportRemainingConicalFaces(ZorAutoBaseThreadContext* iContext) const {

@@ -242,8 +242,7 @@ void Impl::Run::Finish() {
   _Body.Simplify(&_Journal, FindCellsToJoin());
   bar.StartStep(-63, 1);
   _Body.RemoveConicalFaces();
-  _Body.KeepUntouchedCells();
-  if (!_Body.IsResultSound())
+  if (!_Body.SettleResult())
     return _Body.ReportNothingSewn(ZorErrors::TopOpInAutoDraftNoDraftCouldBeCreated_ERR_8103, &_Journal, _Impl._DraftAngle);
   _Body.ReportUndraftedFaces(&_Context);
   _Body.ReportFilledSpace();
