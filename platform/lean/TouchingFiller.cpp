@@ -1,8 +1,10 @@
 #include "lean/TouchingFiller.h"
 
+#include <BOPAlgo_Alerts.hxx>
 #include <BOPDS_DS.hxx>
 #include <BOPDS_Iterator.hxx>
 #include <BOPDS_Tools.hxx>
+#include <BOPTools_AlgoTools2D.hxx>
 #include <BRep_Tool.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
@@ -51,6 +53,28 @@ std::vector<Corner> CornersOf(const TopoDS_Face& iFace) {
 }
 
 }  // namespace
+
+void TouchingFiller::PerformInternal(const Message_ProgressRange& iRange) {
+  BOPAlgo_PaveFiller::PerformInternal(iRange);
+  if (!HasErrors() && !CompleteCurves()) AddError(new BOPAlgo_AlertIntersectionFailed);
+}
+
+bool TouchingFiller::CompleteCurves() {
+  for (int index = 0; index < myDS->NbSourceShapes(); index++) {
+    if (myDS->ShapeInfo(index).ShapeType() != TopAbs_FACE || !myDS->HasFaceInfo(index)) continue;
+    const TopoDS_Face& face = TopoDS::Face(myDS->Shape(index));
+    const BOPDS_FaceInfo& info = myDS->FaceInfo(index);
+    for (const BOPDS_IndexedMapOfPaveBlock* const pieces : {&info.PaveBlocksOn(), &info.PaveBlocksIn(), &info.PaveBlocksSc()})
+      for (int piece = 1; piece <= pieces->Extent(); piece++) {
+        if (!(*pieces)(piece)->HasEdge()) continue;
+        const TopoDS_Edge& edge = TopoDS::Edge(myDS->Shape((*pieces)(piece)->Edge()));
+        if (BRep_Tool::Degenerated(edge) || BOPTools_AlgoTools2D::HasCurveOnSurface(edge, face)) continue;
+        BOPTools_AlgoTools2D::BuildPCurveForEdgeOnFace(edge, face, myContext);
+        if (!BOPTools_AlgoTools2D::HasCurveOnSurface(edge, face)) return false;
+      }
+  }
+  return true;
+}
 
 void TouchingFiller::PerformEF(const Message_ProgressRange& iRange) {
   _Bounds.clear();

@@ -11,12 +11,15 @@
 
 // Intersects shapes for an operation of the engine, but for pairs that have nothing to find and much to look for: faces that only
 // touch at a common edge or vertex, where the search may have no end, and cells that stay apart though the boxes round them meet.
+// It has errors where a new edge has no curve on its face: operations would crash.
 class ZorPlatformAPI TouchingFiller : public BOPAlgo_PaveFiller {
  protected:
+  void PerformInternal(const Message_ProgressRange& iRange) override;
   void PerformEF(const Message_ProgressRange& iRange) override;
   void PerformFF(const Message_ProgressRange& iRange) override;
 
  private:
+  bool CompleteCurves();
   bool OnlyTouch(int iFace, int iOther) const;
   bool StayApart(int iCell, int iOther);
   std::map<int, CellBounds> _Bounds;  // of cells that have been asked for
