@@ -385,18 +385,6 @@ void FollowImages(TopTools_DataMapOfShapeListOfShape& ioImages, const TopTools_D
     if (!passed.Contains(step.Key()) && !ioImages.IsBound(step.Key())) ioImages.Bind(step.Key(), step.Value());
 }
 
-TopTools_MapOfShape ImagesOf(const TopTools_MapOfShape& iFaces, const TopTools_DataMapOfShapeListOfShape& iImages) {
-  TopTools_MapOfShape faces;
-  for (TopTools_MapOfShape::Iterator face(iFaces); face.More(); face.Next())
-    if (const TopTools_ListOfShape* const images = iImages.Seek(face.Value())) {
-      for (const TopoDS_Shape& image : *images)
-        if (image.ShapeType() == TopAbs_FACE) faces.Add(image);  // else an edge that it has got on the way
-    } else {
-      faces.Add(face.Value());
-    }
-  return faces;
-}
-
 namespace {
 
 // With those that would lie within a plane that others make one face, which the engine can't do.

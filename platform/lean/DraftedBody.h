@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "lean/SolidDrafter.h"
+#include "offset/Resurfaced.h"
 
 // The walls with the faces that go on smoothly beside them, others than those excepted. Not over their rims, where the
 // inclination ends.
@@ -13,8 +14,6 @@ std::vector<TopoDS_Face> FindSmoothWalls(const TopoDS_Shape& iSolid, const std::
 
 // Takes images of cells one step further. What came with an earlier step gets none of its own.
 void FollowImages(TopTools_DataMapOfShapeListOfShape& ioImages, const TopTools_DataMapOfShapeListOfShape& iStep);
-// The faces that others have become.
-TopTools_MapOfShape ImagesOf(const TopTools_MapOfShape& iFaces, const TopTools_DataMapOfShapeListOfShape& iImages);
 
 // Joins faces that lie on one surface, across some edges alone. The given shape where that fails.
 struct JoinedPieces {

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "lean/DraftStrip.h"
-#include "lean/Resurfaced.h"
+#include "offset/Resurfaced.h"
 
 // Rounds that follow faces which get other surfaces: each gets the one that its ball leaves between the faces beside it as they
 // are then.

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "lean/DraftStrip.h"
-#include "lean/Resurfaced.h"
+#include "offset/Resurfaced.h"
 
 // A solid whose wall has turned as a whole, as far as the angle asks for. What lies beside the wall goes on, or ends, at its new
 // place.

@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "lean/DraftStrip.h"
-#include "lean/Resurfaced.h"
+#include "offset/Resurfaced.h"
 
 constexpr double FewSteps = 1e-3, WidestSteps = 0.1;  // as shares of what leans
 

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "lean/DraftStrip.h"
-#include "lean/Resurfaced.h"
+#include "offset/Resurfaced.h"
 
 // A solid whose walls, all on one side of a plane, have turned where that meets them, until they lean by the angle. What lies
 // beside them goes on, or ends, at their new places. Null when a wall is neither flat nor upright and round, or when what lies

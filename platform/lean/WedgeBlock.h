@@ -11,7 +11,7 @@
 #include <utility>
 #include <vector>
 
-#include "lean/Resurfaced.h"
+#include "offset/Resurfaced.h"
 
 constexpr double Touching = 1e-5;  // where the new surface of a wall meets the old one
 

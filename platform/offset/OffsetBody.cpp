@@ -13,6 +13,7 @@
 #include "offset/OffsetBody.h"
 #include "offset/OffsetCells.h"
 #include "offset/OffsetHalves.h"
+#include "offset/Resurfaced.h"
 #include "offset/SteppedFaces.h"
 #include "offset/TracedSkin.h"
 #include "offset/UntangledFaces.h"
@@ -175,9 +176,25 @@ static MovedFacesResult OffsetTangledSolid(const ZorBody* iBody, const FaceMoves
   return rest.Shape.IsNull() && rest.Refused.empty() ? iJudged : rest;
 }
 
+// Where others stay, these needn't be made anew.
+static MovedFacesResult OffsetSome(const ZorBody* iBody, const FaceMoves& iMoves) {
+  const std::vector<TopoDS_Face> faces = FacesIn(ShapeOf(iBody));
+  if (iBody->GetDimension() != 3 ||
+      std::ranges::none_of(faces, [&](const TopoDS_Face& iFace) { return iMoves.Offset(iFace) == 0; }))
+    return {};
+  try {
+    MovedFacesResult moved = MoveSomeFaces(ShapeOf(iBody), iMoves);
+    JudgeOffset(iBody, iMoves, moved);
+    return moved;
+  } catch (const Standard_Failure&) {  // of the engine's check
+    return {};
+  }
+}
+
 static MovedFacesResult OffsetEvenly(const ZorBody* iBody, const FaceMoves& iMoves) {
   if (std::ranges::all_of(FacesIn(ShapeOf(iBody)), [&](const TopoDS_Face& iFace) { return iMoves.Offset(iFace) == 0; }))
     return KeepShape(ShapeOf(iBody));
+  if (const MovedFacesResult some = OffsetSome(iBody, iMoves); !some.Shape.IsNull()) return some;
   const MovedFacesResult moved = MoveFaces(ShapeOf(iBody), iMoves);
   MovedFacesResult own = moved;
   JudgeOffset(iBody, iMoves, own);

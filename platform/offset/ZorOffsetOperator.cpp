@@ -174,7 +174,7 @@ MovedFacesResult ZorOffsetOperator::MoveBody(int iSide, const FaceValue& iValue,
   ZorListPtr<ZorFace> removed = iRemovedFaces;
   removed.RemoveNulls();
   const FewerFaces closed(body, removed);
-  if (!closed.Body) Refuse(iSide, removed, 0);
+  if (!closed.Body) Refuse(iSide, removed, 0, {}, "the faces round these don't close over them");
   CallEngine("offset", [&] {
     // The engine's normals lead out of the matter, ours into it.
     const double sign = body->GetDimension() == 3 ? 1 : -1;
@@ -205,15 +205,17 @@ MovedFacesResult ZorOffsetOperator::MoveBody(int iSide, const FaceValue& iValue,
   refused = findOrigins(moved.Refused);
   // When nothing is left, no single face is to blame.
   if (refused.Size() == 0) refused = body->GetCells<ZorFace>();
-  Refuse(iSide, refused, static_cast<int>(moved.Refusal), findOrigins(moved.Hindered));
+  Refuse(iSide, refused, static_cast<int>(moved.Refusal), findOrigins(moved.Hindered),
+         "these faces are in the way of others that move, or can't follow them");
 }
 
 // What is in the way by nature is told before what an attempt came to grief on, of both what they have in common.
-void ZorOffsetOperator::Refuse(int iSide, const ZorListPtr<ZorFace>& iFaces, int iNumber, const ZorListPtr<ZorFace>& iHindered) {
+void ZorOffsetOperator::Refuse(int iSide, const ZorListPtr<ZorFace>& iFaces, int iNumber, const ZorListPtr<ZorFace>& iHindered,
+                               const char* iReason) {
   ZorListPtr<ZorFace> both;
   for (ZorFace* face : iFaces)
     if (iHindered.Locate(face) > 0) both.Append(face);
-  _Refused[iSide] = {iFaces, iNumber, both.Size() > 0 ? both : iHindered.Size() > 0 ? iHindered : iFaces};
+  _Refused[iSide] = {iFaces, iNumber, both.Size() > 0 ? both : iHindered.Size() > 0 ? iHindered : iFaces, iReason};
   RaiseRefusal(_Refused[iSide].Named);
 }
 
@@ -243,8 +245,8 @@ void ZorOffsetOperator::RaiseRefusal(const ZorListPtr<ZorFace>& iFaces) const {
       std::snprintf(reason, sizeof reason,
                     isCurved ? "faces bend too tightly to move by %g mm" : "no sound skin lies %g mm away from these faces", way);
   }
-  const char* const texts[] = {reason};
-  if (*reason) error->SetParameters(1, texts);
+  const char* const texts[] = {*reason ? reason : *_Refused[0].Reason ? _Refused[0].Reason : _Refused[1].Reason};
+  if (*texts[0]) error->SetParameters(1, texts);
   if (iFaces.Size() > 0) {
     auto* const diagnosis = new ZorQelDiagnosis(named.Key, named.Catalog);
     diagnosis->SetLocation(ZorTopBuilder(GetFactory()).CreateBody(iFaces), {}, 0);

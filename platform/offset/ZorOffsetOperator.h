@@ -40,7 +40,9 @@ class ZorPlatformAPI ZorOffsetOperator : public ZorTopOperator {
   // A trial gives up soon.
   MovedFacesResult MoveBody(int iSide, const FaceValue& iValue, const ZorListPtr<ZorFace>& iRemovedFaces = {},
                             ZorBody* iOtherBody = nullptr, bool iIsTrial = false);
-  [[noreturn]] void Refuse(int iSide, const ZorListPtr<ZorFace>& iFaces, int iNumber, const ZorListPtr<ZorFace>& iHindered = {});
+  // The reason is told where the faces named don't move.
+  [[noreturn]] void Refuse(int iSide, const ZorListPtr<ZorFace>& iFaces, int iNumber, const ZorListPtr<ZorFace>& iHindered = {},
+                           const char* iReason = "");
   // The second side is tried even when the first one is refused, so that the error names the faces of both.
   void MoveBothSides(const std::function<void(int)>& iMove);
 
@@ -83,6 +85,7 @@ class ZorPlatformAPI ZorOffsetOperator : public ZorTopOperator {
     ZorListPtr<ZorFace> Faces;  // that the attempt failed on
     int Number = 0;
     ZorListPtr<ZorFace> Named;  // to the caller
+    const char* Reason = "";
   };
   std::array<Refusal, 2> _Refused;
   std::array<short, 2> _Approximation{};

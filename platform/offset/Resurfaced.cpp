@@ -1,9 +1,11 @@
-#include "lean/Resurfaced.h"
+#include "offset/Resurfaced.h"
 
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepCheck_Shell.hxx>
 #include <BRepGProp.hxx>
+#include <BRepTools.hxx>
 #include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
 #include <GProp_GProps.hxx>
 #include <Standard_Failure.hxx>
 #include <TopExp.hxx>
@@ -15,12 +17,25 @@
 #include <functional>
 #include <utility>
 
-#include "lean/DraftedBody.h"
+#include "engine/ZorShapeParts.h"
+#include "offset/MovedSheet.h"
 
 FaceMaps::FaceMaps(const TopoDS_Shape& iShape) {
   TopExp::MapShapes(iShape, TopAbs_FACE, Faces);
   TopExp::MapShapesAndAncestors(iShape, TopAbs_EDGE, TopAbs_FACE, OfEdge);
   TopExp::MapShapesAndAncestors(iShape, TopAbs_VERTEX, TopAbs_FACE, OfVertex);
+}
+
+TopTools_MapOfShape ImagesOf(const TopTools_MapOfShape& iFaces, const TopTools_DataMapOfShapeListOfShape& iImages) {
+  TopTools_MapOfShape faces;
+  for (TopTools_MapOfShape::Iterator face(iFaces); face.More(); face.Next())
+    if (const TopTools_ListOfShape* const images = iImages.Seek(face.Value())) {
+      for (const TopoDS_Shape& image : *images)
+        if (image.ShapeType() == TopAbs_FACE) faces.Add(image);  // else an edge that it has got on the way
+    } else {
+      faces.Add(face.Value());
+    }
+  return faces;
 }
 
 namespace {
@@ -134,5 +149,39 @@ Resurfaced Resurface(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const st
     for (int k = 1; k <= gone.Extent(); ++k)
       if (gone(k).ShapeType() != TopAbs_WIRE && !result.Images.IsBound(gone(k))) result.Images.Bind(gone(k), {});
   }
+  return result;
+}
+
+MovedFacesResult MoveSomeFaces(const TopoDS_Shape& iSolid, const FaceMoves& iMoves) {
+  const FaceMaps maps(iSolid);
+  std::vector<NewSurface> surfaces;
+  double longest = 0;
+  for (int k = 1; k <= maps.Faces.Extent(); ++k) {
+    const TopoDS_Face& face = TopoDS::Face(maps.Faces(k));
+    const double way = iMoves.Offset(face);
+    if (way == 0) continue;
+    longest = std::max(longest, std::abs(way));
+    ParamBox box{};
+    BRepTools::UVBounds(face, box.LowU, box.HighU, box.LowV, box.HighV);
+    const Handle(Geom_Surface) surface = BRep_Tool::Surface(face);
+    MovedSheet sheet;
+    sheet.Side = face.Orientation() == TopAbs_REVERSED ? -1 : 1;
+    sheet.Move = way;
+    sheet.Middle = box.At(0.5, 0.5);
+    sheet.Set(surface);
+    surfaces.push_back({face, sheet.Moved().Surface});
+    if (!sheet.IsElementary() || surfaces.back().Surface.IsNull()) return {};
+  }
+  constexpr double mitre = 4;       // neighbours that slant are reached farther away
+  constexpr int near = 2, far = 6;  // rings of faces that may change
+  Resurfaced moved = Resurface(iSolid, maps, surfaces, mitre * longest, near);
+  if (moved.IsTooNarrow) moved = Resurface(iSolid, maps, surfaces, mitre * longest, far);
+  MovedFacesResult result;
+  result.Shape = moved.Shape;
+  result.Images = moved.Images;
+  TopTools_IndexedMapOfShape cells;
+  TopExp::MapShapes(iSolid, cells);
+  for (int k = 1; k <= cells.Extent(); ++k)
+    if (!result.Images.IsBound(cells(k))) result.Images.Bound(cells(k), {})->Append(cells(k));
   return result;
 }

@@ -23,6 +23,9 @@ struct NewSurface {
   Handle(Geom_Surface) Surface;
 };
 
+// The faces that others have become.
+TopTools_MapOfShape ImagesOf(const TopTools_MapOfShape& iFaces, const TopTools_DataMapOfShapeListOfShape& iImages);
+
 // Where an edge will run that the new surfaces touch, see MovedFaces.h.
 struct GuidedEdge {
   TopoDS_Shape Edge;
@@ -41,3 +44,7 @@ struct Resurfaced {
 // The longest way of a border must be told, and how many rings of faces round the given ones may change.
 Resurfaced Resurface(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iSurfaces, double iReach,
                      int iRings, const std::vector<GuidedEdge>& iGuided = {});
+
+// Only some faces of a solid move: no others are made anew but those round them. Null as above, and where a moved surface has no
+// form of its own.
+MovedFacesResult MoveSomeFaces(const TopoDS_Shape& iSolid, const FaceMoves& iMoves);
