@@ -152,6 +152,23 @@ Resurfaced Resurface(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const st
   return result;
 }
 
+// On the elementary surface that a spline stands for.
+static MovedSheet ReadSheet(const TopoDS_Face& iFace, double iWay) {
+  ParamBox box{};
+  BRepTools::UVBounds(iFace, box.LowU, box.HighU, box.LowV, box.HighV);
+  const Handle(Geom_Surface) surface = BRep_Tool::Surface(iFace), known = RecogniseSurface(surface, box);
+  MovedSheet sheet;
+  sheet.Side = iFace.Orientation() == TopAbs_REVERSED ? -1 : 1;
+  sheet.Move = iWay;
+  sheet.Middle = box.At(0.5, 0.5);
+  sheet.Set(surface);
+  if (known.IsNull()) return sheet;
+  const gp_XYZ point = sheet.Value(sheet.Middle), normal = sheet.Normal(sheet.Middle);
+  sheet.Set(known);
+  if (sheet.FindFoot(point, sheet.Middle).Normal * normal < 0) sheet.Side = -sheet.Side;
+  return sheet;
+}
+
 MovedFacesResult MoveSomeFaces(const TopoDS_Shape& iSolid, const FaceMoves& iMoves) {
   const FaceMaps maps(iSolid);
   std::vector<NewSurface> surfaces;
@@ -161,14 +178,7 @@ MovedFacesResult MoveSomeFaces(const TopoDS_Shape& iSolid, const FaceMoves& iMov
     const double way = iMoves.Offset(face);
     if (way == 0) continue;
     longest = std::max(longest, std::abs(way));
-    ParamBox box{};
-    BRepTools::UVBounds(face, box.LowU, box.HighU, box.LowV, box.HighV);
-    const Handle(Geom_Surface) surface = BRep_Tool::Surface(face);
-    MovedSheet sheet;
-    sheet.Side = face.Orientation() == TopAbs_REVERSED ? -1 : 1;
-    sheet.Move = way;
-    sheet.Middle = box.At(0.5, 0.5);
-    sheet.Set(surface);
+    const MovedSheet sheet = ReadSheet(face, way);
     surfaces.push_back({face, sheet.Moved().Surface});
     if (!sheet.IsElementary() || surfaces.back().Surface.IsNull()) return {};
   }

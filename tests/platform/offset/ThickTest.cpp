@@ -2,12 +2,14 @@
 
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepBndLib.hxx>
+#include <BRepBuilderAPI_GTransform.hxx>
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
+#include <BRepPrimAPI_MakeCone.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
@@ -16,6 +18,7 @@
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
+#include <gp_GTrsf.hxx>
 
 #include "build/ZorTopSkin.h"
 #include "support/JournalCheck.h"
@@ -98,6 +101,20 @@ TEST_F(Thick, WallsSweptFromSplinesMeetTheirNeighbours) {
   const double slope = std::atan(2.), border = 20 + std::sqrt(500.) + 5 * std::log(2 + std::sqrt(5.));
   const double corners = 2 * std::tan((M_PI - slope) / 2), area = 400 / 3. + border + corners + slope;
   EXPECT_NEAR(VolumeOf(Offset(body, 1)), 12 * area, 1e-4 * 12 * area);
+}
+
+// An oval pit is a spline: made anew, it would be another one.
+TEST_F(Thick, FacesFarFromThoseThatMoveStayAsTheyAre) {
+  gp_GTrsf oval;
+  oval.SetValue(1, 1, 1.5);
+  const TopoDS_Shape cone = BRepPrimAPI_MakeCone(gp_Ax2({20, 20, 20}, gp_Dir(0, 0, -1)), 8, 0, 10).Shape();
+  ZorBody* const body = Enter(Cut(MakeBox({0, 0, 0}, {100, 40, 20}), BRepBuilderAPI_GTransform(cone, oval, true).Shape()));
+  ZorThick thick(nullptr, body, 0);
+  thick.SetDefaultOffsetValue(0);
+  for (ZorFace* face : body->GetCells<ZorFace>())
+    if (face->GetBoundingBox().GetLow().X > 99.9) thick.Append(face, 2);
+  EXPECT_EQ(thick.Run(), 1);
+  EXPECT_NEAR(VolumeOf(thick.GetResult()) - VolumeOf(body), 2 * 40 * 20, 5e-3);
 }
 
 // Round posts thinner than the offset vanish, round edges become sharp. The fillet round the foot stays and ends in a tip. At a
