@@ -5,17 +5,20 @@
 #include <BRepCheck_Analyzer.hxx>
 #include <BRep_Tool.hxx>
 #include <Geom2d_Curve.hxx>
+#include <Precision.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Vertex.hxx>
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <optional>
 
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
 #include "judge/SkinComparison.h"
+#include "topology/ZorTopTools.h"
 
 namespace {
 
@@ -108,6 +111,31 @@ ZorSkinFault FindGapingFaces(const ZorBody& iBody, const ZorBody* iOther, double
   return fault;
 }
 
+// Edges between the same vertices that run along each other: the skin is there twice, and files don't bring it back. The engine
+// sees nothing wrong.
+ZorSkinFault FindDoubledEdges(const ZorBody& iBody) {
+  ZorSkinFault fault{"the skin is there twice"};
+  const double shortest = iBody.GetFactory()->GetResolution();  // below, edges may well be that near to each other
+  std::map<std::pair<const ZorVertex*, const ZorVertex*>, std::vector<ZorMathPoint>> middles;
+  for (const ZorEdge* const edge : iBody.GetCells<ZorEdge>()) {
+    const ZorVertex *const start = edge->GetStartVertex(), *const end = edge->GetEndVertex();
+    const ZorMathPoint middle =
+        edge->GetEdgeCurve()->EvalPoint((edge->GetStartParam().GetValue() + edge->GetEndParam().GetValue()) / 2);
+    const double length = start->GetMathPoint().DistanceTo(middle);
+    if (length < shortest) continue;
+    std::vector<ZorMathPoint>& others = middles[std::minmax({start, end})];
+    if (std::ranges::any_of(others,
+                            [&](const ZorMathPoint& iOther) { return iOther.DistanceTo(middle) < Precision::Confusion(); })) {
+      fault.Places.push_back(middle);
+      if (length > fault.Amount) fault.Amount = length, fault.Where = middle;
+      for (ZorFace* const face : ZorTopTools::GetBorderedFaces(edge, &iBody))
+        if (std::ranges::find(fault.Faces, face) == fault.Faces.end()) fault.Faces.push_back(face);
+    }
+    others.push_back(middle);
+  }
+  return fault;
+}
+
 }  // namespace
 
 struct ZorSkinJudge::Before {
@@ -136,6 +164,9 @@ std::vector<ZorSkinFault> ZorSkinJudge::FindFaults(const ZorBody& iAfter, bool i
           places.push_back(static_cast<const ZorVertex*>(vertex)->GetMathPoint());
       return {{"faces aren't valid", places, 0, faces.front()->GetBoundingBox().GetLow(), faces}};
     }
+  if (ZorSkinFault doubled = FindDoubledEdges(iAfter);
+      !doubled.Places.empty() && doubled.Places.size() > FindDoubledEdges(_Before->Body).Places.size())
+    return {std::move(doubled)};
   const MeshedSkin& skin = _Before->GetSkin();
   // Smaller gaps come where strips meet; they do no harm, and other tries have them, too.
   const double widest = std::max(0.2 * _Before->Unit, 10 * iAfter.GetFactory()->GetResolution());

@@ -6,12 +6,14 @@
 #include <BRepBuilderAPI_Sewing.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRepPrimAPI_MakeWedge.hxx>
+#include <BRepTools_ReShape.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
+#include <TopoDS_Compound.hxx>
 #include <gp_Ax2.hxx>
 
 #include "build/ZorTopSkin.h"
@@ -126,6 +128,20 @@ TEST(SkinJudge, HoldsForEverySolid) {
   builder.UpdateVertex(corner, BRep_Tool::Pnt(corner).Translated(gp_Vec(0.3, 0, 0)), 0.5);
   EXPECT_TRUE(IsValid(gaping));
 
+  // Two halves that have their corners in common, but each its own edges between these.
+  const TopoDS_Shape left = MakeBox({-10, -10, 0}, {0, 10, 10});
+  TopoDS_Shape right = MakeBox({0, -10, 0}, {10, 10, 10});
+  BRepTools_ReShape exchange;
+  for (TopExp_Explorer one(left, TopAbs_VERTEX); one.More(); one.Next())
+    for (TopExp_Explorer other(right, TopAbs_VERTEX); other.More(); other.Next())
+      if (BRep_Tool::Pnt(TopoDS::Vertex(one.Current())).Distance(BRep_Tool::Pnt(TopoDS::Vertex(other.Current()))) < 1e-7)
+        exchange.Replace(other.Current().Oriented(TopAbs_FORWARD), one.Current().Oriented(TopAbs_FORWARD));
+  right = exchange.Apply(right);
+  TopoDS_Compound halves;
+  builder.MakeCompound(halves);
+  builder.Add(halves, left);
+  builder.Add(halves, right);
+
   const ZorAskedFillet asked{1, 1};
   ExpectVerdicts(factory.get(),
                  {{"the same", pocketed, pocketed, asked, {}},
@@ -133,6 +149,8 @@ TEST(SkinJudge, HoldsForEverySolid) {
                   {"a corner with a large tolerance", block, loose, asked, {}},
                   {"a corner that edges miss", block, gaping, asked, {"borders gape"}},
                   {"such a corner before", gaping, BRepBuilderAPI_Copy(gaping), asked, {}},
+                  {"edges between halves", block, halves, asked, {"the skin is there twice"}},
+                  {"such edges before", halves, halves, asked, {}},
                   {"a lid is missing", block, cup, asked, {"the skin is open"}},
                   {"a void is filled", hollow, block, asked, {"another number of voids"}},
                   {"cut in two", block, Cut(block, MakeBox({-1, -20, -1}, {1, 20, 20})), asked, {"another number of solids"}},
