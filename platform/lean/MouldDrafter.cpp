@@ -118,7 +118,7 @@ double MouldDrafter::GetOpenArea() const {
 
 bool MouldDrafter::HasRest() const {
   const double open = GetOpenArea();
-  return open > 0 && Endurance(_Shape, 1).Allows(open / (open + SumAreas(_Leaning)));
+  return open > 0 && Endurance(_Shape, _Parting.IsNull() ? 0 : 1).Allows(open / (open + SumAreas(_Leaning)));
 }
 
 std::vector<TopoDS_Face> MouldDrafter::FindWrongFaces() const {
@@ -648,9 +648,10 @@ TurnedWall MouldDrafter::FindTurned(const TopoDS_Face& iWall) {
 }
 
 double MouldDrafter::FindWrongBeside(const TurnedWall& iTurned, const MouldSkin::Choice& iIsExact) {
-  return iTurned.Shape.IsNull()
-             ? 1e300
-             : _Skin.FindWrongArea(iTurned.Shape, WithFaces(_Shape, ImagesOf(_Rounds, iTurned.Images)), iIsExact);
+  if (iTurned.Shape.IsNull()) return 1e300;
+  TopTools_MapOfShape rounds = ImagesOf(_Rounds, iTurned.Images);
+  rounds.Unite(iTurned.Sides);
+  return _Skin.FindWrongArea(iTurned.Shape, WithFaces(_Shape, rounds), iIsExact);
 }
 
 TurnedWall MouldDrafter::TurnWithNeighbours(const TopoDS_Face& iWall) {
@@ -710,7 +711,7 @@ bool MouldDrafter::Turn(const TopoDS_Face& iWall, const TopoDS_Face& iOrigin) {
   }
   if (_Parting.IsNull() && !_Request.IsAdding && !StandsOnGround(turned, iWall)) return false;
   FollowImages(_SinceTurns, turned.Images);
-  Follow(turned.Shape, turned.Images, leaning);
+  Follow(turned.Shape, turned.Images, leaning, turned.Sides);
   TopTools_MapOfShape& beside = _BesideTurned.emplace_back(iOrigin, TopTools_MapOfShape()).second;
   for (const NewSurface& flank : turned.Flanks) beside.Add(flank.Face);
   return true;

@@ -52,7 +52,7 @@ bool FacesAlong::Meet(const gp_Pnt& iPoint, double iLow, double iHigh) {
       if (inFrame.Coord(k + 1) < low[k] || inFrame.Coord(k + 1) > high[k]) return false;
     if (inFrame.Z() + iHigh < low[2] || inFrame.Z() + iLow > high[2]) return false;
     if (face.IsFlat) return MeetPlane(face, gp_Lin(iPoint, _Direction), iLow, iHigh);
-    if (!face.Intersector) face.Intersector = std::make_unique<IntCurvesFace_Intersector>(face.Shape, 1e-6);
+    if (!face.Intersector) face.Intersector = std::make_unique<IntCurvesFace_Intersector>(face.Shape, 1e-6, true, false);
     try {
       face.Intersector->Perform(gp_Lin(iPoint, _Direction), iLow, iHigh);
     } catch (const Standard_NullObject&) {  // beside the pole of a ball

@@ -16,6 +16,7 @@
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
+#include <IntCurvesFace_ShapeIntersector.hxx>
 #include <TopExp.hxx>
 #include <TopTools_DataMapOfShapeShape.hxx>
 #include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
@@ -33,6 +34,8 @@
 #include "engine/ZorShapeParts.h"
 #include "lean/DraftCells.h"
 #include "lean/DraftedBody.h"
+#include "lean/FeatureStrips.h"
+#include "lean/MouldSkin.h"
 #include "lean/TouchingFiller.h"
 #include "lean/WallRim.h"
 #include "offset/MovedSheet.h"
@@ -91,9 +94,9 @@ class WallTurner {
   TurnedWall Run() {
     TurnedWall turned = Turn();
     if (turned.Shape.IsNull() && !_IsAdding && _Parting.IsNull()) {
-      _TakesAllBefore = true;
+      _IsOtherWay = true;
       turned = Turn();
-      _TakesAllBefore = false;
+      _IsOtherWay = false;
     }
     if (turned.Shape.IsNull() && !_Beside.empty()) {
       _Beside.clear();
@@ -101,6 +104,10 @@ class WallTurner {
     }
     if (turned.Shape.IsNull() && _Wall.size() > 1) {
       _Wall.resize(1);
+      turned = Turn();
+    }
+    if (turned.Shape.IsNull() && _IsAdding && _Parting.IsNull()) {
+      _IsOtherWay = true;
       turned = Turn();
     }
     return turned;
@@ -113,7 +120,7 @@ class WallTurner {
     if (_Depth < 1e-6) return {};  // it leans already
     TopTools_ListOfShape solid;
     solid.Append(_Solid);
-    const TopTools_ListOfShape wedges = _TakesAllBefore ? FindAllBefore() : MakeWedges();
+    const TopTools_ListOfShape wedges = !_IsOtherWay ? MakeWedges() : _IsAdding ? FindAllOverGround() : FindAllBefore();
     if (wedges.IsEmpty()) return {};
     TouchingFiller filler;
     if (!Intersect(solid, wedges, filler)) return {};
@@ -199,7 +206,7 @@ class WallTurner {
   }
 
   // What lies between the wall and the new plane.
-  TopTools_ListOfShape MakeWedges() const {
+  TopTools_ListOfShape MakeWedges(const std::vector<gp_Pln>& iCuts = {}) const {
     const gp_Vec way = _Out * ((_IsAdding ? 1.1 : -1.1) * _Depth + (_IsAdding ? 0.1 : -0.1));
     // Neighbours have a wall in common.
     BRep_Builder make;
@@ -207,16 +214,17 @@ class WallTurner {
     make.MakeCompound(faces);
     for (const auto* const group : {&_Wall, &_Beside})
       for (const TopoDS_Face& face : *group) make.Add(faces, WithoutIdleHoles(face));
-    const TopTools_ListOfShape wedges = CutPrisms(faces, way);
-    return wedges.Extent() > 1 ? Join(wedges) : wedges;
+    const TopTools_ListOfShape wedges = CutPrisms(faces, way, iCuts);
+    return wedges.Extent() > 1 && iCuts.empty() ? Join(wedges) : wedges;
   }
 
   // The parts of prisms before the new plane.
-  TopTools_ListOfShape CutPrisms(const TopoDS_Shape& iFaces, const gp_Vec& iWay) const {
+  TopTools_ListOfShape CutPrisms(const TopoDS_Shape& iFaces, const gp_Vec& iWay, const std::vector<gp_Pln>& iCuts = {}) const {
     const gp_Pln plane(gp_Pnt((_Lean * _Height).XYZ()), gp_Dir(_Lean));
     constexpr double far = 1e5;
     TopTools_ListOfShape wedges, tools, arguments;
     tools.Append(BRepBuilderAPI_MakeFace(plane, -far, far, -far, far).Face());
+    for (const gp_Pln& cut : iCuts) tools.Append(BRepBuilderAPI_MakeFace(cut, -far, far, -far, far).Face());
     BRepPrimAPI_MakePrism prism(iFaces, iWay);
     arguments.Append(prism.Shape());
     BRepAlgoAPI_Splitter splitter;
@@ -278,6 +286,121 @@ class WallTurner {
     return all;
   }
 
+  // Seen along the pulling direction: where what stands out of the wall is its ground.
+  struct Ground {
+    double From, To;
+  };
+  std::vector<Ground> FindGround() const {
+    constexpr double beside = 1e-3, level = 0.05, narrow = 0.01;
+    constexpr double round = 0.01;  // of a ground that falls away at its sides that part is left out
+    const gp_Vec across = _Way.Pull ^ _Out;
+    const DraftWay sideways(gp_Dir(across), _Way.Angle, false);
+    const auto heightOf = [this](const gp_Pnt& iPoint) { return _Way.Pull * gp_Vec(iPoint.XYZ()); };
+    DraftWay::Span width;
+    double top = -1e300;
+    VisitEdges(_Wall[0], [&](const TopoDS_Edge& iEdge) {
+      const DraftWay::Span span = sideways.SpanOf(iEdge);
+      width = {std::min(width.Low, span.Low), std::max(width.High, span.High)};
+      top = std::max(top, -_Way.SpanOf(iEdge).Low);  // the way leads down
+    });
+    const gp_Pnt place = BRepAdaptor_Surface(_Wall[0], false).Plane().Location();
+    const double wall = _Out * gp_Vec(place.XYZ());
+    std::vector<double> sides{width.Low, width.High};
+    for (int k = 1; k <= _Owners.Extent(); ++k) {
+      const TopoDS_Edge& edge = TopoDS::Edge(_Owners.FindKey(k));
+      if (BRep_Tool::Degenerated(edge)) continue;
+      const BRepAdaptor_Curve curve(edge);
+      if (_Out * gp_Vec(curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2).XYZ()) < wall + beside) continue;
+      const DraftWay::Span span = sideways.SpanOf(edge);
+      for (const double side : {span.Low, span.High})
+        if (side > width.Low && side < width.High) sides.push_back(side);
+    }
+    std::ranges::sort(sides);
+    IntCurvesFace_ShapeIntersector solid;
+    solid.Load(_Solid, 1e-6);
+    const auto findHeight = [&](double iAcross) {  // none is very low
+      const gp_Pnt start((_Way.Pull * top + _Out * (wall + beside) + across * iAcross).XYZ());
+      solid.Perform(gp_Lin(start, gp_Dir(-_Way.Pull)), 0, Far);
+      double way = Far;
+      for (int hit = 1; solid.IsDone() && hit <= solid.NbPnt(); ++hit) way = std::min(way, solid.WParameter(hit));
+      return top - way;
+    };
+    // With the heights at the ends, and whether it is steep there.
+    struct End {
+      double Height;
+      bool IsSteep;
+    };
+    const auto findEnd = [&](double iAcross, double iInwards) {
+      const double first = findHeight(iAcross + iInwards), second = findHeight(iAcross + 2 * iInwards);
+      return End{2 * first - second, std::abs(second - first) > std::abs(iInwards)};
+    };
+    std::vector<Ground> found;
+    std::vector<std::pair<End, End>> ends;
+    for (std::size_t k = 1; k < sides.size(); ++k) {
+      const double from = sides[k - 1], to = sides[k], length = to - from;
+      if (length < beside || findHeight((from + to) / 2) < top - Far / 2) continue;
+      const double inside = beside * length;
+      const std::pair here{findEnd(from, inside), findEnd(to, -inside)};
+      if (!found.empty() && from - found.back().To < 2 * beside &&
+          std::abs(here.first.Height - ends.back().second.Height) < level) {
+        found.back().To = to;
+        ends.back().second = here.second;
+      } else {
+        found.push_back({from, to});
+        ends.push_back(here);
+      }
+    }
+    for (std::size_t k = 0; k < found.size(); ++k) {
+      const double left = round * (found[k].To - found[k].From);
+      if (ends[k].first.IsSteep) found[k].From += left;
+      if (ends[k].second.IsSteep) found[k].To -= left;
+    }
+    std::erase_if(found, [&](const Ground& iGround) { return iGround.To - iGround.From < narrow * (width.High - width.Low); });
+    return found;
+  }
+
+  // Where the wall as a whole would end in the air it leans over what stands out of it.
+  TopTools_ListOfShape FindAllOverGround() const {
+    const std::vector<Ground> grounds = FindGround();
+    if (grounds.empty()) return {};
+    const gp_Vec across = _Way.Pull ^ _Out;
+    std::vector<gp_Pln> cuts;
+    for (const Ground& ground : grounds)
+      for (const double side : {ground.From, ground.To}) cuts.emplace_back(gp_Pnt((across * side).XYZ()), gp_Dir(across));
+    const auto middleOf = [](const TopoDS_Shape& iCell) {
+      gp_XYZ sum;
+      int count = 0;
+      for (TopExp_Explorer vertex(iCell, TopAbs_VERTEX); vertex.More(); vertex.Next(), ++count)
+        sum += BRep_Tool::Pnt(TopoDS::Vertex(vertex.Current())).XYZ();
+      return gp_Pnt(sum / count);
+    };
+    TopTools_ListOfShape columns, solid, all;
+    for (const TopoDS_Shape& column : MakeWedges(cuts))
+      if (const double middle = across * gp_Vec(middleOf(column).XYZ());
+          std::ranges::any_of(grounds, [&](const Ground& iGround) { return middle > iGround.From && middle < iGround.To; }))
+        columns.Append(column);
+    solid.Append(_Solid);
+    TouchingFiller filler;
+    if (columns.IsEmpty() || !Intersect(columns, solid, filler)) return {};
+    BRepAlgoAPI_Cut empty(filler);
+    empty.SetArguments(columns);
+    empty.SetTools(solid);
+    empty.SetNonDestructive(true);
+    empty.Build(EngineProgress());
+    if (!empty.IsDone() || empty.HasErrors()) return {};
+    FacesAlong covering(_Solid, _Way.Pull);
+    for (TopExp_Explorer cell(empty.Shape(), TopAbs_SOLID); cell.More(); cell.Next()) {
+      bool isOver = true;
+      for (TopExp_Explorer face(cell.Current(), TopAbs_FACE); face.More() && isOver; face.Next())
+        if (LiesOnPlane(TopoDS::Face(face.Current())))
+          isOver = !AnyPlaceIfNarrow(TopoDS::Face(face.Current()), [&](const gp_Pnt& iPoint, const gp_Vec&) {
+            return !covering.Meet(iPoint, -Far, 0) || covering.Meet(iPoint, 0, Far);
+          });
+      if (isOver) all.Append(cell.Current());
+    }
+    return all;
+  }
+
   // With walls between the wedges the engine may find no solid at all, but one that has the same face twice.
   static TopTools_ListOfShape Join(const TopTools_ListOfShape& iWedges) {
     TopTools_ListOfShape first, others = iWedges, joined;
@@ -329,6 +452,9 @@ class WallTurner {
       ioTurned.Leaning.Append(face.Current());
       ioTurned.Images.ChangeFind(_Wall[0]).Append(face.Current());
     }
+    if (_IsOtherWay && _IsAdding)
+      for (const TopoDS_Face& face : others)
+        if (std::abs(FindRise(face, _Way.Pull)) < Smooth) ioTurned.Sides.Add(face);
     // Faces that go on from one another are found in turn.
     for (std::size_t left = others.size() + 1; !others.empty() && others.size() < left;) {
       left = others.size();
@@ -352,6 +478,7 @@ class WallTurner {
         isLevel = isLevel && std::abs(rise) > 1 - 1e-6;
       });
       if (looksDown) return false;
+      if (ioTurned.Sides.Contains(face)) continue;
       if (isSteep) rest += AreaOf(face);
       ioTurned.Flanks.push_back({face, isLevel ? Handle(Geom_Surface)() : FindFlankSurface(face, ioTurned, owners)});
       ioTurned.Images.ChangeFind(FindNeighbour(face, owners, sources)).Append(face);
@@ -443,7 +570,8 @@ class WallTurner {
   const TopoDS_Shape& _Solid;
   const DraftWay& _Way;
   const TopoDS_Shape& _Parting;
-  bool _IsAdding, _MayBeAlone, _TakesAllBefore = false;
+  bool _IsAdding, _MayBeAlone;
+  bool _IsOtherWay = false;          // where the prisms of the wall alone leave steps
   std::vector<TopoDS_Face> _Wall;    // the plane first, and what curves away from its new place
   std::vector<TopoDS_Face> _Beside;  // what comes towards it, as the fillet round the foot of a boss: it is covered
   TopTools_IndexedDataMapOfShapeListOfShape _Owners;

@@ -14,6 +14,7 @@ struct TurnedWall {
   TopTools_ListOfShape Leaning;               // the new faces in the place of the wall
   TopTools_DataMapOfShapeListOfShape Images;  // of all faces, edges and vertices of the solid
   std::vector<NewSurface> Flanks;             // where what has come or gone ends beside the wall, and how neighbours could go on
+  TopTools_MapOfShape Sides;                  // upright faces beside what leans over a part of its ground alone
   double Depth = 0;                           // the longest way of the wall
 };
 

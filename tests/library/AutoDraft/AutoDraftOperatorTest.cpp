@@ -791,6 +791,26 @@ TEST_F(AutoDraft, HolesAreNoGround) {
     EXPECT_TRUE(ErrorOf([&] { Create(part, 5, Draft::Remove)->Run(); }).starts_with("TopOpInAutoDraftNoDraft")) << name;
 }
 
+// Walls that end in the air lean over what stands out of them alone.
+TEST_F(AutoDraft, WallsLeanOverTheirGround) {
+  const double slope = std::tan(5 * M_PI / 180);
+  const TopoDS_Shape block = MakeBox({0, 0, 0}, {40, 20, 30});
+  BRepFilletAPI_MakeFillet rounds(block);
+  for (TopExp_Explorer edge(block, TopAbs_EDGE); edge.More(); edge.Next())
+    if (const gp_Pnt middle = BRepAdaptor_Curve(TopoDS::Edge(edge.Current())).Value(20); middle.Y() == 0 && middle.Z() == 0)
+      rounds.Add(5, TopoDS::Edge(edge.Current()));
+  const TopoDS_Shape rounded = rounds.Shape(), ledge = MakeBox({10, -6, 8}, {20, 2, 12}),
+                     step = MakeBox({20, -6, 12}, {30, 2, 18});
+  const struct {
+    const char* Name;
+    TopoDS_Shape Part;
+    double Gain;  // 10 wide, from the ground to the top at 30
+  } cases[] = {{"one ledge", Fuse(rounded, ledge), 10 * slope * 18 * 18 / 2},
+               {"two ledges", Fuse(Fuse(rounded, ledge), step), 10 * slope * (18 * 18 + 12 * 12) / 2}};
+  for (const auto& [name, part, gain] : cases)
+    EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*Create(part, 5, Draft::Add), part), gain, 0.01) << name; }), "") << name;
+}
+
 // A wall leans back behind the ends of a pocket and of a notch, at heights of 13 and 9. No ledge is left there.
 TEST_F(AutoDraft, HollowsEndOnLeaningWalls) {
   const TopoDS_Shape block = MakeBox({0, 0, 0}, {18, 20, 15});
