@@ -295,7 +295,6 @@ class WallTurner {
     constexpr double round = 0.01;  // of a ground that falls away at its sides that part is left out
     const gp_Vec across = _Way.Pull ^ _Out;
     const DraftWay sideways(gp_Dir(across), _Way.Angle, false);
-    const auto heightOf = [this](const gp_Pnt& iPoint) { return _Way.Pull * gp_Vec(iPoint.XYZ()); };
     DraftWay::Span width;
     double top = -1e300;
     VisitEdges(_Wall[0], [&](const TopoDS_Edge& iEdge) {

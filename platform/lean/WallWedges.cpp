@@ -633,12 +633,15 @@ class WallsOnWedges {
     for (const TopoDS_Shape& face : beside)
       for (const TopoDS_Shape& image : imagesOf(face)) added.Add(image);
     added.Subtract(kept);
-    double steps = 0;
+    double steps = 0, ledges = 0;  // those look down, which keeps them in a mould
     for (TopExp_Explorer face(whole, TopAbs_FACE); face.More(); face.Next())
-      if (added.Contains(face.Current())) steps += AreaOf(face.Current());
-    if (steps > _MostSteps * leaning) {
+      if (added.Contains(face.Current())) {
+        steps += AreaOf(face.Current());
+        if (FindRise(TopoDS::Face(face.Current()), _Way.Pull) < -0.5) ledges += AreaOf(face.Current());
+      }
+    if (steps > _MostSteps * leaning || ledges > FewSteps * leaning) {
       Resurfaced failed;
-      failed.HasWideSteps = steps <= WidestSteps * leaning;
+      failed.HasWideSteps = steps <= WidestSteps * leaning && ledges <= FewSteps * leaning;
       return failed;
     }
 

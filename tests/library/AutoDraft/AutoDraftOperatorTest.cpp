@@ -800,7 +800,7 @@ TEST_F(AutoDraft, WallsLeanOverTheirGround) {
     if (const gp_Pnt middle = BRepAdaptor_Curve(TopoDS::Edge(edge.Current())).Value(20); middle.Y() == 0 && middle.Z() == 0)
       rounds.Add(5, TopoDS::Edge(edge.Current()));
   const TopoDS_Shape rounded = rounds.Shape(), ledge = MakeBox({10, -6, 8}, {20, 2, 12}),
-                     step = MakeBox({20, -6, 12}, {30, 2, 18});
+                     step = MakeBox({25, -6, 12}, {35, 2, 18});
   const struct {
     const char* Name;
     TopoDS_Shape Part;
