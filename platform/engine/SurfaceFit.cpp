@@ -2,6 +2,9 @@
 
 #include <BSplCLib.hxx>
 #include <BSplSLib.hxx>
+#include <Geom_BSplineCurve.hxx>
+#include <Geom_SurfaceOfLinearExtrusion.hxx>
+#include <Geom_SurfaceOfRevolution.hxx>
 #include <algorithm>
 #include <cmath>
 #include <optional>
@@ -169,23 +172,41 @@ std::optional<Knots> ChooseKnotsWithin(const FitDirection& iDirection, const Bou
 
 }  // namespace
 
-// The engine loses the knots of a part that runs on over the start of a closed spline, unless the part is cut out.
-static Handle(Geom_BSplineSurface) CutOut(const GeomAdaptor_Surface& iSurface) {
-  if (iSurface.GetType() != GeomAbs_BSplineSurface) return {};
-  const Handle(Geom_BSplineSurface) spline = iSurface.BSpline();
-  if (!spline->IsUPeriodic() && !spline->IsVPeriodic()) return {};
-  const Handle(Geom_BSplineSurface) part = Handle(Geom_BSplineSurface)::DownCast(spline->Copy());
-  try {
-    part->Segment(iSurface.FirstUParameter(), iSurface.LastUParameter(), iSurface.FirstVParameter(), iSurface.LastVParameter());
-  } catch (const Standard_Failure&) {
-    return {};  // more than a turn: other knots are found on the way then
-  }
+static Handle(Geom_BSplineCurve) CutOut(const Handle(Geom_Surface) & iSwept, double iFrom, double iTo) {
+  const auto closed = Handle(Geom_BSplineCurve)::DownCast(Handle(Geom_SweptSurface)::DownCast(iSwept)->BasisCurve());
+  if (closed.IsNull() || !closed->IsPeriodic()) return {};
+  const Handle(Geom_BSplineCurve) part = Handle(Geom_BSplineCurve)::DownCast(closed->Copy());
+  part->Segment(iFrom, iTo);
   return part;
 }
 
+// The engine loses the knots of a part that runs on over the start of a closed spline, unless the part is cut out.
+static GeomAdaptor_Surface CutOut(const GeomAdaptor_Surface& iSurface) {
+  const double low[] = {iSurface.FirstUParameter(), iSurface.FirstVParameter()},
+               high[] = {iSurface.LastUParameter(), iSurface.LastVParameter()};
+  const Handle(Geom_Surface) surface = iSurface.Surface();
+  try {
+    if (const auto spline = Handle(Geom_BSplineSurface)::DownCast(surface);
+        !spline.IsNull() && (spline->IsUPeriodic() || spline->IsVPeriodic())) {
+      const Handle(Geom_BSplineSurface) part = Handle(Geom_BSplineSurface)::DownCast(spline->Copy());
+      part->Segment(low[0], high[0], low[1], high[1]);
+      return GeomAdaptor_Surface(part);
+    }
+    if (const auto extruded = Handle(Geom_SurfaceOfLinearExtrusion)::DownCast(surface); !extruded.IsNull())
+      if (const Handle(Geom_BSplineCurve) part = CutOut(surface, low[0], high[0]); !part.IsNull())
+        return {new Geom_SurfaceOfLinearExtrusion(part, extruded->Direction()), part->FirstParameter(), part->LastParameter(),
+                low[1], high[1]};
+    if (const auto turned = Handle(Geom_SurfaceOfRevolution)::DownCast(surface); !turned.IsNull())
+      if (const Handle(Geom_BSplineCurve) part = CutOut(surface, low[1], high[1]); !part.IsNull())
+        return {new Geom_SurfaceOfRevolution(part, turned->Axis()), low[0], high[0], part->FirstParameter(),
+                part->LastParameter()};
+  } catch (const Standard_Failure&) {  // more than a turn: other knots are found on the way then
+  }
+  return iSurface;
+}
+
 SurfaceFormula::Side SideOf(const GeomAdaptor_Surface& iSurface, bool iIsU) {
-  const Handle(Geom_BSplineSurface) part = CutOut(iSurface);
-  const GeomAdaptor_Surface surface = part.IsNull() ? iSurface : GeomAdaptor_Surface(part);
+  const GeomAdaptor_Surface surface = CutOut(iSurface);
   const double low = iIsU ? iSurface.FirstUParameter() : iSurface.FirstVParameter();
   const double high = iIsU ? iSurface.LastUParameter() : iSurface.LastVParameter();
   const auto find = [&](GeomAbs_Shape smoothness) {

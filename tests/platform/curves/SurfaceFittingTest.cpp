@@ -1,9 +1,12 @@
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
 #include <GeomConvert.hxx>
+#include <Geom_BSplineCurve.hxx>
 #include <Geom_BSplineSurface.hxx>
+#include <Geom_Circle.hxx>
 #include <Geom_CylindricalSurface.hxx>
 #include <Geom_RectangularTrimmedSurface.hxx>
+#include <Geom_SurfaceOfLinearExtrusion.hxx>
 
 #include "curves/ZorSurFittingToNurbsSur.h"
 #include "support/Models.h"
@@ -53,19 +56,23 @@ TEST_F(SurfaceFitting, FollowsAClosedSplineOverItsStart) {
   const Handle(Geom_BSplineSurface) closed = GeomConvert::SurfaceToBSplineSurface(
       new Geom_RectangularTrimmedSurface(new Geom_CylindricalSurface(gp::XOY(), 10), 0., 2 * M_PI, 0., 2.));
   ASSERT_TRUE(closed->IsUPeriodic());
-  const TopoDS_Shape sheet = BRepBuilderAPI_MakeFace(closed, 1, 2, 0, 2, 1e-7).Face();
-  ZorSurface* const surface = CellOf<ZorFace>(ZorCreateBodyFromShape(Factory, sheet))->GetSurface();
-  const auto fit = [&](double low, double high, double tolerance) {
-    const ZorSurLimits part({low, 0}, {high, 2});
-    const Fitting fitting(ZorCreateSurFittingToNurbsSur(Factory, nullptr, surface, part, tolerance, 0, 1));
-    if (fitting->Run() != 0) return -1;
-    EXPECT_LE(MeasureDeviation(surface, part, fitting->GetResult()), tolerance);
-    return fitting->GetResult()->GetKnotsU().GetNumberOfArcs();
-  };
-  const double third = 2 * M_PI / 3;
-  for (const auto& [low, high, turn] : {std::array{-2e-16, M_PI, third}, {-0.5, 3.0, third}, {3.0, 2 * M_PI + 1, -third}})
-    for (const double tolerance : {1e-3, 1e-1})
-      EXPECT_EQ(fit(low, high, tolerance), fit(low + turn, high + turn, tolerance)) << low << ", " << tolerance;
+  const Handle(Geom_Surface) extruded =
+      new Geom_SurfaceOfLinearExtrusion(GeomConvert::CurveToBSplineCurve(new Geom_Circle(gp::XOY(), 10)), gp::DZ());
+  for (const Handle(Geom_Surface) & shape : {Handle(Geom_Surface)(closed), extruded}) {
+    const TopoDS_Shape sheet = BRepBuilderAPI_MakeFace(shape, 1, 2, 0, 2, 1e-7).Face();
+    ZorSurface* const surface = CellOf<ZorFace>(ZorCreateBodyFromShape(Factory, sheet))->GetSurface();
+    const auto fit = [&](double low, double high, double tolerance) {
+      const ZorSurLimits part({low, 0}, {high, 2});
+      const Fitting fitting(ZorCreateSurFittingToNurbsSur(Factory, nullptr, surface, part, tolerance, 0, 1));
+      if (fitting->Run() != 0) return -1;
+      EXPECT_LE(MeasureDeviation(surface, part, fitting->GetResult()), tolerance);
+      return fitting->GetResult()->GetKnotsU().GetNumberOfArcs();
+    };
+    const double third = 2 * M_PI / 3;
+    for (const auto& [low, high, turn] : {std::array{-2e-16, M_PI, third}, {-0.5, 3.0, third}, {3.0, 2 * M_PI + 1, -third}})
+      for (const double tolerance : {1e-3, 1e-1})
+        EXPECT_EQ(fit(low, high, tolerance), fit(low + turn, high + turn, tolerance)) << low << ", " << tolerance;
+  }
 }
 
 // Also where the fit is just good enough, at the widest part.
