@@ -222,11 +222,7 @@ bool SolidRounderRun::RunRound() {
     for (const int chain : cluster.Chains)
       if (!_Refused.Contains(_Net->GetEdge(_Chains[chain].Of.Edges[0]))) later.push_back(chain);
   }
-  if (!_HoldUps.WithRoom.empty()) {
-    for (EdgeParams::Iterator edge(_HoldUps.At); edge.More(); edge.Next()) _TriedHoldUps.Add(edge.Key());
-    Divide(_HoldUps);
-    return true;
-  }
+  if (PartAtHoldUps()) return true;
   if (ready.empty() && !isAnyChanged && !held.empty() && _Cycle > 0) ready.push_back(std::move(held[0]));
   const auto isInTheWay = [&](const Cluster& iCluster) {
     return std::ranges::any_of(later, [&](int iChain) { return IsRimInTheWay(iCluster, _Chains[iChain]); });

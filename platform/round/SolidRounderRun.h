@@ -369,6 +369,8 @@ class SolidRounderRun {
   bool ReviveStretches(bool iIsToCorners);
   bool RefuseShortStretches();
   bool FindHoldUps(const std::vector<Ending>& iCorner);
+  bool FindHoldUps(const Chain& iChain, const std::vector<Bnd_Box>& iBadPlaces);
+  bool PartAtHoldUps();
   bool IsPassedAt(const Chain& iChain, int iEdge, double iRatio) const;
   void RejoinDivided();
   bool ExchangeDivided(const TrimSewResult& iResult);

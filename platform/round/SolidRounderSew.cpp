@@ -1,4 +1,5 @@
 #include <BRepAdaptor_Curve.hxx>
+#include <BRepAdaptor_Surface.hxx>
 #include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
@@ -289,6 +290,16 @@ bool HasBrokenLoop(const TopoDS_Shape& iFace) {
   return false;
 }
 
+// Where a strip goes on from a stop, nothing may be left of that between both.
+bool HasNoArea(const TopoDS_Shape& iFace, double iDeflection) {
+  const TopoDS_Face& face = TopoDS::Face(iFace);
+  if (BRepAdaptor_Surface(face, false).GetType() != GeomAbs_Plane) return false;
+  double length = 0;
+  for (TopExp_Explorer edge(face, TopAbs_EDGE); edge.More(); edge.Next())
+    length += GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(TopoDS::Edge(edge.Current())));
+  return std::abs(AreaOfFlat(TopoDS::Face(face.Oriented(TopAbs_FORWARD)))) < 1e-3 * iDeflection * length;
+}
+
 // The smaller a bad cell is, the better it tells the place.
 double ExtentOf(const Bnd_Box& iPlace) { return iPlace.IsWhole() ? 1e300 : iPlace.SquareExtent(); }
 double SmallestExtent(const std::vector<Bnd_Box>& iPlaces) {
@@ -486,6 +497,7 @@ void SolidRounderRun::SewReady(const std::vector<Cluster>& iClusters) {
   if (_IsChanged) return;
   _Failures.clear();
   for (const auto& [cluster, badPlaces] : failed) LearnFromFailure(*cluster, badPlaces);
+  PartAtHoldUps();
 }
 
 // Where a skin that should be closed has come open.
@@ -552,6 +564,9 @@ void SolidRounderRun::LearnFromFailure(const Cluster& iCluster, std::vector<Bnd_
     if (!IsAnyMeeting(failure.Reach, _Changed)) _Failures.push_back(std::move(failure));
     return;
   }
+  bool isHeldUp = false;
+  for (const int chain : iCluster.Chains) isHeldUp = FindHoldUps(_Chains[chain], iBadPlaces) || isHeldUp;
+  if (isHeldUp) return;
   std::vector<int> edges, tight;
   for (const int chain : iCluster.Chains)
     for (const int edge : _Chains[chain].Of.Edges) {
@@ -807,7 +822,10 @@ bool SolidRounderRun::IsSound(const TrimSewResult& iResult, const TopoDS_Shape& 
     oBadPlaces.insert(oBadPlaces.end(), crossings.begin(), crossings.end());
     return !crossings.empty() ? false : blame(invalid);
   }
-  if (const auto broken = std::ranges::find_if(added, HasBrokenLoop); broken != added.end()) return blame({*broken});
+  const auto isBroken = [&](const TopoDS_Shape& iFace) {
+    return HasBrokenLoop(iFace) || HasNoArea(iFace, _Net->GetDeflection());
+  };
+  if (const auto broken = std::ranges::find_if(added, isBroken); broken != added.end()) return blame({*broken});
   if (const std::vector<TopoDS_Shape> kinks = FindKinks(iResult, iClusters, added); !kinks.empty()) return blame(kinks);
   const auto isRight = [&](double iPrecision) {
     return std::abs(VolumeChange(gone, added, missing, iPrecision) - change) <= slack;

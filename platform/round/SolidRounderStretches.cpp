@@ -160,6 +160,44 @@ bool SolidRounderRun::FindHoldUps(const std::vector<Ending>& iCorner) {
   return isAny;
 }
 
+// Of a strip that can't be sewn as something stands in its way, the parts beside that go on to the corners that it shares with
+// others. False where nothing does.
+bool SolidRounderRun::FindHoldUps(const Chain& iChain, const std::vector<Bnd_Box>& iBadPlaces) {
+  const auto isShared = [](const Tip& iTip) { return iTip.How == Finish::Ball || iTip.How == Finish::Mitre; };
+  if (!_IsGainWanted || _HasVarying || !MayTurn() || std::ranges::none_of(iChain.Tips, isShared)) return false;
+  bool isAny = false;
+  for (const int edge : iChain.Of.Edges) {
+    if (_TriedHoldUps.Contains(_Net->GetEdge(edge))) continue;
+    const std::vector<Stretch> stretches = FindStretches(edge, iChain.Radius, true);
+    if (stretches.empty() || (stretches[0].From == 0 && stretches[0].To == 1)) continue;
+    const BRepAdaptor_Curve curve(_Net->GetEdge(edge));
+    const auto isBadAt = [&](double iRatio) {
+      Bnd_Box beside;
+      beside.Set(curve.Value((1 - iRatio) * curve.FirstParameter() + iRatio * curve.LastParameter()));
+      beside.Enlarge(2 * iChain.Radius);
+      return std::ranges::any_of(iBadPlaces, [&](const Bnd_Box& iPlace) { return !beside.IsOut(iPlace); });
+    };
+    constexpr int samples = 32;
+    bool isBad = false;
+    for (int k = 0; k <= samples && !isBad; ++k) {
+      const double ratio = double(k) / samples;
+      const auto isWithin = [&](const Stretch& iStretch) { return iStretch.From <= ratio && ratio <= iStretch.To; };
+      isBad = std::ranges::none_of(stretches, isWithin) && isBadAt(ratio);
+    }
+    if (!isBad) continue;
+    AddStretches(edge, stretches, _HoldUps);
+    isAny = true;
+  }
+  return isAny;
+}
+
+bool SolidRounderRun::PartAtHoldUps() {
+  if (_HoldUps.WithRoom.empty()) return false;
+  for (EdgeParams::Iterator edge(_HoldUps.At); edge.More(); edge.Next()) _TriedHoldUps.Add(edge.Key());
+  Divide(_HoldUps);
+  return true;
+}
+
 // Whether the strip lies where a ball would that grows at that place of the edge.
 bool SolidRounderRun::IsPassedAt(const Chain& iChain, int iEdge, double iRatio) const {
   const BallStation ball = BallRoller(*_Net, iChain.Radius, iChain.Of.Sign).StartAtEdge(_Net->BordersOf(iEdge)[0], iRatio);

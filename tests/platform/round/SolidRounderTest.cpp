@@ -777,6 +777,20 @@ TEST(SolidRounder, RoundsStepsAsHighAsTheBall) {
   }
 }
 
+// A pocket just below an edge, and a letter beside it, leave no room for a strip there. At both ends the edge still meets the
+// others in a ball.
+TEST(SolidRounder, KeepsTheCornersOfAnEdgeWithAnObstacle) {
+  const TopoDS_Shape pocket = Cut(MakeBox({0, 0, 0}, {30, 16, 20}), MakeBox({28.5, 4, 10}, {31, 10, 19.5}));
+  const TopoDS_Shape solid = Divide(Fuse(pocket, MakeBox({26, 7, 20}, {29, 9, 20.4})));
+  const RoundedSolid rounded = Round(
+      solid, 2, [](const gp_Pnt&) { return true; }, true);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  int balls = 0;
+  for (TopExp_Explorer face(rounded.Shape, TopAbs_FACE); face.More(); face.Next())
+    balls += BRepAdaptor_Surface(TopoDS::Face(face.Current())).GetType() == GeomAbs_Sphere;
+  EXPECT_EQ(balls, 8);
+}
+
 // Between two tori some ribbons have no room for a stop.
 TEST(SolidRounder, GoesOnWhereOneStopFails) {
   const RoundedSolid rounded = Round(Divide(MakeRandomSolid(30001)), 0.317351, [](const gp_Pnt&) { return true; });
