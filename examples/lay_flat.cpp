@@ -2,7 +2,8 @@
 //
 //   example-lay_flat [PART.stp [RESULT.stp]]
 //
-// The side is that of the largest face, with all that go on smoothly from it. Without a part it takes a sheet with a bend.
+// The side is that of the largest face, with all that go on smoothly from it. Flanges that meet at a corner are cut apart there,
+// as nothing could lie flat else. Without a part it takes a sheet with a bend.
 #include <BRepAlgoAPI_Cut.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
@@ -16,6 +17,7 @@
 #include "ZorSession.h"
 #include "ZorTopFrFShellUnfold.h"
 #include "search/ZorTopPropagationFace.h"
+#include "topology/ZorTopTools.h"
 
 // An angle of 2 mm with legs of 60 and 40 mm, bent round 5 mm.
 static TopoDS_Shape MakeSheet() {
@@ -32,6 +34,18 @@ static TopoDS_Shape MakeSheet() {
   return bend.Shape();
 }
 
+// Edges between two faces of a skin that don't go on smoothly into each other.
+static ZorListPtrZorEdge FindCorners(const ZorBody* iSkin) {
+  ZorListPtrZorEdge corners;
+  for (ZorEdge* edge : iSkin->GetCells<ZorEdge>()) {
+    const ZorListPtrZorFace faces = ZorTopTools::GetBorderedFaces(edge, iSkin);
+    ZorTopSharpness sharpness;
+    if (faces.Size() == 2) TopologicalBasic::GetGlobalSharpness(nullptr, edge, faces[1], faces[2], sharpness, nullptr, nullptr);
+    if (sharpness.Kind == 1) corners.Append(edge);
+  }
+  return corners;
+}
+
 int main(int iCount, char** iArguments) {
   return ZorRunSession([&](ZorSession& session) {
     ZorBody* const part = iCount > 1 ? session.Read(iArguments[1]) : ZorCreateBodyFromShape(session.Factory(), MakeSheet());
@@ -39,8 +53,12 @@ int main(int iCount, char** iArguments) {
         ZorCreatePropagationFace(session.Factory(), session.Data(), part, ZorListPtrZorFace(ZorFindLargestFace(part))));
     session.Run(*side);
 
-    const std::unique_ptr<ZorTopFrFShellUnfold> unfold(
-        ZorCreateTopFrFShellUnfold(session.Factory(), session.Data(), side->GetResult(nullptr)));
+    ZorBody* const skin = side->GetResult(nullptr);
+    const std::unique_ptr<ZorTopFrFShellUnfold> unfold(ZorCreateTopFrFShellUnfold(session.Factory(), session.Data(), skin));
+    int diagnosis = 0;
+    ZorListPtrZorEdge refused, missing;
+    if (const ZorListPtrZorEdge corners = FindCorners(skin); corners.Size() > 0)
+      unfold->SetEdgesToTear(corners, diagnosis, refused, missing);
     session.Run(*unfold);
     ZorBody* const flat = unfold->GetResult();
     double area = 0;
