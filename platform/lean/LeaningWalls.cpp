@@ -325,6 +325,7 @@ class WallLeaner {
       for (auto group = all.begin(); group != rest; ++group) LeanTogether(std::span(group, 1));
       LeanTogether(std::span(rest, all.end()));
     }
+    LeanHidden();
     LeanWithSteps();
     LeanRounds();
     _Result.HasLeftWalls = _HasLeftWalls && _CouldLean;
@@ -601,8 +602,29 @@ class WallLeaner {
         iWalls, [this](int iWall) { return _Walls[iWall].Face.IsNull() || _Result.Leaning.Contains(_Walls[iWall].Face); });
   }
 
-  // By halves where that fails.
+  // What stood over the new places of walls may have leaned since, as bores in line do.
+  void LeanHidden() {
+    for (bool hasLeaned = true; std::exchange(hasLeaned, false);)
+      for (const auto& [group, solid] : std::exchange(_Hidden, {})) {
+        if (solid.IsSame(_Result.Shape)) continue;
+        _IsHidden = false;
+        if (Lean(std::span(&group, 1)) || LeanOnWedges(group, HasRounds(group)))
+          hasLeaned = true;
+        else if (_IsHidden)
+          _Hidden.push_back({group, _Result.Shape});
+      }
+  }
+
   void LeanTogether(std::span<const Group> iGroups) {
+    _IsHidden = false;
+    LeanOrDivide(iGroups);
+    if (iGroups.size() == 1 && _IsHidden && std::ranges::none_of(iGroups[0].Walls, [this](int iWall) {
+          return _Walls[iWall].Face.IsNull() || _Result.Leaning.Contains(_Walls[iWall].Face);
+        }))
+      _Hidden.push_back({iGroups[0], _Result.Shape});
+  }
+  // By halves where that fails.
+  void LeanOrDivide(std::span<const Group> iGroups) {
     if (iGroups.empty() || Lean(iGroups)) return;
     if (iGroups.size() > 1) {
       LeanTogether(iGroups.first(iGroups.size() / 2));
@@ -791,9 +813,10 @@ class WallLeaner {
   }
 
   // Whether nothing stands over walls, neither those that lean by now nor the others. Crumbs, as beside letters, don't count.
-  bool IsOpen(const std::vector<NewSurface>& iSurfaces, const Resurfaced& iMoved) const {
+  bool IsOpen(const std::vector<NewSurface>& iSurfaces, const Resurfaced& iMoved) {
     constexpr double crumbs = 1e-3;  // of what turns
     const TopTools_MapOfShape turned = FacesOf(iSurfaces), shaded = ImagesOf(_Shaded, iMoved.Images);
+    _IsHidden = true;
     double room = 0;
     for (const NewSurface& each : iSurfaces) room += crumbs * AreaOf(each.Face);
     const auto isLost = [&](const TopoDS_Shape& iFace, Overhangs& ioAbove) {
@@ -816,6 +839,7 @@ class WallLeaner {
     open.Subtract(leaning);
     for (TopTools_MapOfShape::Iterator face(open); face.More(); face.Next())  // it may have grown under what stood before
       if (isLost(face.Value(), _Maps.Faces.Contains(face.Value()) ? above : overhangs)) return false;
+    _IsHidden = false;
     return true;
   }
 
@@ -850,6 +874,12 @@ class WallLeaner {
   bool _MayWallsFollow = false;  // rounds among them, until they lean themselves
   int _FailedWedges = 0;
   std::vector<Group> _Stepped;  // of one plane each
+  struct HiddenGroup {
+    Group Walls;
+    TopoDS_Shape Solid;  // as it was then
+  };
+  std::vector<HiddenGroup> _Hidden;
+  bool _IsHidden = false;  // what was tried last
   TopTools_MapOfShape _Kept, _Shaded;
   LeaningWalls _Result;
   std::vector<Wall> _Walls;
