@@ -518,6 +518,7 @@ class WireProjector {
     short orientationOnCurve = 1;
     iEdge->GetEdgeCurve(&orientationOnCurve);
     const auto sense = static_cast<short>(iOrientation * orientationOnCurve);
+    _LastEnd = nullptr;
     for (std::size_t first = 0; first < iTrace.size();) {
       std::size_t last = first;
       while (last + 1 < iTrace.size() && iTrace[last + 1].Place.Carrier == iTrace[first].Place.Carrier &&
@@ -599,7 +600,12 @@ class WireProjector {
 
   void AddEdge(ZorEdge* iSource, short iSense, ZorCell* iCarrier, const Way& iWay, const EdgeTracer::Step& iStart,
                const EdgeTracer::Step& iEnd, double iDistance) {
-    ZorVertex *start = GetVertex(iSource, iStart), *end = GetVertex(iSource, iEnd);
+    // What was too short to become an edge may be a little longer than that with the places beside it.
+    const double most = 2 * _Settings.Resolution;
+    const bool goesOn = _LastEnd && _LastEnd->GetMathPoint().DistanceTo(iStart.Place.Point) <= most &&
+                        _LastEnd->GetMathPoint().DistanceTo(iEnd.Place.Point) > most;
+    ZorVertex* const start = goesOn ? _LastEnd : GetVertex(iSource, iStart);
+    ZorVertex* const end = _LastEnd = GetVertex(iSource, iEnd);
     ZorEdge* edge = ZorTopBuilder(_Settings.Factory)
                         .CreateEdge(iWay.Curve, iWay.Start <= iWay.End ? 1 : -1, start, iWay.Start, end, iWay.End);
     const auto* face = dynamic_cast<const ZorFace*>(iCarrier);
@@ -709,6 +715,7 @@ class WireProjector {
   const Settings& _Settings;
   const EdgeTracer* _Tracer = nullptr;  // that made the trace under work
   std::vector<Piece> _Pieces;
+  ZorVertex* _LastEnd = nullptr;  // of the edge made last on that trace
   std::vector<Projected::Origin> _Vertices;
   bool _CrossesSharpEdge = false;
 };

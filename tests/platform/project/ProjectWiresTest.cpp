@@ -1,8 +1,12 @@
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakePolygon.hxx>
+#include <BRepBuilderAPI_Sewing.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
 #include <TopExp.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
+#include <cmath>
 
 #include "curves/ZorCleanCurve.h"
 #include "curves/ZorQuinticInterpolation.h"
@@ -11,6 +15,7 @@
 #include "search/ZorBodySearch.h"
 #include "support/JournalCheck.h"
 #include "support/Operators.h"
+#include "support/Solids.h"
 #include "topology/ZorDynMassProperties3D.h"
 
 namespace {
@@ -81,6 +86,29 @@ TEST_F(ProjectedWires, LeadOverEdgesBesideAStation) {
     const ZorBody* const wire = Run(ZorCreateTopSmartProject(Factory, nullptr, line, skin, nullptr));
     ASSERT_TRUE(wire);
     EXPECT_NEAR(ZorDynMassProperties3D(wire).GetLength(), 1.2 - beyond + 4 * std::atan((1.2 + beyond) / 4), 1e-3);
+  }
+}
+
+// Whatever the way in which feet are looked for comes across the border between two faces.
+TEST_F(ProjectedWires, StayWholeOverSlantingBorders) {
+  BRepBuilderAPI_Sewing sewing;
+  const gp_Pnt low(26.7, 0, 0), high(27.9, 20, 0);
+  for (const double x : {0., 50.}) {
+    BRepBuilderAPI_MakePolygon border(low, high, {x, 20, 0}, {x, 0, 0}, true);
+    sewing.Add(BRepBuilderAPI_MakeFace(gp_Pln(), border.Wire()).Face());
+  }
+  sewing.Perform();
+  ZorBody* const skin = ZorCreateBodyFromShape(Factory, sewing.SewedShape());
+  for (int i = 0; i < 60; i++) {
+    SCOPED_TRACE(i);
+    ZorMathSetOfPointsND points(3);
+    for (const ZorMathPoint& point : {ZorMathPoint(5, 2, 0), {17, 3 + 0.01 * i, 0}, {36, 7, 0}}) points.AddPoint(point);
+    ZorQuinticInterpolation interpolation(points, nullptr, nullptr, nullptr, nullptr);
+    interpolation.Run();
+    const ZorBody* const wire =
+        Run(ZorCreateTopSmartProject(Factory, nullptr, MakeWire({interpolation.CreateCurve(Factory)}), skin, nullptr));
+    ASSERT_TRUE(wire);
+    EXPECT_TRUE(IsValid(ZorGetShapeOfBody(wire)));
   }
 }
 
