@@ -123,6 +123,7 @@ void FreePlaces::ReadBorders(const MovedSkin& iSkin, const std::map<int, int>& i
     if (edge.IsDead || edge.IsPole || edge.IsFree() || !border.Cell) continue;
     for (const int side : {0, 1}) border.Faces[side] = edge.Sides[side].Face;
     border.IsSmooth = edge.IsSmooth;
+    for (const int end : {0, 1}) border.Ends[end] = edge.Curve->Value(end == 0 ? edge.First : edge.Last).XYZ();
     if (edge.IsSmooth) continue;
     const auto normalAt = [&](int iSide, double iRatio) {
       return iSkin.Faces[border.Faces[iSide]].Sheet.Normal(edge.Sides[iSide].At(iRatio));
@@ -245,11 +246,22 @@ double FreePlaces::HeightOver(int iFace, const gp_XYZ& iPoint) const {
   return Measure(iFace, iPoint, place).Value;
 }
 
+// Within the resolution beside an end it is this, but where roundings meet just there.
+FreePlaces::BorderFoot FreePlaces::FindFoot(const Border& iBorder, const gp_XYZ& iPoint, double iReach, bool iIsRound) {
+  constexpr double atEnd = 1e-6;
+  const ZorBodyPlace nearest = ZorFindNearestOnCell(iBorder.Cell, PointOf(iPoint), iReach);
+  BorderFoot foot{ToEngine(nearest.Point).XYZ(), nearest.Cell};
+  if (foot.Cell && iIsRound &&
+      std::ranges::none_of(iBorder.Ends, [&](const gp_XYZ& iEnd) { return (iEnd - foot.Point).Modulus() < atEnd; }))
+    foot.Cell = iBorder.Cell;
+  return foot;
+}
+
 // Over a ridge the space between both moved faces is covered until they meet.
 std::optional<FreePlaces::Cover> FreePlaces::CoverOfRidge(const Border& iBorder, const gp_XYZ& iPoint) const {
-  const ZorBodyPlace nearest = ZorFindNearestOnCell(iBorder.Cell, PointOf(iPoint), iBorder.Reach);
+  const BorderFoot nearest = FindFoot(iBorder, iPoint, iBorder.Reach, iBorder.Rounding >= 0);
   if (nearest.Cell != iBorder.Cell) return {};  // too far, or beyond its end
-  const gp_XYZ foot = ToEngine(nearest.Point).XYZ(), away = iPoint - foot;
+  const gp_XYZ foot = nearest.Point, away = iPoint - foot;
   gp_XYZ normals[2];
   for (const int side : {0, 1}) {
     gp_XY place = StartFor(iBorder.Faces[side], foot);
@@ -305,7 +317,7 @@ bool FreePlaces::IsOverCorner(const Corner& iCorner, const gp_XYZ& iPoint) const
   if (away.Modulus() > iCorner.Reach) return false;
   const auto endsThere = [&](const Corner::Ray& iRay) {
     return iRay.Along * away <= StraightOn * _Longest ||
-           ZorFindNearestOnCell(_Borders[iRay.Border].Cell, PointOf(iPoint), ZorMathInfinite).Cell == iCorner.Cell;
+           FindFoot(_Borders[iRay.Border], iPoint, ZorMathInfinite, iCorner.Rounding >= 0).Cell == iCorner.Cell;
   };
   return std::ranges::all_of(iCorner.Rays, endsThere);
 }

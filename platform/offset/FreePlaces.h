@@ -71,7 +71,13 @@ class FreePlaces {
     bool IsSmooth = false, IsRidge = false;  // seen from where the faces go
     int Rounding = -1;                       // the face round a ridge on which its neighbours don't run on
     double Reach = 0;                        // of the corner over a ridge
+    gp_XYZ Ends[2];
   };
+  struct BorderFoot {
+    gp_XYZ Point;
+    const ZorCell* Cell;  // the edge, or the vertex at its end; none where it is too far
+  };
+  static BorderFoot FindFoot(const Border& iBorder, const gp_XYZ& iPoint, double iReach, bool iIsRound);
   struct Wall {  // along a smooth edge that ends in a corner
     int Faces[2];
     gp_XYZ Into;  // the first one

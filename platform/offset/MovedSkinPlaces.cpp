@@ -30,11 +30,14 @@ MovedSkin::GuidePoint MovedSkin::OnGuide(const MovedEdge& iEdge, double iParam) 
 }
 
 double MovedSkin::FindOnGuide(const MovedEdge& iEdge, const gp_XYZ& iPoint, double iStart) const {
-  if (iEdge.IsElementary)
-    if (const GeomAdaptor_Curve guide(iEdge.Curve); guide.GetType() == GeomAbs_Circle) {
+  if (iEdge.IsElementary) {
+    const GeomAdaptor_Curve guide(iEdge.Curve);
+    if (guide.GetType() == GeomAbs_Line) return ElCLib::Parameter(guide.Line(), gp_Pnt(iPoint));
+    if (guide.GetType() == GeomAbs_Circle) {
       const double param = ElCLib::Parameter(guide.Circle(), gp_Pnt(iPoint));
       return param + 2 * M_PI * std::round((iStart - param) / (2 * M_PI));
     }
+  }
   double param = iStart;
   const double longest = (iEdge.Last - iEdge.First) / 2;
   for (int round = 0; round < 30; round++) {

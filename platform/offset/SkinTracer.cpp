@@ -24,7 +24,32 @@ SkinTracer::SkinTracer(const ZorBody* iSolid, const FaceMoves& iMoves, RoundCorn
       _Roundings(AddRoundings(_Skin, iRound)),
       _Beside(iDetail *
               std::max(AsideInWays * FindLongestWay(_Skin), AsideInResolutions * iSolid->GetFactory()->GetResolution())),
-      _Free(*iSolid, _Skin, _Roundings, _Beside * SlackAside) {}
+      _Free(*iSolid, _Skin, _Roundings, _Beside * SlackAside),
+      _Lines(FindLines()) {}
+
+std::vector<int> SkinTracer::FindLines() const {
+  constexpr double same = 1e-6;  // mm
+  std::vector<int> lines;
+  for (int number = 0; number < std::ssize(_Skin.Edges); number++) {
+    const MovedEdge& edge = _Skin.Edges[number];
+    lines.push_back(number);
+    if (edge.IsDead || edge.IsPole || edge.IsFree() || !edge.IsSmooth || !edge.IsElementary) continue;
+    const auto isOnLine = [&](int iOther) {
+      const MovedEdge& other = _Skin.Edges[iOther];
+      if (lines[iOther] != iOther || other.IsDead || other.IsPole || other.IsFree() || !other.IsSmooth || !other.IsElementary ||
+          _Free.SheetOf(other.Sides[0].Face) != _Free.SheetOf(edge.Sides[0].Face) ||
+          _Free.SheetOf(other.Sides[1].Face) != _Free.SheetOf(edge.Sides[1].Face))
+        return false;
+      return std::ranges::all_of(std::initializer_list<double>{0, 0.5, 1}, [&](double iRatio) {
+        const gp_XYZ point = edge.Curve->Value(edge.First + iRatio * (edge.Last - edge.First)).XYZ();
+        return (_Skin.OnGuide(other, _Skin.FindOnGuide(other, point, other.First)).Point - point).Modulus() < same;
+      });
+    };
+    for (int other = 0; other < number && lines[number] == number; other++)
+      if (isOnLine(other)) lines[number] = other;
+  }
+  return lines;
+}
 
 // Onto both sheets, in the plane through a point.
 bool SkinTracer::Settle(const Course& iWay, Spot& ioSpot, const gp_XYZ& iThrough, const gp_XYZ& iAlong) const {

@@ -63,6 +63,7 @@ class SkinTracer {
   static SkinRoundings AddRoundings(MovedSkin& ioSkin, RoundCorners iRound);
 
   // SkinTracer.cpp: places on edges.
+  std::vector<int> FindLines() const;
   bool Settle(const Course& iWay, Spot& ioSpot, const gp_XYZ& iThrough, const gp_XYZ& iAlong) const;
   gp_XYZ Across(const Spot& iSpot, int iSide) const { return iSpot.Normals[iSide] ^ iSpot.Along; }
   FreePlaces::Answer Find(int iSheet, const gp_XYZ& iPoint) const;  // the point needs to be near the sheet only
@@ -77,6 +78,8 @@ class SkinTracer {
   bool IsBesideWall(int iEdge, const gp_XYZ& iPoint, double iWithin) const;
   std::vector<int> FindSmoothAt(const std::vector<int>& iSheets, const gp_XYZ& iPoint, double iWithin) const;
   std::vector<gp_XYZ> FindEnds(const Course& iWay, const Spot& iLast, const gp_XYZ* iFrom, double iGone) const;
+  static bool AreSheetsClosed(const Node& iNode);
+  bool LookAgain(int iNode, int iExit);
   bool IsClosed(const Node& iNode, const Course& iWay, const Spot& iLast, const int (&iSides)[2]) const;
   bool HoldPoint(const std::vector<int>& iSheets, const std::vector<int>& iSmooth, const gp_XYZ& iPoint) const;
   Node MakeNode(const gp_XYZ& iPoint) const;
@@ -129,6 +132,7 @@ class SkinTracer {
   const SkinRoundings _Roundings;
   const double _Beside;  // by which points are taken from an edge into its faces; what is smaller doesn't count
   const FreePlaces _Free;
+  const std::vector<int> _Lines;  // for each smooth edge the first one on the same line between the same sheets
   std::vector<Node> _Nodes;
   std::vector<Path> _Paths;
   const char* _Reason = nullptr;  // of a failure

@@ -72,7 +72,8 @@ std::vector<int> SkinTracer::FindSmoothAt(const std::vector<int>& iSheets, const
     if (first == second || std::ranges::find(iSheets, first) == iSheets.end() ||
         std::ranges::find(iSheets, second) == iSheets.end())
       continue;
-    if (IsBesideWall(number, iPoint, iWithin)) edges.push_back(number);
+    if (std::ranges::find(edges, _Lines[number]) == edges.end() && IsBesideWall(number, iPoint, iWithin))
+      edges.push_back(_Lines[number]);
   }
   return edges;
 }
@@ -257,9 +258,43 @@ void SkinTracer::FindExits(Node& ioNode, double iAside) const {
     const MovedEdge& edge = _Skin.Edges[number];
     const double param = _Skin.FindOnGuide(edge, ioNode.Point, (edge.First + edge.Last) / 2);
     const gp_XYZ along = _Skin.OnGuide(edge, param).Tangent.Normalized();
-    for (const int sign : {1, -1})
-      AddExit(ioNode, {{_Free.SheetOf(edge.Sides[0].Face), _Free.SheetOf(edge.Sides[1].Face)}, number}, along * sign, iAside);
+    const Course way{{_Free.SheetOf(edge.Sides[0].Face), _Free.SheetOf(edge.Sides[1].Face)}, number};
+    for (const int sign : {1, -1}) AddExit(ioNode, way, along * sign, iAside);
   }
+}
+
+// Whether each sheet lies between two edges there.
+bool SkinTracer::AreSheetsClosed(const Node& iNode) {
+  std::map<int, int> open;
+  for (const Exit& exit : iNode.Exits)
+    for (const int side : {0, 1}) open[exit.Way.Sheets[side]] += exit.Sides[side];
+  return std::ranges::all_of(open, [](const auto& iSheet) { return iSheet.second == 0; });
+}
+
+// An edge may leave a corner along the border of a sheet, so that only farther away it shows on which side of that it runs.
+bool SkinTracer::LookAgain(int iNode, int iExit) {
+  Node& node = _Nodes[iNode];
+  const auto isSame = [](const Exit& iFirst, const Exit& iSecond) {
+    return iFirst.Way == iSecond.Way && iFirst.First.Along * iSecond.First.Along > 0.5;
+  };
+  for (const double aside : {16., 64., 256.}) {
+    Node other{node.Point, node.Sheets, {}};
+    FindExits(other, aside * _Beside);
+    if (!AreSheetsClosed(other)) continue;
+    if (std::ranges::any_of(other.Exits, [&](const Exit& iOther) { return isSame(iOther, node.Exits[iExit]); })) continue;
+    bool areAllThere = true;
+    for (const Exit& known : node.Exits) {
+      if (known.Path < 0) continue;
+      const auto same =
+          std::ranges::find_if(other.Exits, [&](const Exit& iOther) { return iOther.Path < 0 && isSame(iOther, known); });
+      areAllThere = areAllThere && same != other.Exits.end();
+      if (same != other.Exits.end()) *same = known;
+    }
+    if (!areAllThere) continue;
+    node = other;
+    return true;
+  }
+  return false;
 }
 
 // The way out of a corner by which an edge has come. Where sheets meet at a small angle that one can't be seen from the corner.

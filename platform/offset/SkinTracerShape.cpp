@@ -151,7 +151,12 @@ void SkinTracer::EndAtCorners(Path& ioPath) const {
 }
 
 std::vector<TopoDS_Shape> SkinTracer::FindOriginsOfEdge(const Course& iWay) const {
-  if (iWay.Smooth >= 0) return _Skin.Edges[iWay.Smooth].Old;
+  if (iWay.Smooth >= 0) {
+    std::vector<TopoDS_Shape> edges;
+    for (std::size_t edge = 0; edge < _Lines.size(); edge++)
+      if (_Lines[edge] == iWay.Smooth) edges.insert(edges.end(), _Skin.Edges[edge].Old.begin(), _Skin.Edges[edge].Old.end());
+    return edges;
+  }
   for (const MovedEdge& old : _Skin.Edges)
     if (!old.IsDead && !old.IsPole && !old.IsFree() && !old.IsSmooth && std::ranges::all_of(iWay.Sheets, [&](int iSheet) {
           return _Free.SheetOf(old.Sides[0].Face) == iSheet || _Free.SheetOf(old.Sides[1].Face) == iSheet;

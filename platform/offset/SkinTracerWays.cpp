@@ -9,7 +9,7 @@ namespace {
 
 constexpr double LongestTurn = 0.95;  // cosine between two spots of an edge
 constexpr double LeastRoom = 0.25;    // for a step, in ways
-constexpr int MostParts = 20;         // that have no edge of the old skin
+constexpr int MostSpots = 4000;       // of an edge: more come where it creeps to and fro
 
 }  // namespace
 
@@ -38,11 +38,13 @@ int SkinTracer::FindNodeBetween(const Course& iWay, const Spot& iFrom, const Spo
   return -1;
 }
 
-// Goes on from the last spot to the next corner, or back to the start. Answers that corner.
+// Goes on from the last spot to the next corner, or back to the start. Answers that corner. What comes from a corner and only
+// passes its own first spot again leads nowhere.
 int SkinTracer::Follow(const Course& iWay, const int (&iSides)[2], std::vector<Spot>& ioSpots, const gp_XYZ* iStart,
                        const gp_XYZ* iFrom, double iLeastRoom) {
+  const gp_XYZ start = iStart ? *iStart : ioSpots.front().Point;
   double step = 4 * _Beside, gone = 0;
-  for (int count = 0; _Steps++ < MostSteps; count++) {
+  for (int count = 0; count < MostSpots && _Steps++ < MostSteps; count++) {
     ZorGoOn();
     const Spot& last = ioSpots.back();
     step = std::min(step, FindRoom(iWay, last.Point, iLeastRoom));
@@ -55,12 +57,11 @@ int SkinTracer::Follow(const Course& iWay, const int (&iSides)[2], std::vector<S
       if (step < _Beside / 4) return FindNode(iWay, last, iSides, iFrom, gone);
       continue;
     }
-    if (iStart && count > 3) {
+    if (count > 3) {
       const gp_XYZ way = next.Point - last.Point;
-      const double ratio = std::clamp((*iStart - last.Point) * way / way.SquareModulus(), 0., 1.);
-      if ((last.Point + way * ratio - *iStart).Modulus() < 0.1 * way.Modulus() + _Beside &&
-          (*iStart - last.Point) * last.Along > 0)
-        return BackAtStart;
+      const double ratio = std::clamp((start - last.Point) * way / way.SquareModulus(), 0., 1.);
+      if ((last.Point + way * ratio - start).Modulus() < 0.1 * way.Modulus() + _Beside && (start - last.Point) * last.Along > 0)
+        return iStart ? BackAtStart : NoCorner;
     }
     if (const int node = FindNodeBetween(iWay, last, next); node >= 0) return node;
     gone += (next.Point - last.Point).Modulus();
@@ -153,14 +154,18 @@ void SkinTracer::Start(const Course& iWay, const Spot& iSpot) {
   if (node == BackAtStart) return AddRing(iWay, sides, spots);
   if (node < 0 || FindExitBack(node, iWay, spots.back(), sides) == Missing) _Reason = "open edge";
   for (std::size_t next = 0; !_Reason && next < _Nodes.size(); next++)
-    for (std::size_t exit = 0; !_Reason && exit < _Nodes[next].Exits.size(); exit++)
-      if (_Nodes[next].Exits[exit].Path < 0 && !FollowExit(static_cast<int>(next), static_cast<int>(exit))) _Reason = "open edge";
+    for (std::size_t exit = 0; !_Reason && exit < _Nodes[next].Exits.size(); exit++) {
+      const int corner = static_cast<int>(next), out = static_cast<int>(exit);
+      if (_Nodes[next].Exits[exit].Path >= 0 || FollowExit(corner, out)) continue;
+      if (!LookAgain(corner, out)) _Reason = "open edge";
+      exit = std::size_t(-1);  // from the first one
+    }
 }
 
 // From where an old edge comes to lie, when it is still there.
 void SkinTracer::StartAtEdge(int iEdge) {
   const MovedEdge& edge = _Skin.Edges[iEdge];
-  Course way{{_Free.SheetOf(edge.Sides[0].Face), _Free.SheetOf(edge.Sides[1].Face)}, edge.IsSmooth ? iEdge : -1};
+  Course way{{_Free.SheetOf(edge.Sides[0].Face), _Free.SheetOf(edge.Sides[1].Face)}, edge.IsSmooth ? _Lines[iEdge] : -1};
   if (way.Sheets[0] == way.Sheets[1]) return;
   if (_Roundings.OfEdges.contains(iEdge)) return;  // two smooth edges have taken its place
   const bool isTurned = !edge.IsSmooth && way.Sheets[0] > way.Sheets[1];
@@ -171,6 +176,7 @@ void SkinTracer::StartAtEdge(int iEdge) {
     const MovedSheet& sheet = _Skin.Faces[edge.Sides[0].Face].Sheet;
     const gp_XYZ point = edge.IsSmooth ? on.Point + sheet.Normal(edge.Sides[0].At(ratio)) * sheet.Move : on.Point;
     Spot spot{point, {}, {}, {edge.Sides[isTurned].At(ratio), edge.Sides[!isTurned].At(ratio)}, param};
+    if (way.Smooth >= 0 && way.Smooth != iEdge) spot.Param = _Skin.FindOnGuide(_Skin.Edges[way.Smooth], point, param);
     if (Settle(way, spot, point, on.Tangent.Normalized())) Start(way, spot);
   }
 }
@@ -262,7 +268,7 @@ MovedFacesResult SkinTracer::Run() {
   for (int edge = 0; !_Reason && edge < std::ssize(_Skin.Edges); edge++)
     if (!_Skin.Edges[edge].IsDead && !_Skin.Edges[edge].IsPole && !_Skin.Edges[edge].IsFree()) StartAtEdge(edge);
   std::vector<OldPlace> places = SpreadMovedPlaces();
-  for (int part = 0; !_Reason && part < MostParts && StartWhereMissing(places); part++) {
+  while (!_Reason && StartWhereMissing(places)) {
   }
   if (_Reason || _Paths.empty()) {
     MovedFacesResult result;
