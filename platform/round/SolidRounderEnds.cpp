@@ -140,7 +140,7 @@ bool SolidRounderRun::Make(Cluster& ioCluster) {
     }
     const TopoDS_Face face = MakeCorner(vertex, centre, arcs);
     if (face.IsNull()) {
-      for (const int index : ioCluster.Chains) _Chains[index].IsRefused = true;
+      for (const Ending& ending : endings) _Chains[ending.Chain].IsRefused = _Chains[ending.Chain].Tips[ending.Tip].IsBad = true;
       return false;
     }
     AddCorner(face, endings, ioCluster);

@@ -105,7 +105,7 @@ bool SolidRounderRun::ReviveStretches(bool iIsToCorners) {
 // One that ends with its edge may go on along the next one, and from the ends of strips: then a short one is worth it, too. False
 // where none is left.
 bool SolidRounderRun::RefuseShortStretches() {
-  constexpr double leastBesideStrip = 0.1;  // in radii: between two it closes the gap, however small
+  constexpr double leastBesideStrip = 0.12;  // in radii: between two it closes the gap, however small
   ReadSolid();
   std::vector<int> asked;
   for (int edge = 0; edge < _Net->GetEdgeCount(); ++edge)
