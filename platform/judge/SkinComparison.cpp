@@ -60,6 +60,21 @@ void SkinComparison::JudgeSolid(const Shells& iShells) {
       Blame("the skin runs through itself", place, _Unit);
 }
 
+void SkinComparison::Judge(const ZorAskedMove& iAsked) {
+  JudgeSolid({true});
+  if (!CanSeePlaces()) return;
+  constexpr double crumbs = 1e-3;  // of the skin
+  double area = 0, lost = 0;
+  Place where{};
+  for (const Place& place : _Old.Spread(_Size / 30, 6)) {
+    area += place.Area;
+    if (_New.GetDistance(place.Point, iAsked.Way) < iAsked.Way) continue;
+    lost += place.Area;
+    where = place;
+  }
+  if (lost > crumbs * area) Blame("skin is lost", where, iAsked.Way);
+}
+
 // Looking out of the matter the next skin is entered; looking into it, left. Near edges a ray may run past the next face's
 // border: others, from a place beside the skin, have to say the same.
 bool SkinComparison::IsFolded(const MeshedSkin& iSkin, const Place& iPlace) const {

@@ -14,7 +14,7 @@ class SkinComparison {
   void Judge(const ZorAskedFillet& iAsked);
   void Judge(const ZorAskedOffset& iAsked);
   void Judge(const ZorAskedDraft& iAsked);
-  void Judge(const ZorAskedMove&) { JudgeSolid({true}); }
+  void Judge(const ZorAskedMove& iAsked);
   std::vector<ZorSkinFault> TakeFaults() { return std::move(_Faults); }
   ZorSkinFindings TakeFindings();
 

@@ -44,7 +44,7 @@ double UnitOf(const ZorBody& iBody, const ZorAskedDraft& iAsked) {
   return (std::abs(size.X * pull.X) + std::abs(size.Y * pull.Y) + std::abs(size.Z * pull.Z)) * std::tan(iAsked.Angle);
 }
 
-double UnitOf(const ZorBody&, const ZorAskedMove& iAsked) { return iAsked.Way; }
+double UnitOf(const ZorBody&, const ZorAskedMove& iAsked) { return iAsked.Way / 4; }  // most places move less
 
 // New faces with borders that are open or cross, and curves that don't lie on their surfaces. Where no single face is to blame,
 // all together are.

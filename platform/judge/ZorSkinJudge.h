@@ -41,7 +41,8 @@ struct ZorAskedDraft {
   const ZorBody* Parting = nullptr;  // a skin below which nothing changes
 };
 
-// Some faces alone have other places, at most so far away: as many solids and voids stay, and no skin runs through itself.
+// Some faces alone have other places, at most so far away: as many solids and voids stay, no skin runs through itself, and
+// nothing is lost.
 struct ZorAskedMove {
   double Way;
 };

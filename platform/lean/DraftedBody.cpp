@@ -191,9 +191,10 @@ TopTools_DataMapOfShapeListOfShape DraftedBody::Draft(DraftRequest iRequest, con
     drafted = DraftSolid(_Shape, iRequest);
     if (drafted.Shape.IsNull()) return false;
     JoinPieces(drafted);
-    if (FollowPieces(drafted)) return true;
+    const bool isWhole = FollowPieces(drafted);
+    if (isWhole && (iNeutral.IsNull() || _IsSound(drafted.Shape))) return true;
     drafted.Shape.Nullify();
-    drafted.Reason = "something is left between the walls and the strips";
+    drafted.Reason = isWhole ? "something beside the walls would be lost" : "something is left between the walls and the strips";
     return false;
   };
   // Where nothing lies that the strips could end on, the faces at the far end of the walls grow.

@@ -142,7 +142,7 @@ ZorBody* ZorDynSolidDraftQel::DraftBody() {
   const ZorMathBox box = _Body->GetBoundingBox();
   double steepest = 0;
   VisitAngles(_Domains, [&](const auto&, const auto&, const auto&, double iAngle) { steepest = std::max(steepest, iAngle); });
-  const ZorSkinJudge judge(*_Body, ZorAskedMove{box.GetLow().DistanceTo(box.GetHigh()) * std::tan(steepest) / 2});
+  const ZorSkinJudge judge(*_Body, ZorAskedMove{box.GetLow().DistanceTo(box.GetHigh()) * 2 * std::tan(steepest)});
   const auto isSound = [&](const TopoDS_Shape& iShape) {
     return judge.IsSound(*ZorTemporary<ZorBody>(ZorCreateBodyFromShape(GetFactory(), iShape)));
   };
