@@ -157,8 +157,5 @@ Resurfaced TurnAboutPlane(const TopoDS_Shape& iSolid, const std::vector<TopoDS_F
   } catch (const Standard_Failure&) {
     moved = {};
   }
-  const auto isFlat = [](const NewSurface& iWall) { return IsPlane(iWall.Surface); };
-  if (moved.Shape.IsNull() && std::ranges::all_of(surfaces, isFlat))
-    return PutOnWedges(iSolid, maps, surfaces, iWay, WidestSteps);
-  return moved;
+  return moved.Shape.IsNull() ? PutOnWedges(iSolid, maps, surfaces, iWay, WidestSteps) : moved;
 }
