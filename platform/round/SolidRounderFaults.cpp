@@ -85,6 +85,8 @@ bool SolidRounderRun::GoBackBefore(const std::vector<gp_Pnt>& iFaults) {
       _Refused.Add(edge.Key());
   if (sewing.Of == Phase::Ridges) return true;
   RunAllRounds();
+  RejoinDivided();
+  ReadSolid();
   RoundRidges();
   return true;
 }
