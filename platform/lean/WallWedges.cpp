@@ -77,10 +77,8 @@ class WedgeEnds {
     };
     for (const TopoDS_Edge& edge : straight) {
       const gp_Vec normal = BorderAt(edge, iWall, 0.5)->Normal;
-      if (iBlock.GetAxis() && BRepAdaptor_Curve(edge).GetType() != GeomAbs_Line) {
-        AppendAcross(edge, *iBlock.GetAxis());
-        continue;
-      }
+      if (iBlock.GetAxis() && BRepAdaptor_Curve(edge).GetType() != GeomAbs_Line)
+        throw Standard_Failure("a round wall would end with a level step");
       if (iBlock.GetAxis() || !AppendCylinder(edge, iWall)) AppendSwept(edge, normal);
       // Beside others than such ones it goes on.
       for (TopExp_Explorer end(edge, TopAbs_VERTEX); end.More(); end.Next())
@@ -171,13 +169,6 @@ class WedgeEnds {
       return Arc{surface, box};
     }
     return {};
-  }
-  // At a level border of a round wall.
-  void AppendAcross(const TopoDS_Edge& iEdge, const gp_Ax1& iAxis) {
-    const std::vector<gp_Pnt> points = PointsOn(iEdge);
-    const double reach = 2 * (gp_Lin(iAxis).Distance(points[0]) + _Margin);
-    gp_Pnt centre = ElCLib::Value(ElCLib::Parameter(gp_Lin(iAxis), points[0]), gp_Lin(iAxis));
-    _Ends.Append(BRepBuilderAPI_MakeFace(gp_Pln(centre, iAxis.Direction()), -reach, reach, -reach, reach).Face());
   }
   void AppendSwept(const TopoDS_Edge& iEdge, const gp_Vec& iNormal) {
     gp_Trsf back;
