@@ -24,7 +24,7 @@ class WaysOfFaces {
   bool AreEqual() const { return _Most - _Least <= 1e-9 * Longest; }
   // Whether a place is one that the skin passes on its way, or may.
   bool Reach(const MeshedSkin& iOld, const ZorMathPoint& iPoint, double iSag) const {
-    constexpr double farther = 1.05;  // what comes that near may be in the way, too
+    constexpr double farther = 1.04;  // what comes that near may be in the way, too
     const double most = farther * Longest - iSag;
     if (most <= 0) return false;
     if (AreEqual()) return iOld.GetDistance(iPoint, most) < most;
@@ -88,6 +88,11 @@ void SkinComparison::Judge(const ZorAskedOffset& iAsked) {
       std::ranges::all_of(skins, &WaysOfFaces::AreEqual) ? std::nullopt : std::optional(FindShiftedEdges(_Old, skins, tolerance));
   const auto isShifted = [&](const Place& iPlace) { return shifted && shifted->Holds(iPlace.Point); };
   std::optional<RidgeZone> mitres;  // few need them
+  // Flat faces run on until they meet, which takes skin from those beside them; beside openings walls end early.
+  const bool mayMiss = hasOpenings || std::ranges::all_of(_OldBody.GetCells<ZorFace>(), [](const ZorFace* iFace) {
+                         return dynamic_cast<ZorPlane*>(iFace->GetSurface()) != nullptr;
+                       });
+  const double mostMissing = mayMiss ? 0.4 : 0.1, depth = mayMiss ? 1.1 : 1.05;  // of the way
 
   for (const Place& place : _Old.Spread(_Size / 20, 5)) {
     if (iAsked.Openings.Locate(place.Face) > 0 || iAsked.Removed.Locate(place.Face) > 0 || isShifted(place)) continue;
@@ -95,9 +100,9 @@ void SkinComparison::Judge(const ZorAskedOffset& iAsked) {
       const double way = ways.Of(place.Face);
       const ZorMathPoint moved = place.Point + way * place.Out;
       const double far = _New.GetDistance(moved);
-      if (far <= 0.4 * std::abs(way) + tolerance) continue;
+      if (far <= mostMissing * std::abs(way) + tolerance) continue;
       // Something nearer may be in the way or leave a hair of room, and a thin wall ends before.
-      if (ways.Reach(_Old, place.Point + 1.1 * way * place.Out, _Sag)) continue;
+      if (ways.Reach(_Old, place.Point + depth * way * place.Out, _Sag)) continue;
       if (way == 0 || _Old.IsInside(moved) == (way < 0)) Blame(way == 0 ? "skin is lost" : "skin hasn't moved", place, far);
     }
   }
