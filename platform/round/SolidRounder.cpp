@@ -846,7 +846,7 @@ bool SolidRounderRun::IsRimInTheWay(const Cluster& iCluster, const Chain& iLater
   const gp_Vec& start = rim.Way.Patches[0].Stations[0].Centre;
   const std::vector<StripSpot> own = SpotsNear(rim.Way, start, length), others = SpotsNear(iLater.Way, start, length / 2);
   StripSpot first, second;
-  return !others.empty() && NearestSpots(own, others, first, second) < 0.1 * rim.Radius;
+  return !others.empty() && NearestSpots(own, others, first, second, nullptr, 0.1 * rim.Radius) < 0.1 * rim.Radius;
 }
 
 // An end that can't be closed gets another finish in the next round; a ribbon without any such end stays sharp.

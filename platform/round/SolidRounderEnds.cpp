@@ -414,7 +414,7 @@ bool SolidRounderRun::FitBall(int iVertex, gp_Vec& oCentre) {
   const gp_Vec vertex = PointOf(iVertex);
   const auto spotsOf = [&](int iEnding) { return SpotsAtCorner(endings, endings[iEnding], vertex, radius); };
   StripSpot first, second;
-  if (NearestSpots(spotsOf(0), spotsOf(1), first, second, &vertex) > 0.1 * radius) return fail();
+  if (NearestSpots(spotsOf(0), spotsOf(1), first, second, &vertex, 0.1 * radius) > 0.1 * radius) return fail();
   // The face that both touch, and the two others.
   const auto pointOf = [&](const BallContact& iContact) { return _Net->Evaluate(iContact.Face, iContact.Params).Point; };
   BallContact contacts[3];
@@ -688,7 +688,7 @@ bool SolidRounderRun::FindCrossing(const Chain* const (&iChains)[2], int iVertex
     for (int j = 0; j < 2; ++j) {
       StripSpot first, second;
       const double away = NearestSpots(OnTrack(*_Net, iChains[0]->Way, spots[0], i), OnTrack(*_Net, iChains[1]->Way, spots[1], j),
-                                       first, second, &vertex);
+                                       first, second, &vertex, nearest);
       if (away >= nearest || ContactAt(iChains[0]->Way, first, i).Face != ContactAt(iChains[1]->Way, second, j).Face) continue;
       nearest = away;
       oAt[0] = first;

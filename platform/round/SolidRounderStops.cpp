@@ -103,7 +103,7 @@ bool SolidRounderRun::CutBack(int iChain, int iTip) {
         const std::vector<StripSpot> track = OnTrack(*_Net, chain.Way, ours, i);
         for (const std::vector<StripSpot>& theirTrack : tracks) {
           StripSpot own, their;
-          if (NearestSpots(track, theirTrack, own, their, &vertex) <= 0.02 * radius)
+          if (NearestSpots(track, theirTrack, own, their, &vertex, 0.02 * radius) <= 0.02 * radius)
             back = std::max(back, LengthFrom(chain.Way, own, iTip == 1));
         }
       }

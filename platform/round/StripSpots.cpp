@@ -38,47 +38,84 @@ std::vector<StripSpot> OnTrack(const FaceNet& iNet, const BallStrip& iStrip, std
   return iSpots;
 }
 
+namespace {
+
+// The way from a spot to the next one.
+struct SpotPiece {
+  std::size_t Spot;
+  gp_Vec Way;
+  double Length;
+};
+
+// Some that follow each other, and a ball round them.
+struct SpotRun {
+  std::vector<SpotPiece> Pieces;
+  gp_Vec Centre;
+  double Reach = 0;
+  bool IsFartherFrom(const SpotRun& iOther, double iDistance) const {
+    const double most = 1.000001 * (iDistance + Reach + iOther.Reach);
+    return (Centre - iOther.Centre).SquareMagnitude() > most * most;
+  }
+};
+
+std::vector<SpotRun> FindRuns(const std::vector<StripSpot>& iSpots) {
+  constexpr std::size_t mostPieces = 16;
+  std::vector<SpotRun> runs;
+  for (std::size_t k = 0; k + 1 < iSpots.size(); ++k) {
+    const StripSpot &from = iSpots[k], &to = iSpots[k + 1];
+    if (from.Patch != to.Patch || from.Interval != to.Interval) continue;
+    if (runs.empty() || runs.back().Pieces.size() == mostPieces) runs.emplace_back();
+    const gp_Vec way = to.Point - from.Point;
+    runs.back().Pieces.push_back({k, way, way.Magnitude()});
+  }
+  for (SpotRun& run : runs) {
+    run.Centre = iSpots[run.Pieces[run.Pieces.size() / 2].Spot].Point;
+    for (const SpotPiece& piece : run.Pieces)
+      run.Reach = std::max(run.Reach, (iSpots[piece.Spot].Point - run.Centre).Magnitude() + piece.Length);
+  }
+  return runs;
+}
+
+}  // namespace
+
 double NearestSpots(const std::vector<StripSpot>& iFirst, const std::vector<StripSpot>& iSecond, StripSpot& oFirst,
-                    StripSpot& oSecond, const gp_Vec* iNear) {
-  constexpr double weight = 0.01;  // of the way to the point: crossings are sharper than that
-  const auto isPiece = [](const std::vector<StripSpot>& iSpots, std::size_t iSpot) {
-    return iSpots[iSpot].Patch == iSpots[iSpot + 1].Patch && iSpots[iSpot].Interval == iSpots[iSpot + 1].Interval;
+                    StripSpot& oSecond, const gp_Vec* iNear, double iMost) {
+  const double weight = iNear ? 0.01 : 0;  // of the way to the point: crossings are sharper than that
+  const gp_Vec near = iNear ? *iNear : gp_Vec();
+  const std::vector<SpotRun> runs = FindRuns(iFirst), others = FindRuns(iSecond);
+  double best = iMost, nearest = 1e300;
+  for (const SpotRun& run : runs)
+    best = std::max(best, 1.000001 * (iMost + weight * ((run.Centre - near).Magnitude() + run.Reach)));
+  const auto compare = [&](const SpotPiece& iOwn, const SpotPiece& iOther) {
+    const gp_Vec &a = iOwn.Way, &b = iOther.Way, between = iFirst[iOwn.Spot].Point - iSecond[iOther.Spot].Point;
+    const double most = 1.000001 * (best + iOwn.Length + iOther.Length);
+    if (between.SquareMagnitude() > most * most) return;
+    // The nearest points of two segments.
+    const double aa = a * a, ab = a * b, bb = b * b, toA = between * a, toB = between * b, determinant = aa * bb - ab * ab;
+    double first = determinant > 1e-12 * aa * bb ? std::clamp((ab * toB - bb * toA) / determinant, 0.0, 1.0) : 0.5;
+    const double second = std::clamp((toB + first * ab) / std::max(1e-300, bb), 0.0, 1.0);
+    first = std::clamp((second * ab - toA) / std::max(1e-300, aa), 0.0, 1.0);
+    const double distance = (between + a * first - b * second).Magnitude();
+    const double rank = distance + weight * (iFirst[iOwn.Spot].Point + a * first - near).Magnitude();
+    if (rank >= best) return;
+    best = rank;
+    nearest = distance;
+    oFirst = iFirst[iOwn.Spot];
+    oFirst.Share += first / SpotsPerInterval;
+    oSecond = iSecond[iOther.Spot];
+    oSecond.Share += second / SpotsPerInterval;
   };
-  struct Piece {
-    std::size_t Spot;
-    gp_Vec Way;
-    double Length;
-  };
-  std::vector<Piece> others;
-  for (std::size_t j = 0; j + 1 < iSecond.size(); ++j)
-    if (isPiece(iSecond, j)) {
-      const gp_Vec way = iSecond[j + 1].Point - iSecond[j].Point;
-      others.push_back({j, way, way.Magnitude()});
-    }
-  double best = 1e300, nearest = 1e300;
-  for (std::size_t i = 0; i + 1 < iFirst.size(); ++i) {
-    if (!isPiece(iFirst, i)) continue;
-    const gp_Vec a = iFirst[i + 1].Point - iFirst[i].Point;
-    const double length = a.Magnitude();
-    for (const auto& [j, b, otherLength] : others) {
-      const gp_Vec between = iFirst[i].Point - iSecond[j].Point;
-      const double most = 1.000001 * (best + length + otherLength);
-      if (between.SquareMagnitude() > most * most) continue;  // most are far away
-      // The nearest points of two segments.
-      const double aa = a * a, ab = a * b, bb = b * b, toA = between * a, toB = between * b, determinant = aa * bb - ab * ab;
-      double first = determinant > 1e-12 * aa * bb ? std::clamp((ab * toB - bb * toA) / determinant, 0.0, 1.0) : 0.5;
-      const double second = std::clamp((toB + first * ab) / std::max(1e-300, bb), 0.0, 1.0);
-      first = std::clamp((second * ab - toA) / std::max(1e-300, aa), 0.0, 1.0);
-      const double distance = (between + a * first - b * second).Magnitude();
-      const double rank = iNear ? distance + weight * (iFirst[i].Point + a * first - *iNear).Magnitude() : distance;
-      if (rank >= best) continue;
-      best = rank;
-      nearest = distance;
-      oFirst = iFirst[i];
-      oFirst.Share += first / SpotsPerInterval;
-      oSecond = iSecond[j];
-      oSecond.Share += second / SpotsPerInterval;
-    }
+  // Most are far away, from each other or from the point.
+  std::vector<const SpotRun*> close;
+  for (const SpotRun& own : runs) {
+    const double least = weight * ((own.Centre - near).Magnitude() - own.Reach);
+    if (least > 1.000001 * best) continue;
+    close.clear();
+    for (const SpotRun& other : others)
+      if (!own.IsFartherFrom(other, best - std::max(0.0, least))) close.push_back(&other);
+    for (const SpotPiece& piece : own.Pieces)
+      for (const SpotRun* const other : close)
+        for (const SpotPiece& otherPiece : other->Pieces) compare(piece, otherPiece);
   }
   return nearest;
 }

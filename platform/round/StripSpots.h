@@ -15,9 +15,10 @@ std::vector<StripSpot> SpotsNear(const BallStrip& iStrip, const gp_Vec& iNear, d
 BallContact ContactAt(const BallStrip& iStrip, const StripSpot& iSpot, int iContact);
 // The same places on a track.
 std::vector<StripSpot> OnTrack(const FaceNet& iNet, const BallStrip& iStrip, std::vector<StripSpot> iSpots, int iContact);
-// Where two lines of samples come nearest to each other. Of several crossings the one next to the point, if any is given.
+// Where two lines of samples come nearest to each other. Of several crossings the one next to the point, if any is given. How far
+// lines are apart that don't come as near as iMost isn't told exactly, as that takes long.
 double NearestSpots(const std::vector<StripSpot>& iFirst, const std::vector<StripSpot>& iSecond, StripSpot& oFirst,
-                    StripSpot& oSecond, const gp_Vec* iNear = nullptr);
+                    StripSpot& oSecond, const gp_Vec* iNear = nullptr, double iMost = 1e300);
 // The same for a point, in a strip of that size.
 double NearestSpot(const std::vector<StripSpot>& iSpots, const gp_Vec& iPoint, double iSize, StripSpot& oSpot);
 // From the strip's start, or its end.
