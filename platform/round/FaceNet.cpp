@@ -337,10 +337,12 @@ bool FaceNet::IsAnyTurnInside(int iFace, const gp_Pnt2d& iParams) const {
 }
 
 std::optional<bool> FaceNet::ReachesInto(int iFace, const gp_Vec& iCentre, double iRadius) const {
-  if (GetFace(iFace).Surface->GetType() > GeomAbs_Torus) return {};  // feet may be missed
-  const gp_Pnt2d foot = FindFoot(iFace, iCentre);
-  if ((Evaluate(iFace, foot).Point - iCentre).Magnitude() >= iRadius) return false;
-  if (IsAnyTurnInside(iFace, foot)) return true;
+  const bool isPlain = GetFace(iFace).Surface->GetType() <= GeomAbs_Torus;  // else feet may be missed
+  if (isPlain) {
+    const gp_Pnt2d foot = FindFoot(iFace, iCentre);
+    if ((Evaluate(iFace, foot).Point - iCentre).Magnitude() >= iRadius) return false;
+    if (IsAnyTurnInside(iFace, foot)) return true;
+  }
   double nearest = 1e300;
   for (const int border : GetFace(iFace).Borders) {
     if (BRep_Tool::Degenerated(GetEdge(_Borders[border].Edge))) continue;
@@ -352,5 +354,6 @@ std::optional<bool> FaceNet::ReachesInto(int iFace, const gp_Vec& iCentre, doubl
     }
   }
   const double slack = 2 * _Deflection;
-  return std::abs(nearest - iRadius) > slack ? std::optional(nearest < iRadius) : std::nullopt;
+  if (nearest < iRadius - slack) return true;
+  return isPlain && nearest > iRadius + slack ? std::optional(false) : std::nullopt;
 }

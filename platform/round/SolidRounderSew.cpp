@@ -705,7 +705,6 @@ bool SolidRounderRun::IsBallFree(const gp_Vec& iCentre, double iRadius) const {
   ball.Enlarge(iRadius);
   const TopoDS_Vertex vertex = BRepBuilderAPI_MakeVertex(centre);
   const auto isWithin = [&](int iFace) {
-    if (const std::optional<bool> isPlain = _Net->ReachesInto(iFace, iCentre, iRadius)) return *isPlain;
     const TopoDS_Face& face = _Net->GetFace(iFace).Face;
     if (!_Balls.IsBound(face)) _Balls.Bind(face, {});
     const auto [known, isNew] = _Balls.ChangeFind(face).try_emplace({centre.X(), centre.Y(), centre.Z(), iRadius}, false);
@@ -715,9 +714,14 @@ bool SolidRounderRun::IsBallFree(const gp_Vec& iCentre, double iRadius) const {
     }
     return known->second;
   };
-  for (int face = 0; face < _Net->GetFaceCount(); ++face)
-    if (!_Net->GetBox(face).IsOut(ball) && isWithin(face)) return false;
-  return true;
+  std::vector<int> unclear;  // take much longer: only where no other face is in the way
+  for (int face = 0; face < _Net->GetFaceCount(); ++face) {
+    if (_Net->GetBox(face).IsOut(ball)) continue;
+    const std::optional<bool> isPlain = _Net->ReachesInto(face, iCentre, iRadius);
+    if (!isPlain) unclear.push_back(face);
+    if (isPlain.value_or(false)) return false;
+  }
+  return std::ranges::none_of(unclear, isWithin);
 }
 
 // How many of three places along the edge the ball passes between its own faces and with room.
