@@ -57,12 +57,13 @@ class GapMeter {
 
 constexpr int FewSamples = 30, ManySamples = 1000;
 
-// New edges and vertices get the tolerance that their faces need, as long as it stays small.
-void CoverGaps(const std::vector<TopoDS_Shape>& iNewFaces, const TopoDS_Shape& iOld, double iMost, int iSamples) {
+// New edges and vertices get the tolerance that their faces need, as long as it stays small. False where they have it.
+bool CoverGaps(const std::vector<TopoDS_Shape>& iNewFaces, const TopoDS_Shape& iOld, double iMost, int iSamples) {
   TopTools_IndexedMapOfShape old;
   TopExp::MapShapes(iOld, TopAbs_EDGE, old);
   TopExp::MapShapes(iOld, TopAbs_VERTEX, old);
   BRep_Builder make;
+  bool isAnyChanged = false;
   for (const TopoDS_Shape& face : iNewFaces) {
     const BRepAdaptor_Surface surface(TopoDS::Face(face), false);
     for (TopExp_Explorer edges(face, TopAbs_EDGE); edges.More(); edges.Next()) {
@@ -70,7 +71,10 @@ void CoverGaps(const std::vector<TopoDS_Shape>& iNewFaces, const TopoDS_Shape& i
       if (old.Contains(edge)) continue;
       const GapMeter meter(edge, TopoDS::Face(face), surface);
       if (!meter.HasBoth()) continue;
-      if (const double gap = meter.Measure(iSamples); gap > BRep_Tool::Tolerance(edge) && gap < iMost) make.UpdateEdge(edge, gap);
+      if (const double gap = meter.Measure(iSamples); gap > BRep_Tool::Tolerance(edge) && gap < iMost) {
+        make.UpdateEdge(edge, gap);
+        isAnyChanged = true;
+      }
       TopoDS_Vertex ends[2];
       TopExp::Vertices(edge, ends[0], ends[1]);
       for (int end = 0; end < 2; ++end) {
@@ -78,10 +82,13 @@ void CoverGaps(const std::vector<TopoDS_Shape>& iNewFaces, const TopoDS_Shape& i
         const gp_Pnt point = BRep_Tool::Pnt(ends[end]);
         const double away = std::max(point.Distance(meter.InSpace(end)), point.Distance(meter.OnFace(end)));
         const double need = std::max(1.1 * away, BRep_Tool::Tolerance(edge));
-        if (need > BRep_Tool::Tolerance(ends[end]) && need < 2 * iMost) make.UpdateVertex(ends[end], need);
+        if (need <= BRep_Tool::Tolerance(ends[end]) || need >= 2 * iMost) continue;
+        make.UpdateVertex(ends[end], need);
+        isAnyChanged = true;
       }
     }
   }
+  return isAnyChanged;
 }
 
 Bnd_Box2d BoxOnFace(const TopoDS_Shape& iEdge, const TopoDS_Face& iFace) {
@@ -353,6 +360,5 @@ std::vector<TopoDS_Shape> SettleNewFaces(const std::vector<TopoDS_Shape>& iNew, 
   std::vector<TopoDS_Shape> faces;
   std::ranges::copy_if(invalid, std::back_inserter(faces),
                        [](const TopoDS_Shape& iCell) { return iCell.ShapeType() == TopAbs_FACE; });
-  CoverGaps(faces, iOld, iMostGap, ManySamples);
-  return FindInvalidCells(iNew, iOld);
+  return CoverGaps(faces, iOld, iMostGap, ManySamples) ? FindInvalidCells(iNew, iOld) : invalid;
 }
