@@ -336,6 +336,17 @@ bool FaceNet::IsAnyTurnInside(int iFace, const gp_Pnt2d& iParams) const {
   return false;
 }
 
+double FaceNet::GapToLine(int iEdge, const gp_Vec& iPoint) const {
+  double nearest = 1e300;
+  const Polyline& line = GetPolyline(iEdge);
+  for (std::size_t k = 0; k + 1 < line.size(); ++k) {
+    const gp_XYZ way = line[k + 1] - line[k], place = iPoint.XYZ() - line[k];
+    const double share = std::clamp(place * way / std::max(way.SquareModulus(), 1e-300), 0.0, 1.0);
+    nearest = std::min(nearest, (place - way * share).Modulus());
+  }
+  return nearest;
+}
+
 std::optional<bool> FaceNet::ReachesInto(int iFace, const gp_Vec& iCentre, double iRadius) const {
   const bool isPlain = GetFace(iFace).Surface->GetType() <= GeomAbs_Torus;  // else feet may be missed
   if (isPlain) {
@@ -346,12 +357,7 @@ std::optional<bool> FaceNet::ReachesInto(int iFace, const gp_Vec& iCentre, doubl
   double nearest = 1e300;
   for (const int border : GetFace(iFace).Borders) {
     if (BRep_Tool::Degenerated(GetEdge(_Borders[border].Edge))) continue;
-    const Polyline& line = GetPolyline(_Borders[border].Edge);
-    for (std::size_t k = 0; k + 1 < line.size(); ++k) {
-      const gp_XYZ way = line[k + 1] - line[k], place = iCentre.XYZ() - line[k];
-      const double share = std::clamp(place * way / std::max(way.SquareModulus(), 1e-300), 0.0, 1.0);
-      nearest = std::min(nearest, (place - way * share).Modulus());
-    }
+    nearest = std::min(nearest, GapToLine(_Borders[border].Edge, iCentre));
   }
   const double slack = 2 * _Deflection;
   if (nearest < iRadius - slack) return true;

@@ -118,6 +118,8 @@ class ZorPlatformAPI FaceNet {
   bool IsInside(int iFace, const gp_Pnt2d& iParams, double iSlack) const;
   // In space, from a place on the border's face, near it, to the border.
   double DistanceTo(int iBorder, const gp_Pnt2d& iParams, double* oParam = nullptr) const;
+  // In space, to the edge as a polyline.
+  double GapToLine(int iEdge, const gp_Vec& iPoint) const;
   // Whether the face reaches into a ball. None where that takes more than the borders' polylines to tell.
   std::optional<bool> ReachesInto(int iFace, const gp_Vec& iCentre, double iRadius) const;
 

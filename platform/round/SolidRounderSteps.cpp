@@ -147,6 +147,7 @@ bool SolidRounderRun::UsesUpWall(const Chain& iChain) const {
     return std::ranges::any_of(_Net->GetFace(middle.On[iContact].Face).Borders, [&](int iBorder) {
       const int edge = _Net->GetBorder(iBorder).Edge;
       if (!IsSharp(edge) || _Net->KindOf(edge) * iChain.Of.Sign <= 0) return false;
+      if (_Net->GapToLine(edge, middle.Point[iContact]) > near * iChain.Radius + 2 * _Net->GetDeflection()) return false;
       const BRepExtrema_DistShapeShape gap(contact, _Net->GetEdge(edge));
       return gap.IsDone() && gap.Value() < near * iChain.Radius;
     });
