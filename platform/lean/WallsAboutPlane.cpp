@@ -122,7 +122,7 @@ std::optional<gp_Pln> FindPlaneOf(const TopoDS_Shape& iNeutral) {
 
 Resurfaced TurnAboutPlane(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Face>& iWalls, const gp_Pln& iPlane,
                           const DraftWay& iWay) {
-  if (std::abs(gp_Vec(iPlane.Axis().Direction()) * iWay.Pull) < 0.1) return {};
+  if (!(std::abs(gp_Vec(iPlane.Axis().Direction()) * iWay.Pull) >= 0.1)) return {};  // nor where a direction is no number
   const FaceMaps maps(iSolid);
   const PlaneTurner turner(iPlane, iWay);
   std::vector<NewSurface> surfaces;
