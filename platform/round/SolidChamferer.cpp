@@ -26,15 +26,15 @@ class SolidChamferRun : public SolidRounderRun {
   }
 
  private:
-  bool Roll(Chain& ioChain) const override;
-  double SizeAt(const Ending& iEnding, const std::vector<Ending>& iAll) const override;
-  BallStation Between(const Chain& iChain, const BallStation& iFrom, const BallStation& iTo, double iShare) const override;
+  bool Roll(StripChain& ioChain) const override;
+  double SizeAt(const ChainEnd& iEnding, const std::vector<ChainEnd>& iAll) const override;
+  BallStation Between(const StripChain& iChain, const BallStation& iFrom, const BallStation& iTo, double iShare) const override;
   bool FitBall(int, gp_Vec&) override { return true; }
   bool EndAtCorner(int iVertex) override;
   bool MayTurn() const override { return false; }
   TopoDS_Face MakeCorner(int iVertex, const gp_Vec& iCentre, const std::vector<TopoDS_Edge>& iEdges) const override;
 
-  std::vector<ChamferEdge> ArrangeEdges(const Chain& iChain) const;
+  std::vector<ChamferEdge> ArrangeEdges(const StripChain& iChain) const;
   const EdgeToChamfer* FindChamfer(const TopoDS_Shape& iEdge) const;
 
   std::vector<EdgeToChamfer> _Chamfers;
@@ -42,14 +42,14 @@ class SolidChamferRun : public SolidRounderRun {
 };
 
 const EdgeToChamfer* SolidChamferRun::FindChamfer(const TopoDS_Shape& iEdge) const {
-  if (!_Radii.IsBound(iEdge)) return nullptr;
-  for (const TopoDS_Shape& origin : OriginsOf(iEdge))
+  if (!_Progress.Radii.IsBound(iEdge)) return nullptr;
+  for (const TopoDS_Shape& origin : _Progress.OriginsOf(iEdge))
     if (const int* const chamfer = _ChamferOf.Seek(origin)) return &_Chamfers[*chamfer];
   return nullptr;
 }
 
 // In order, with the supports of one side first for all.
-std::vector<ChamferEdge> SolidChamferRun::ArrangeEdges(const Chain& iChain) const {
+std::vector<ChamferEdge> SolidChamferRun::ArrangeEdges(const StripChain& iChain) const {
   std::vector<ChamferEdge> way;
   std::set<int> rest(iChain.Of.Edges.begin(), iChain.Of.Edges.end());
   int edge = iChain.IsClosed ? iChain.Of.Edges[0] : iChain.Tips[0].Edge, vertex = iChain.IsClosed ? 0 : iChain.Tips[0].Vertex;
@@ -57,36 +57,40 @@ std::vector<ChamferEdge> SolidChamferRun::ArrangeEdges(const Chain& iChain) cons
   while (edge >= 0) {
     rest.erase(edge);
     TopoDS_Vertex ends[2];
-    TopExp::Vertices(_Net->GetEdge(edge), ends[0], ends[1]);
-    const BRepAdaptor_Curve curve(_Net->GetEdge(edge));
-    ChamferEdge next{{_Net->BordersOf(edge)[0], _Net->BordersOf(edge)[1]}, vertex > 0 && _Vertices.FindIndex(ends[0]) != vertex};
+    TopExp::Vertices(_Solid.Net().GetEdge(edge), ends[0], ends[1]);
+    const BRepAdaptor_Curve curve(_Solid.Net().GetEdge(edge));
+    ChamferEdge next{{_Solid.Net().BordersOf(edge)[0], _Solid.Net().BordersOf(edge)[1]},
+                     vertex > 0 && _Solid.FindVertex(ends[0]) != vertex};
     const auto normalAt = [&](int iSide, bool iIsEnd) {
       const double param = iIsEnd != next.IsReversed ? curve.LastParameter() : curve.FirstParameter();
-      return _Net->Evaluate(_Net->GetBorder(next.Borders[iSide]).Face, _Net->ParamsOn(next.Borders[iSide], param)).Normal;
+      return _Solid.Net()
+          .Evaluate(_Solid.Net().GetBorder(next.Borders[iSide]).Face, _Solid.Net().ParamsOn(next.Borders[iSide], param))
+          .Normal;
     };
     if (!way.empty() && normalAt(0, false) * (normals[0] - normals[1]) < normalAt(1, false) * (normals[0] - normals[1]))
       std::swap(next.Borders[0], next.Borders[1]);
     for (int i = 0; i < 2; ++i) normals[i] = normalAt(i, true);
     way.push_back(next);
-    vertex = _Vertices.FindIndex(ends[next.IsReversed ? 0 : 1]);
+    vertex = _Solid.FindVertex(ends[next.IsReversed ? 0 : 1]);
     edge = -1;
-    for (const int each : _EdgesAt[vertex])
+    for (const int each : _Solid.EdgesAt(vertex))
       if (rest.contains(each)) edge = each;
   }
   return rest.empty() ? way : std::vector<ChamferEdge>();
 }
 
 // Edges of one chain must have been given one size, from the same side.
-bool SolidChamferRun::Roll(Chain& ioChain) const {
+bool SolidChamferRun::Roll(StripChain& ioChain) const {
   std::vector<ChamferEdge> way = ArrangeEdges(ioChain);
   const EdgeToChamfer* chamfer = nullptr;
   int first = -1;
   for (const ChamferEdge& edge : way) {
-    const EdgeToChamfer* const own = FindChamfer(_Net->GetEdge(_Net->GetBorder(edge.Borders[0]).Edge));
+    const EdgeToChamfer* const own = FindChamfer(_Solid.Net().GetEdge(_Solid.Net().GetBorder(edge.Borders[0]).Edge));
     if (!own) continue;
     int side = -1;
     for (int i = 0; i < 2 && !own->First.IsNull(); ++i)
-      for (const TopoDS_Shape& origin : OriginsOf(_Net->GetFace(_Net->GetBorder(edge.Borders[i]).Face).Face))
+      for (const TopoDS_Shape& origin :
+           _Progress.OriginsOf(_Solid.Net().GetFace(_Solid.Net().GetBorder(edge.Borders[i]).Face).Face))
         if (origin.IsSame(own->First)) side = i;
     if (!own->First.IsNull() && side < 0) return false;
     if (chamfer && (side != first || own->Size.Angle != chamfer->Size.Angle || own->Size.Lengths[0] != chamfer->Size.Lengths[0] ||
@@ -98,15 +102,15 @@ bool SolidChamferRun::Roll(Chain& ioChain) const {
   if (!chamfer) return false;
   if (first == 1)
     for (ChamferEdge& edge : way) std::swap(edge.Borders[0], edge.Borders[1]);
-  ioChain.Way = MakeChamferStrip(*_Net, way, chamfer->Size, ioChain.IsClosed);
+  ioChain.Way = MakeChamferStrip(_Solid.Net(), way, chamfer->Size, ioChain.IsClosed);
   return !ioChain.Way.Patches.empty();
 }
 
 // Of two strips on one face: how far they go down beside it. Where three meet their sizes don't matter.
-double SolidChamferRun::SizeAt(const Ending& iEnding, const std::vector<Ending>& iAll) const {
+double SolidChamferRun::SizeAt(const ChainEnd& iEnding, const std::vector<ChainEnd>& iAll) const {
   if (iAll.size() != 2) return 1;
-  const auto endOf = [&](const Ending& iOf) -> const BallStation& {
-    const std::vector<BallPatch>& patches = _Chains[iOf.Chain].Way.Patches;
+  const auto endOf = [&](const ChainEnd& iOf) -> const BallStation& {
+    const std::vector<BallPatch>& patches = _Plan.Chains[iOf.Chain].Way.Patches;
     return iOf.Tip == 1 ? patches.back().Stations.back() : patches.front().Stations.front();
   };
   const BallStation &own = endOf(iEnding), &other = endOf(iAll[iAll[0].Chain == iEnding.Chain && iAll[0].Tip == iEnding.Tip]);
@@ -116,14 +120,14 @@ double SolidChamferRun::SizeAt(const Ending& iEnding, const std::vector<Ending>&
   return own.Radius;
 }
 
-BallStation SolidChamferRun::Between(const Chain&, const BallStation& iFrom, const BallStation& iTo, double iShare) const {
+BallStation SolidChamferRun::Between(const StripChain&, const BallStation& iFrom, const BallStation& iTo, double iShare) const {
   const double length = BallStep(iFrom, iTo);
   BallStation middle = iFrom;
   middle.Centre = CentreBetween(iFrom, iTo, length, iShare);
   middle.Along = (iFrom.Along * (1 - iShare) + iTo.Along * iShare).Normalized();
   for (int i = 0; i < 2; ++i) {
     middle.On[i].Params = ParamsBetween(iFrom, iTo, i, length, iShare);
-    middle.Point[i] = _Net->Evaluate(middle.On[i].Face, middle.On[i].Params).Point;
+    middle.Point[i] = _Solid.Net().Evaluate(middle.On[i].Face, middle.On[i].Params).Point;
     middle.Speed[i] = iFrom.Speed[i] * (1 - iShare) + iTo.Speed[i] * iShare;
     middle.Way[i] = iFrom.Way[i] * (1 - iShare) + iTo.Way[i] * iShare;
     middle.Normal[i] = (middle.Centre - middle.Point[i]).Normalized();
@@ -133,9 +137,10 @@ BallStation SolidChamferRun::Between(const Chain&, const BallStation& iFrom, con
 
 // Each strip ends on the plane through the three crossings of tracks.
 bool SolidChamferRun::EndAtCorner(int iVertex) {
-  const std::vector<Ending>& endings = _Endings[iVertex];
+  const std::vector<ChainEnd>& endings = _Plan.Endings[iVertex];
   const auto fail = [&] {
-    for (const Ending& ending : endings) _Chains[ending.Chain].IsRefused = _Chains[ending.Chain].Tips[ending.Tip].IsBad = true;
+    for (const ChainEnd& ending : endings)
+      _Plan.Chains[ending.Chain].IsRefused = _Plan.Chains[ending.Chain].Tips[ending.Tip].IsBad = true;
     return false;
   };
   struct End {
@@ -146,7 +151,7 @@ bool SolidChamferRun::EndAtCorner(int iVertex) {
   gp_Vec corners[3];
   for (int k = 0; k < 3; ++k) {
     const int pair[2] = {k, (k + 1) % 3};
-    const Chain* const chains[2] = {&_Chains[endings[pair[0]].Chain], &_Chains[endings[pair[1]].Chain]};
+    const StripChain* const chains[2] = {&_Plan.Chains[endings[pair[0]].Chain], &_Plan.Chains[endings[pair[1]].Chain]};
     StripSpot at[2];
     int walls[2];
     if (chains[0] == chains[1] || !FindCrossing(chains, iVertex, at, walls)) return fail();
@@ -168,7 +173,7 @@ bool SolidChamferRun::EndAtCorner(int iVertex) {
   const gp_Vec across = (corners[1] - corners[0]) ^ (corners[2] - corners[0]);
   if (!(across.Magnitude() > 0)) return fail();
   for (int k = 0; k < 3; ++k) {
-    Chain& chain = _Chains[endings[k].Chain];
+    StripChain& chain = _Plan.Chains[endings[k].Chain];
     StripEnd& own = chain.Tips[endings[k].Tip].End;
     const int patch = ends[k].Patches[0];
     if (patch != ends[k].Patches[1]) return fail();
@@ -198,7 +203,8 @@ TopoDS_Face SolidChamferRun::MakeCorner(int iVertex, const gp_Vec&, const std::v
   for (int k = 0; k < 3; ++k) corners[k] = gp_Vec(BRep_Tool::Pnt(TopExp::FirstVertex(ring[k], true)).XYZ());
   const gp_Vec normal = (corners[1] - corners[0]) ^ (corners[2] - corners[0]);
   // Of a convex corner it looks to the vertex that is gone.
-  const double sense = (PointOf(iVertex) - corners[0]) * normal * -_Chains[_Endings.at(iVertex)[0].Chain].Of.Sign;
+  const double sense =
+      (_Solid.PointOf(iVertex) - corners[0]) * normal * -_Plan.Chains[_Plan.Endings.at(iVertex)[0].Chain].Of.Sign;
   return MakeFlatFace(corners[0], sense > 0 ? normal : normal.Reversed(), iEdges);
 }
 

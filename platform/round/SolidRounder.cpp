@@ -67,11 +67,11 @@ std::vector<SolidRounderRun::Order> SolidRounderRun::FindOtherOrders() const {
 }
 
 SolidRounderRun::SolidRounderRun(const TopoDS_Shape& iSolid, const std::vector<EdgeToRound>& iEdges, bool iIsGainWanted)
-    : _Solid(iSolid),
-      _Asked(iEdges),
+    : _Asked(iEdges),
       _HasVarying(std::ranges::any_of(iEdges, [](const EdgeToRound& iEdge) { return iEdge.Varying != nullptr; })),
       _IsGainWanted(iIsGainWanted) {
-  for (const EdgeToRound& edge : iEdges) _Radii.Bind(edge.Edge, edge.Radius);
+  _Progress.Shape = iSolid;
+  for (const EdgeToRound& edge : iEdges) _Progress.Radii.Bind(edge.Edge, edge.Radius);
   // An edge that isn't followed ends where others go on.
   if (std::ranges::all_of(iEdges, &EdgeToRound::IsFollowed)) return;
   TopTools_IndexedDataMapOfShapeListOfShape around;
@@ -79,16 +79,16 @@ SolidRounderRun::SolidRounderRun(const TopoDS_Shape& iSolid, const std::vector<E
   for (const EdgeToRound& edge : iEdges)
     for (TopoDS_Iterator end(edge.Edge); end.More() && !edge.IsFollowed; end.Next())
       for (const TopoDS_Shape& next : around.FindFromKey(end.Value()))
-        if (!_Radii.IsBound(next)) _Refused.Add(next);
+        if (!_Progress.Radii.IsBound(next)) _Progress.Refused.Add(next);
 }
 
 void SolidRounderRun::Run() {
-  const TopoDS_Shape given = _Solid;
+  const TopoDS_Shape given = _Progress.Shape;
   CloseSlits();
   RunAllRounds();
-  if (std::ranges::none_of(_Links, &RoundedSolid::Link::IsNew)) {  // what was prepared for strips isn't wanted alone
-    _Solid = given;
-    _Links.clear();
+  if (std::ranges::none_of(_Progress.Links, &RoundedSolid::Link::IsNew)) {  // what was prepared for strips isn't wanted alone
+    _Progress.Shape = given;
+    _Progress.Links.clear();
     ReadSolid();
   }
   if (!_IsGainWanted || !MayTurn()) return;
@@ -99,7 +99,7 @@ void SolidRounderRun::Run() {
 
 void SolidRounderRun::RunAllRounds() {
   RunRounds();
-  if (std::ranges::none_of(_OpenEnds, &OpenEnd::IsHalfway) || !_BeforeParts) return;
+  if (std::ranges::none_of(_Progress.OpenEnds, &OpenEnd::IsHalfway) || !_BeforeParts) return;
   GoBackTo(*_BeforeParts);  // the rest of a strip couldn't be made
   _MayPart = false;
   RunRounds();
@@ -110,15 +110,17 @@ void SolidRounderRun::CloseSlits() {
   ReadSolid();
   TopTools_MapOfShape near;  // faces
   std::vector<TopoDS_Face> slit;
-  for (int edge = 0; edge < _Net->GetEdgeCount(); ++edge)
-    if (RadiusOf(edge) > 0)
-      for (const int border : _Net->BordersOf(edge)) near.Add(_Net->GetFace(_Net->GetBorder(border).Face).Face);
-  for (int edge = 0; edge < _Net->GetEdgeCount(); ++edge) {
-    const std::vector<int>& borders = _Net->BordersOf(edge);
-    if (borders.size() != 2 || _Net->GetBorder(borders[0]).Face != _Net->GetBorder(borders[1]).Face) continue;
-    if (const TopoDS_Face& face = _Net->GetFace(_Net->GetBorder(borders[0]).Face).Face; near.Remove(face)) slit.push_back(face);
+  for (int edge = 0; edge < _Solid.Net().GetEdgeCount(); ++edge)
+    if (_Progress.RadiusOf(_Solid.Net().GetEdge(edge)) > 0)
+      for (const int border : _Solid.Net().BordersOf(edge))
+        near.Add(_Solid.Net().GetFace(_Solid.Net().GetBorder(border).Face).Face);
+  for (int edge = 0; edge < _Solid.Net().GetEdgeCount(); ++edge) {
+    const std::vector<int>& borders = _Solid.Net().BordersOf(edge);
+    if (borders.size() != 2 || _Solid.Net().GetBorder(borders[0]).Face != _Solid.Net().GetBorder(borders[1]).Face) continue;
+    if (const TopoDS_Face& face = _Solid.Net().GetFace(_Solid.Net().GetBorder(borders[0]).Face).Face; near.Remove(face))
+      slit.push_back(face);
   }
-  ExchangeDivided(::CloseSlits(_Solid, slit));
+  ExchangeDivided(::CloseSlits(_Progress.Shape, slit));
 }
 
 void SolidRounderRun::RunRounds() {
@@ -132,7 +134,7 @@ void SolidRounderRun::RunRounds() {
 }
 
 RoundedSolid SolidRounderRun::GetResult() const {
-  RoundedSolid result{_Solid, {}, _Links, _Strips};
+  RoundedSolid result{_Progress.Shape, {}, _Progress.Links, _Progress.Strips};
   // No more than its corners may be left of a rounded edge.
   for (const EdgeToRound& asked : _Asked) {
     const auto lengthOf = [](const TopoDS_Shape& iEdge) {
@@ -140,11 +142,11 @@ RoundedSolid SolidRounderRun::GetResult() const {
     };
     double left = 0;
     const auto add = [&](const TopoDS_Shape& iImage) {
-      const int edge = _Net->FindEdge(iImage);
-      if (edge >= 0 && IsSharp(edge)) left += lengthOf(iImage);
+      const int edge = _Solid.Net().FindEdge(iImage);
+      if (edge >= 0 && _Solid.IsSharp(edge)) left += lengthOf(iImage);
     };
     add(asked.Edge);
-    for (const RoundedSolid::Link& link : _Links)
+    for (const RoundedSolid::Link& link : _Progress.Links)
       if (!link.IsNew && link.Origin.IsSame(asked.Edge)) add(link.Image);
     if (_Spoilers.Contains(asked.Edge)) result.TakenBack.push_back(asked.Edge);
     const double whole = lengthOf(asked.Edge);
@@ -157,55 +159,55 @@ RoundedSolid SolidRounderRun::GetResult() const {
 bool SolidRounderRun::RunRound() {
   ReadSolid();
   FindChains();
-  if (_Chains.empty()) return false;
+  if (_Plan.Chains.empty()) return false;
   if (RoundSteps(FindSteps()) || WidenTurns()) return true;
   // The balls roll first: what doesn't fit stays sharp and changes the corners.
   bool isAnyRefused = false;
-  std::vector<Step> steps;
+  std::vector<ChainStep> steps;
   std::vector<int> inSteps;
-  for (int index = 0; index < int(_Chains.size()); ++index) {
+  for (int index = 0; index < int(_Plan.Chains.size()); ++index) {
     ZorGoOn();
-    Chain& chain = _Chains[index];
+    StripChain& chain = _Plan.Chains[index];
     const bool isRolled = !chain.IsRefused && Roll(chain);
     if (isRolled && UsesUpWall(chain))
-      if (const std::optional<Step> step = FindStepOf(index)) {
+      if (const std::optional<ChainStep> step = FindStepOf(index)) {
         steps.push_back(*step);
         continue;
       }
     if (isRolled && KeepRolled(index)) continue;
     isAnyRefused = true;
-    if (std::optional<Step> step = isRolled ? std::nullopt : FindStepOf(index)) {
+    if (std::optional<ChainStep> step = isRolled ? std::nullopt : FindStepOf(index)) {
       steps.push_back(*step);
       inSteps.push_back(index);
     } else {
-      Refuse(_Chains[index]);
+      Refuse(_Plan.Chains[index]);
     }
   }
   if (RoundSteps(steps)) return true;
-  for (const int index : inSteps) Refuse(_Chains[index]);  // all were tried before
+  for (const int index : inSteps) Refuse(_Plan.Chains[index]);  // all were tried before
   if (isAnyRefused) return true;
   FindStraits();
   ChooseFinishes();
-  std::vector<Cluster> ready, held;
+  std::vector<StripCluster> ready, held;
   std::vector<int> later;
   bool isAnyChanged = false;
-  const auto make = [&](Cluster& ioCluster) {
+  const auto make = [&](StripCluster& ioCluster) {
     ZorGoOn();
     try {
       return Make(ioCluster);
     } catch (const Standard_Failure&) {  // the others go on
-      for (const int chain : ioCluster.Chains) _Chains[chain].IsRefused = true;
+      for (const int chain : ioCluster.Chains) _Plan.Chains[chain].IsRefused = true;
       return false;
     }
   };
   // Edges between the openings of one rim all have the strip along the whole rim: the first is tried for all.
   std::vector<int> pastOpenings;
   const auto isTried = [&](int iChain) {
-    return std::ranges::any_of(pastOpenings, [&](int iFirst) { return RunsOver(_Chains[iFirst], _Chains[iChain]); });
+    return std::ranges::any_of(pastOpenings, [&](int iFirst) { return RunsOver(_Plan.Chains[iFirst], _Plan.Chains[iChain]); });
   };
-  for (Cluster& cluster : FindClusters()) {
+  for (StripCluster& cluster : FindClusters()) {
     if (std::ranges::any_of(cluster.Chains, isTried)) continue;
-    const bool isWaiting = std::ranges::any_of(cluster.Chains, [&](int iChain) { return _Chains[iChain].IsWaiting; });
+    const bool isWaiting = std::ranges::any_of(cluster.Chains, [&](int iChain) { return _Plan.Chains[iChain].IsWaiting; });
     if (!isWaiting && make(cluster)) {
       if (_Order != Order::Unheld && IsLedgeTaken(cluster, ready)) {
         _IsAnyHeld = true;
@@ -213,26 +215,26 @@ bool SolidRounderRun::RunRound() {
         continue;
       }
       for (const int chain : cluster.Chains)
-        if (!_Chains[chain].Way.Openings.empty()) pastOpenings.push_back(chain);
+        if (!_Plan.Chains[chain].Way.Openings.empty()) pastOpenings.push_back(chain);
       _IsAnyCut = _IsAnyCut || !pastOpenings.empty();
       ready.push_back(std::move(cluster));
       continue;
     }
     isAnyChanged = (!isWaiting && Retry(cluster)) || isAnyChanged;
     for (const int chain : cluster.Chains)
-      if (!_Refused.Contains(_Net->GetEdge(_Chains[chain].Of.Edges[0]))) later.push_back(chain);
+      if (!_Progress.Refused.Contains(_Solid.Net().GetEdge(_Plan.Chains[chain].Of.Edges[0]))) later.push_back(chain);
   }
   if (PartAtHoldUps()) return true;
   if (ready.empty() && !isAnyChanged && !held.empty() && _Cycle > 0) ready.push_back(std::move(held[0]));
-  const auto isInTheWay = [&](const Cluster& iCluster) {
-    return std::ranges::any_of(later, [&](int iChain) { return IsRimInTheWay(iCluster, _Chains[iChain]); });
+  const auto isInTheWay = [&](const StripCluster& iCluster) {
+    return std::ranges::any_of(later, [&](int iChain) { return IsRimInTheWay(iCluster, _Plan.Chains[iChain]); });
   };
   if (isAnyChanged || !std::ranges::all_of(ready, isInTheWay)) std::erase_if(ready, isInTheWay);
   if (!ready.empty()) {
     // Of those that want the same place the first one gets it.
-    const auto countEdges = [&](const Cluster& iCluster) {
+    const auto countEdges = [&](const StripCluster& iCluster) {
       std::size_t count = 0;
-      for (const int chain : iCluster.Chains) count += _Chains[chain].Of.Edges.size();
+      for (const int chain : iCluster.Chains) count += _Plan.Chains[chain].Of.Edges.size();
       return count;
     };
     std::ranges::stable_sort(ready, std::greater(), countEdges);
@@ -248,42 +250,25 @@ void SolidRounderRun::ReadSolid() {
   _Changed.clear();
   double smallest = 1e300;
   for (const EdgeToRound& edge : _Asked) smallest = std::min(smallest, edge.Radius);
-  const double deflection = 1e-3 * smallest;
-  // The next run begins with the same solid, most likely.
-  _Net = _Net ? std::make_shared<const FaceNet>(_Solid, deflection, _Net.get()) : FaceNet::Share(_Solid, deflection);
-  _Vertices.Clear();
-  _BoxesOfSewn.Clear();
-  _Lengths.assign(_Net->GetEdgeCount(), 0);
-  _CutOff.clear();
-  TopExp::MapShapes(_Solid, TopAbs_VERTEX, _Vertices);
-  _EdgesAt.assign(_Vertices.Extent() + 1, {});
-  for (int edge = 0; edge < _Net->GetEdgeCount(); ++edge) {
-    TopoDS_Vertex ends[2];
-    TopExp::Vertices(_Net->GetEdge(edge), ends[0], ends[1]);
-    for (const TopoDS_Vertex& end : ends)
-      if (!end.IsNull()) _EdgesAt[_Vertices.FindIndex(end)].push_back(edge);
-  }
+  _Solid.Read(_Progress.Shape, 1e-3 * smallest);
 }
 
 // A chain has the radius of the edges in it that were asked for: also new edges that prolong them.
 void SolidRounderRun::FindChains() {
-  _Chains.clear();
-  _Endings.clear();
-  _Turns.clear();
-  _Pairs.clear();
+  _Plan = {};
   _HoldUps = {};
-  _Dead.assign(_Vertices.Extent() + 1, 0);
-  _Signs.assign(_Net->GetEdgeCount(), 0);
-  const auto isRefused = [&](int iEdge) { return _Refused.Contains(_Net->GetEdge(iEdge)); };
+  _Plan.Dead.assign(_Solid.CountVertices() + 1, 0);
+  _Plan.Signs.assign(_Solid.Net().GetEdgeCount(), 0);
+  const auto isRefused = [&](int iEdge) { return _Progress.Refused.Contains(_Solid.Net().GetEdge(iEdge)); };
   std::vector<int> asked;
-  for (int edge = 0; edge < _Net->GetEdgeCount(); ++edge)
-    if (RadiusOf(edge) > 0) asked.push_back(edge);
-  std::vector<SharpChain> chains = FindSharpChains(*_Net, isRefused, &asked);
+  for (int edge = 0; edge < _Solid.Net().GetEdgeCount(); ++edge)
+    if (_Progress.RadiusOf(_Solid.Net().GetEdge(edge)) > 0) asked.push_back(edge);
+  std::vector<SharpChain> chains = FindSharpChains(_Solid.Net(), isRefused, &asked);
   LeaveOutOddOnes(chains);
   LeaveOutSmallOnes(chains);
   for (const SharpChain& chain : chains) {
     std::set<double> radii;
-    for (const int edge : chain.Edges) radii.insert(RadiusOf(edge));
+    for (const int edge : chain.Edges) radii.insert(_Progress.RadiusOf(_Solid.Net().GetEdge(edge)));
     radii.erase(0);
     if (radii.empty()) continue;
     std::vector<SharpChain> parts{chain};
@@ -292,25 +277,22 @@ void SolidRounderRun::FindChains() {
       parts.clear();
       for (const double radius : radii)
         for (SharpChain& part : FindSharpChains(
-                 *_Net, [&](int iEdge) { return !own.contains(iEdge) || RadiusOf(iEdge) != radius; }, &chain.Edges))
+                 _Solid.Net(),
+                 [&](int iEdge) { return !own.contains(iEdge) || _Progress.RadiusOf(_Solid.Net().GetEdge(iEdge)) != radius; },
+                 &chain.Edges))
           parts.push_back(std::move(part));
     }
     for (const SharpChain& part : parts) {
-      for (const int edge : part.Edges) _Signs[edge] = part.Sign;
-      const double radius = radii.size() == 1 ? *radii.begin() : RadiusOf(part.Edges[0]);
+      for (const int edge : part.Edges) _Plan.Signs[edge] = part.Sign;
+      const double radius = radii.size() == 1 ? *radii.begin() : _Progress.RadiusOf(_Solid.Net().GetEdge(part.Edges[0]));
       for (const SharpChain& piece : PartAtTurns(part, radius)) AddChain(piece, radius);
     }
   }
-  if (_Chains.empty()) return;
-  for (int vertex = 1; vertex <= _Vertices.Extent(); ++vertex) {
-    if (!_Endings.contains(vertex)) continue;
-    for (const int edge : _EdgesAt[vertex]) _Dead[vertex] += _Signs[edge] == 0 && IsSharp(edge);
+  if (_Plan.Chains.empty()) return;
+  for (int vertex = 1; vertex <= _Solid.CountVertices(); ++vertex) {
+    if (!_Plan.Endings.contains(vertex)) continue;
+    for (const int edge : _Solid.EdgesAt(vertex)) _Plan.Dead[vertex] += _Plan.Signs[edge] == 0 && _Solid.IsSharp(edge);
   }
-}
-
-double SolidRounderRun::RadiusOf(int iEdge) const {
-  const double* const radius = _Radii.Seek(_Net->GetEdge(iEdge));
-  return radius ? *radius : 0;
 }
 
 static std::map<int, int> FindChainsByEdge(const std::vector<SharpChain>& iChains) {
@@ -337,11 +319,12 @@ void SolidRounderRun::LeaveOutSmallOnes(std::vector<SharpChain>& ioChains) {
   if (_HasVarying || _Cycle > 0) return;
   std::map<int, int> chainOf = FindChainsByEdge(ioChains);
   std::set<int> small;
-  for (int vertex = 1; vertex <= _Vertices.Extent(); ++vertex) {
-    if (!IsCorner(_EdgesAt[vertex], chainOf)) continue;
+  for (int vertex = 1; vertex <= _Solid.CountVertices(); ++vertex) {
+    if (!IsCorner(_Solid.EdgesAt(vertex), chainOf)) continue;
     std::vector<std::pair<double, int>> sharp;  // radius and chain
-    for (const int edge : _EdgesAt[vertex])
-      if (IsSharp(edge)) sharp.emplace_back(RadiusOf(edge), chainOf.contains(edge) ? chainOf[edge] : -1);
+    for (const int edge : _Solid.EdgesAt(vertex))
+      if (_Solid.IsSharp(edge))
+        sharp.emplace_back(_Progress.RadiusOf(_Solid.Net().GetEdge(edge)), chainOf.contains(edge) ? chainOf[edge] : -1);
     std::ranges::sort(sharp);
     if (sharp.size() != 3 || sharp[0].first == 0 || sharp[0].first > 0.999 * sharp[1].first) continue;
     if (std::ranges::all_of(sharp, [&](const auto& iEdge) {
@@ -363,18 +346,18 @@ void SolidRounderRun::LeaveOutOddOnes(std::vector<SharpChain>& ioChains) {
   std::map<int, int> chainOf = FindChainsByEdge(ioChains);
   std::set<int> late;
   std::map<int, int> pairs;  // by edge, its ends where it is one of two beside an odd one
-  for (int vertex = 1; vertex <= _Vertices.Extent(); ++vertex) {
-    if (!IsCorner(_EdgesAt[vertex], chainOf)) continue;
+  for (int vertex = 1; vertex <= _Solid.CountVertices(); ++vertex) {
+    if (!IsCorner(_Solid.EdgesAt(vertex), chainOf)) continue;
     std::vector<int> sharp;
-    for (const int edge : _EdgesAt[vertex])
-      if (IsSharp(edge)) sharp.push_back(edge);
+    for (const int edge : _Solid.EdgesAt(vertex))
+      if (_Solid.IsSharp(edge)) sharp.push_back(edge);
     if (sharp.size() != 3 || !std::ranges::all_of(sharp, [&](int iEdge) { return chainOf.contains(iEdge); })) continue;
     const auto signOf = [&](int iEdge) { return ioChains[chainOf[iEdge]].Sign; };
     for (const int odd : sharp) {
-      if (std::ranges::count(sharp, signOf(odd), signOf) != 1 || _Early.Contains(_Vertices(vertex))) continue;
+      if (std::ranges::count(sharp, signOf(odd), signOf) != 1 || _Early.Contains(_Solid.GetVertex(vertex))) continue;
       late.insert(chainOf[odd]);
       for (const int edge : sharp)
-        if (edge != odd && ++pairs[edge] == 2 && LengthOf(edge) < lowLedge * _Asked[0].Radius)
+        if (edge != odd && ++pairs[edge] == 2 && _Solid.LengthOf(edge) < lowLedge * _Asked[0].Radius)
           _HasLedges[signOf(edge) > 0 ? 0 : 1] = true;
     }
   }
@@ -393,8 +376,8 @@ std::set<int> SolidRounderRun::FindAllOf(double iSign, const std::vector<SharpCh
     if (iChains[chain].Sign != iSign) continue;
     all.insert(chain);
     for (const int edge : iChains[chain].Edges)
-      for (TopoDS_Iterator end(_Net->GetEdge(edge)); end.More(); end.Next()) {
-        chainsAt[_Vertices.FindIndex(end.Value())].push_back(chain);
+      for (TopoDS_Iterator end(_Solid.Net().GetEdge(edge)); end.More(); end.Next()) {
+        chainsAt[_Solid.FindVertex(end.Value())].push_back(chain);
         if (_Early.Contains(end.Value())) early.push_back(chain);
       }
   }
@@ -409,23 +392,23 @@ std::set<int> SolidRounderRun::FindAllOf(double iSign, const std::vector<SharpCh
 }
 
 void SolidRounderRun::AddChain(const SharpChain& iChain, double iRadius) {
-  Chain& chain = _Chains.emplace_back();
+  StripChain& chain = _Plan.Chains.emplace_back();
   chain.Of = iChain;
   chain.Radius = iRadius;
-  FindTips(int(_Chains.size()) - 1);
+  FindTips(int(_Plan.Chains.size()) - 1);
 }
 
 void SolidRounderRun::FindTips(int iChain) {
-  Chain& chain = _Chains[iChain];
+  StripChain& chain = _Plan.Chains[iChain];
   std::map<int, std::vector<int>> edgesAt;
   for (const int edge : chain.Of.Edges) {
     TopoDS_Vertex ends[2];
-    TopExp::Vertices(_Net->GetEdge(edge), ends[0], ends[1]);
-    for (const TopoDS_Vertex& end : ends) edgesAt[_Vertices.FindIndex(end)].push_back(edge);
+    TopExp::Vertices(_Solid.Net().GetEdge(edge), ends[0], ends[1]);
+    for (const TopoDS_Vertex& end : ends) edgesAt[_Solid.FindVertex(end)].push_back(edge);
   }
   int count = 0;
   for (const auto& [vertex, edges] : edgesAt) {
-    const bool isCorner = !chain.Of.Corner.IsNull() && _Vertices(vertex).IsSame(chain.Of.Corner);  // both ends of a ring
+    const bool isCorner = !chain.Of.Corner.IsNull() && _Solid.GetVertex(vertex).IsSame(chain.Of.Corner);  // both ends of a ring
     if (edges.size() % 2 == 0 && !isCorner) continue;
     for (std::size_t k = 0; k < (isCorner ? edges.size() : 1); ++k, ++count) {
       if (count >= 2) continue;
@@ -436,53 +419,54 @@ void SolidRounderRun::FindTips(int iChain) {
   chain.IsClosed = count == 0;
   chain.IsRefused = count > 2;  // branches
   for (int tip = 0; tip < std::min(2, count); ++tip)
-    _Endings[chain.Tips[tip].Vertex].push_back({iChain, tip, chain.Tips[tip].Edge});
+    _Plan.Endings[chain.Tips[tip].Vertex].push_back({iChain, tip, chain.Tips[tip].Edge});
 }
 
-BallRoller SolidRounderRun::MakeRoller(const Chain& iChain, double iRadius) const {
-  BallRoller roller(*_Net, iRadius, iChain.Of.Sign);
-  if (!IsMarked(_Narrow, iChain)) return roller;
-  roller.Allowed[0].assign(_Net->GetFaceCount(), 0);
+BallRoller SolidRounderRun::MakeRoller(const StripChain& iChain, double iRadius) const {
+  BallRoller roller(_Solid.Net(), iRadius, iChain.Of.Sign);
+  if (!_Solid.IsMarked(_Progress.Narrow, iChain.Of)) return roller;
+  roller.Allowed[0].assign(_Solid.Net().GetFaceCount(), 0);
   for (const int edge : iChain.Of.Edges)
-    for (const int border : _Net->BordersOf(edge)) roller.Allowed[0][_Net->GetBorder(border).Face] = 1;
+    for (const int border : _Solid.Net().BordersOf(edge)) roller.Allowed[0][_Solid.Net().GetBorder(border).Face] = 1;
   roller.Allowed[1] = roller.Allowed[0];
   return roller;
 }
 
-bool SolidRounderRun::Roll(Chain& ioChain) const {
+bool SolidRounderRun::Roll(StripChain& ioChain) const {
   const std::vector<RadiusPlace> places = FindPlaces(ioChain);
   RolledStrips::Way way{{}, ioChain.Radius, ioChain.IsClosed};
-  for (const int edge : ioChain.Of.Edges) way.Edges.push_back(_Net->GetEdge(edge));
-  for (const TopTools_MapOfShape* const marks : {&_Long, &_Narrow, &_Shut})
-    way.Options = 2 * way.Options + IsMarked(*marks, ioChain);
-  if (const std::optional<RolledStrips::Strip> known = _Rolled.Find(*_Net, way)) {
+  for (const int edge : ioChain.Of.Edges) way.Edges.push_back(_Solid.Net().GetEdge(edge));
+  for (const TopTools_MapOfShape* const marks : {&_Progress.Long, &_Progress.Narrow, &_Progress.Shut})
+    way.Options = 2 * way.Options + _Solid.IsMarked(*marks, ioChain.Of);
+  if (const std::optional<RolledStrips::Strip> known = _Rolled.Find(_Solid.Net(), way)) {
     ioChain.Way = known->Rolled;
     ioChain.Start = ioChain.Of.Edges[known->Start];
   } else {
     if (!RollAnew(ioChain, places)) return false;
-    const auto isAtStep = [&](const Tip& iTip) { return _Steps.contains(iTip.Vertex); };
+    const auto isAtStep = [&](const StripTip& iTip) { return _Plan.Steps.contains(iTip.Vertex); };
     if (places.empty() && std::ranges::none_of(ioChain.Tips, isAtStep))
-      _Rolled.Keep(*_Net, way, {ioChain.Way, int(std::ranges::find(ioChain.Of.Edges, ioChain.Start) - ioChain.Of.Edges.begin())});
+      _Rolled.Keep(_Solid.Net(), way,
+                   {ioChain.Way, int(std::ranges::find(ioChain.Of.Edges, ioChain.Start) - ioChain.Of.Edges.begin())});
   }
   if (!ioChain.IsClosed) AlignTips(ioChain);
   return true;
 }
 
-bool SolidRounderRun::RollAnew(Chain& ioChain, const std::vector<RadiusPlace>& iPlaces) const {
+bool SolidRounderRun::RollAnew(StripChain& ioChain, const std::vector<RadiusPlace>& iPlaces) const {
   double size = iPlaces.empty() ? ioChain.Radius : 0;
   for (const RadiusPlace& place : iPlaces) size += place.Radius / double(iPlaces.size());
   BallRoller roller = MakeRoller(ioChain, size);
-  roller.Overrun = ioChain.IsClosed ? 0 : (IsMarked(_Long, ioChain) ? 16 : 4) * ioChain.Radius;
-  if (iPlaces.empty() && !IsMarked(_Shut, ioChain)) roller.LongestOpening = 3 * ioChain.Radius;
+  roller.Overrun = ioChain.IsClosed ? 0 : (_Solid.IsMarked(_Progress.Long, ioChain.Of) ? 16 : 4) * ioChain.Radius;
+  if (iPlaces.empty() && !_Solid.IsMarked(_Progress.Shut, ioChain.Of)) roller.LongestOpening = 3 * ioChain.Radius;
   std::vector<std::pair<double, int>> edges;
-  for (const int edge : ioChain.Of.Edges) edges.emplace_back(-LengthOf(edge), edge);
+  for (const int edge : ioChain.Of.Edges) edges.emplace_back(-_Solid.LengthOf(edge), edge);
   std::ranges::sort(edges);
   BallStation start;
   double at = 0;
   for (const double ratio : {0.5, 0.3, 0.7})
     for (const auto& [length, edge] : edges) {
       if (start.IsGood()) break;
-      start = roller.StartAtEdge(_Net->BordersOf(edge)[0], ratio);
+      start = roller.StartAtEdge(_Solid.Net().BordersOf(edge)[0], ratio);
       ioChain.Start = edge;
       at = ratio;
     }
@@ -492,7 +476,7 @@ bool SolidRounderRun::RollAnew(Chain& ioChain, const std::vector<RadiusPlace>& i
   }
   if (!start.IsGood()) return false;
   const auto startWith = [&](double iRadius) {
-    return MakeRoller(ioChain, iRadius).StartAtEdge(_Net->BordersOf(ioChain.Start)[0], at);
+    return MakeRoller(ioChain, iRadius).StartAtEdge(_Solid.Net().BordersOf(ioChain.Start)[0], at);
   };
   const auto roll = [&] {
     return iPlaces.empty() ? roller.Roll(start) : RollThrough(roller, startWith, iPlaces, FindVarying(ioChain)->IsLinear);
@@ -512,51 +496,52 @@ bool SolidRounderRun::RollAnew(Chain& ioChain, const std::vector<RadiusPlace>& i
     double whole = 0;
     for (const BallPatch& patch : ioChain.Way.Patches) whole += patch.Length.back();
     roller.StaysOpen = true;
-    roller.LongestWay = std::min(0.499 * whole, LengthOf(ioChain) + roller.Overrun);
+    roller.LongestWay = std::min(0.499 * whole, _Solid.LengthOf(ioChain.Of) + roller.Overrun);
     ioChain.Way = roll();
   }
   return !ioChain.Way.Patches.empty();
 }
 
-const VaryingRadius* SolidRounderRun::FindVarying(const Chain& iChain) const {
+const VaryingRadius* SolidRounderRun::FindVarying(const StripChain& iChain) const {
   if (!_HasVarying) return nullptr;
   for (const int edge : iChain.Of.Edges)
-    for (const TopoDS_Shape& origin : OriginsOf(_Net->GetEdge(edge)))
+    for (const TopoDS_Shape& origin : _Progress.OriginsOf(_Solid.Net().GetEdge(edge)))
       for (const EdgeToRound& asked : _Asked)
         if (asked.Varying && asked.Edge.IsSame(origin)) return asked.Varying.get();
   return nullptr;
 }
 
 // At corners with other strips the radius is held, for all to have one ball there.
-std::vector<RadiusPlace> SolidRounderRun::FindPlaces(const Chain& iChain) const {
+std::vector<RadiusPlace> SolidRounderRun::FindPlaces(const StripChain& iChain) const {
   const VaryingRadius* const varying = FindVarying(iChain);
   if (!varying) return {};
   std::vector<TopoDS_Edge> edges, origins;
   for (const int edge : iChain.Of.Edges) {
-    edges.push_back(_Net->GetEdge(edge));
-    for (const TopoDS_Shape& origin : OriginsOf(edges.back())) origins.push_back(TopoDS::Edge(origin));
+    edges.push_back(_Solid.Net().GetEdge(edge));
+    for (const TopoDS_Shape& origin : _Progress.OriginsOf(edges.back())) origins.push_back(TopoDS::Edge(origin));
   }
   std::vector<RadiusPlace> places = FindRadiusPlaces(*varying, edges, origins);
   for (RadiusPlace& place : places)
-    for (const Tip& tip : iChain.Tips)
-      if (tip.Edge >= 0 && (PointOf(tip.Vertex) - place.Point).Magnitude() < 1e-6 && _Endings.at(tip.Vertex).size() > 1)
+    for (const StripTip& tip : iChain.Tips)
+      if (tip.Edge >= 0 && (_Solid.PointOf(tip.Vertex) - place.Point).Magnitude() < 1e-6 &&
+          _Plan.Endings.at(tip.Vertex).size() > 1)
         place.Hold = 2 * place.Radius;
   return places;
 }
 
 // Whether the strip runs from the second tip to the first, by the edge on which the ball set out. None where that isn't known.
-std::optional<bool> SolidRounderRun::IsTurned(const Chain& iChain) const {
+std::optional<bool> SolidRounderRun::IsTurned(const StripChain& iChain) const {
   int vertex = iChain.Tips[0].Vertex;
   for (const int edge : ArrangeEdges(iChain)) {
     TopoDS_Vertex ends[2];
-    TopExp::Vertices(_Net->GetEdge(edge), ends[0], ends[1]);
-    const bool isForward = _Vertices.FindIndex(ends[0]) == vertex;
-    vertex = _Vertices.FindIndex(ends[isForward ? 1 : 0]);
+    TopExp::Vertices(_Solid.Net().GetEdge(edge), ends[0], ends[1]);
+    const bool isForward = _Solid.FindVertex(ends[0]) == vertex;
+    vertex = _Solid.FindVertex(ends[isForward ? 1 : 0]);
     if (edge != iChain.Start) continue;
     StripSpot start;
     if (ends[0].IsSame(ends[1]) || !SpotAt(iChain.Way, iChain.Way.StartLength, false, start)) return {};
     const BallStation& station = iChain.Way.Patches[start.Patch].Stations[start.Interval];
-    const BRepAdaptor_Curve curve(_Net->GetEdge(edge));
+    const BRepAdaptor_Curve curve(_Solid.Net().GetEdge(edge));
     gp_Vec along;
     double nearest = 1e300;
     constexpr int samples = 20;
@@ -575,22 +560,22 @@ std::optional<bool> SolidRounderRun::IsTurned(const Chain& iChain) const {
 }
 
 // Which tip is which end of the strip.
-void SolidRounderRun::AlignTips(Chain& ioChain) const {
+void SolidRounderRun::AlignTips(StripChain& ioChain) const {
   if (const std::optional<bool> isTurned = IsTurned(ioChain)) {
     if (*isTurned) std::swap(ioChain.Tips[0], ioChain.Tips[1]);
     return;
   }
   const gp_Vec first = ioChain.Way.Patches.front().Stations.front().Centre,
                last = ioChain.Way.Patches.back().Stations.back().Centre;
-  const gp_Vec from = PointOf(ioChain.Tips[0].Vertex), to = PointOf(ioChain.Tips[1].Vertex);
+  const gp_Vec from = _Solid.PointOf(ioChain.Tips[0].Vertex), to = _Solid.PointOf(ioChain.Tips[1].Vertex);
   if ((first - to).Magnitude() + (last - from).Magnitude() < (first - from).Magnitude() + (last - to).Magnitude())
     std::swap(ioChain.Tips[0], ioChain.Tips[1]);
 }
 
 // Whether the ball passes the middle of the edge. One that has left the edge's own faces must pass it as near as it would between
 // them: the other side of a narrow pocket isn't meant.
-bool SolidRounderRun::IsPassed(const Chain& iChain, int iEdge) const {
-  const BRepAdaptor_Curve curve(_Net->GetEdge(iEdge));
+bool SolidRounderRun::IsPassed(const StripChain& iChain, int iEdge) const {
+  const BRepAdaptor_Curve curve(_Solid.Net().GetEdge(iEdge));
   const gp_Vec middle(curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2).XYZ());
   const BallStation& start = iChain.Way.Patches[0].Stations[0];
   const double depth = iChain.Radius / std::cos(std::min(3.0, start.Normal[0].Angle(start.Normal[1])) / 2);
@@ -599,8 +584,8 @@ bool SolidRounderRun::IsPassed(const Chain& iChain, int iEdge) const {
       const BallStation &from = patch.Stations[k], &to = patch.Stations[k + 1];
       const double slack = 1e-3 * iChain.Radius;
       if ((middle - from.Centre) * from.Along < -slack || (middle - to.Centre) * to.Along > slack) continue;
-      const bool isBetween = std::ranges::all_of(_Net->BordersOf(iEdge), [&](int iBorder) {
-        return _Net->GetBorder(iBorder).Face == from.On[0].Face || _Net->GetBorder(iBorder).Face == from.On[1].Face;
+      const bool isBetween = std::ranges::all_of(_Solid.Net().BordersOf(iEdge), [&](int iBorder) {
+        return _Solid.Net().GetBorder(iBorder).Face == from.On[0].Face || _Solid.Net().GetBorder(iBorder).Face == from.On[1].Face;
       });
       constexpr int steps = 64;
       for (int step = 0; step <= steps; ++step)
@@ -611,20 +596,20 @@ bool SolidRounderRun::IsPassed(const Chain& iChain, int iEdge) const {
   return false;
 }
 
-std::vector<int> SolidRounderRun::ArrangeEdges(const Chain& iChain) const {
+std::vector<int> SolidRounderRun::ArrangeEdges(const StripChain& iChain) const {
   std::vector<int> way{iChain.IsClosed ? iChain.Of.Edges[0] : iChain.Tips[0].Edge}, rest = iChain.Of.Edges;
   std::erase(rest, way[0]);
   const auto isAt = [&](int iEdge, int iVertex) {
-    return std::ranges::find(_EdgesAt[iVertex], iEdge) != _EdgesAt[iVertex].end();
+    return std::ranges::find(_Solid.EdgesAt(iVertex), iEdge) != _Solid.EdgesAt(iVertex).end();
   };
   TopoDS_Vertex ends[2];
-  TopExp::Vertices(_Net->GetEdge(way[0]), ends[0], ends[1]);
-  int vertex = _Vertices.FindIndex(ends[iChain.IsClosed || _Vertices.FindIndex(ends[0]) == iChain.Tips[0].Vertex ? 1 : 0]);
+  TopExp::Vertices(_Solid.Net().GetEdge(way[0]), ends[0], ends[1]);
+  int vertex = _Solid.FindVertex(ends[iChain.IsClosed || _Solid.FindVertex(ends[0]) == iChain.Tips[0].Vertex ? 1 : 0]);
   while (!rest.empty()) {
     const auto next = std::ranges::find_if(rest, [&](int iEdge) { return isAt(iEdge, vertex); });
     if (next == rest.end()) break;
-    TopExp::Vertices(_Net->GetEdge(*next), ends[0], ends[1]);
-    vertex = _Vertices.FindIndex(ends[_Vertices.FindIndex(ends[0]) == vertex ? 1 : 0]);
+    TopExp::Vertices(_Solid.Net().GetEdge(*next), ends[0], ends[1]);
+    vertex = _Solid.FindVertex(ends[_Solid.FindVertex(ends[0]) == vertex ? 1 : 0]);
     way.push_back(*next);
     rest.erase(next);
   }
@@ -632,7 +617,7 @@ std::vector<int> SolidRounderRun::ArrangeEdges(const Chain& iChain) const {
 }
 
 // Whether a ring's ball runs past its corner, as if there were none, and is held up elsewhere.
-bool SolidRounderRun::PassesCorner(const Chain& iChain) const {
+bool SolidRounderRun::PassesCorner(const StripChain& iChain) const {
   if (iChain.Of.Corner.IsNull() || iChain.Way.Patches.empty() || iChain.Way.IsFlat) return false;
   const double away = 20 * iChain.Radius;  // farther than strips overrun their ends
   const std::vector<StripSpot> spots = SpotsNear(iChain.Way, gp_Vec(BRep_Tool::Pnt(iChain.Of.Corner).XYZ()), 3 * iChain.Radius);
@@ -644,11 +629,11 @@ bool SolidRounderRun::PassesCorner(const Chain& iChain) const {
 // The ball may have room along a part of the chain alone. That part goes on, with stops where it was cut off; what is left of the
 // chain becomes chains of its own.
 bool SolidRounderRun::KeepRolled(int iChain) {
-  Chain& chain = _Chains[iChain];
+  StripChain& chain = _Plan.Chains[iChain];
   const auto forgetTips = [&] {
-    for (auto place = _Endings.begin(); place != _Endings.end();) {
-      std::erase_if(place->second, [&](const Ending& iEnding) { return iEnding.Chain == iChain; });
-      place = place->second.empty() ? _Endings.erase(place) : std::next(place);
+    for (auto place = _Plan.Endings.begin(); place != _Plan.Endings.end();) {
+      std::erase_if(place->second, [&](const ChainEnd& iEnding) { return iEnding.Chain == iChain; });
+      place = place->second.empty() ? _Plan.Endings.erase(place) : std::next(place);
     }
     chain.Tips[0] = chain.Tips[1] = {};
   };
@@ -668,14 +653,14 @@ bool SolidRounderRun::KeepRolled(int iChain) {
     std::vector<int> twice(way);
     twice.insert(twice.end(), way.begin(), way.end());
     for (std::size_t k = 0; k < twice.size(); ++k) {
-      gap = isPassed(twice[k]) ? 0 : gap + LengthOf(twice[k]);
+      gap = isPassed(twice[k]) ? 0 : gap + _Solid.LengthOf(twice[k]);
       if (gap <= longest) continue;
       longest = gap;
       start = way.begin() + std::ptrdiff_t((k + 1) % way.size());
     }
     std::rotate(way.begin(), start, way.end());
   }
-  const auto isAtStep = [&](int iTip) { return !chain.IsClosed && _Steps.contains(chain.Tips[iTip].Vertex); };
+  const auto isAtStep = [&](int iTip) { return !chain.IsClosed && _Plan.Steps.contains(chain.Tips[iTip].Vertex); };
   const auto first = isAtStep(0) ? way.begin() : std::ranges::find_if(way, isPassed);
   const auto last = isAtStep(1) ? way.end() : std::find_if(way.rbegin(), way.rend(), isPassed).base();
   std::vector<int> passed(first, std::max(first, last));
@@ -683,7 +668,7 @@ bool SolidRounderRun::KeepRolled(int iChain) {
   if (passed.size() == way.size()) {  // a ring that is interrupted within one edge
     const gp_Pnt end(chain.Way.Patches.back().Stations.back().Centre.XYZ());
     const auto awayFromEnd = [&](int iEdge) {
-      const BRepAdaptor_Curve curve(_Net->GetEdge(iEdge));
+      const BRepAdaptor_Curve curve(_Solid.Net().GetEdge(iEdge));
       return curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2).Distance(end);
     };
     passed.erase(std::ranges::min_element(passed, {}, awayFromEnd));
@@ -693,11 +678,11 @@ bool SolidRounderRun::KeepRolled(int iChain) {
   const std::vector<int> whole = std::exchange(chain.Of.Edges, passed);
   FindTips(iChain);
   if (chain.IsRefused || chain.IsClosed) return false;
-  for (const Tip& tip : chain.Tips)
-    if (std::ranges::any_of(_EdgesAt[tip.Vertex], [&](int iEdge) {
+  for (const StripTip& tip : chain.Tips)
+    if (std::ranges::any_of(_Solid.EdgesAt(tip.Vertex), [&](int iEdge) {
           return std::ranges::find(whole, iEdge) != whole.end() && std::ranges::find(passed, iEdge) == passed.end();
         }))
-      _CutOff.insert({tip.Vertex, tip.Edge});
+      _Plan.CutOff.insert({tip.Vertex, tip.Edge});
   AlignTips(chain);
   // Between its stops the ball may have room again.
   std::vector<SharpChain> rest;
@@ -714,76 +699,76 @@ bool SolidRounderRun::KeepRolled(int iChain) {
 }
 
 void SolidRounderRun::ChooseFinishes() {
-  for (auto& [vertex, endings] : _Endings) {
-    for (Ending& ending : endings) {  // rolling may have turned the chain round
-      const Tip& first = _Chains[ending.Chain].Tips[0];
+  for (auto& [vertex, endings] : _Plan.Endings) {
+    for (ChainEnd& ending : endings) {  // rolling may have turned the chain round
+      const StripTip& first = _Plan.Chains[ending.Chain].Tips[0];
       ending.Tip = first.Vertex == vertex && first.Edge == ending.Edge ? 0 : 1;
     }
     std::map<double, int> counts;  // edges of chains that pass through count too
-    for (const int edge : _EdgesAt[vertex]) ++counts[_Signs[edge]];
+    for (const int edge : _Solid.EdgesAt(vertex)) ++counts[_Plan.Signs[edge]];
     std::vector<double> sizes;
-    for (const Ending& ending : endings) sizes.push_back(SizeAt(ending, endings));
+    for (const ChainEnd& ending : endings) sizes.push_back(SizeAt(ending, endings));
     const double largest = *std::ranges::max_element(sizes);
     const bool isOneSize = largest - *std::ranges::min_element(sizes) <= 1e-9 * largest;
     int largestTaken = -1;
     for (std::size_t k = 0; k < endings.size(); ++k) {
-      Chain& chain = _Chains[endings[k].Chain];
-      Tip& tip = chain.Tips[endings[k].Tip];
+      StripChain& chain = _Plan.Chains[endings[k].Chain];
+      StripTip& tip = chain.Tips[endings[k].Tip];
       const auto takeLargestFirst = [&] {
         if (sizes[k] == largest && largestTaken < 0) {
-          tip.How = Finish::Cap;
+          tip.How = StripFinish::Cap;
           largestTaken = endings[k].Chain;
         } else if (endings[k].Chain != largestTaken) {  // a ring doesn't wait for itself
           chain.IsWaiting = true;
         }
       };
-      const int same = counts[chain.Of.Sign], other = counts[-chain.Of.Sign], dead = _Dead[vertex];
+      const int same = counts[chain.Of.Sign], other = counts[-chain.Of.Sign], dead = _Plan.Dead[vertex];
       const bool isAlone = dead == 0 && endings.size() == 3;
-      tip.How = Finish::Stop;
+      tip.How = StripFinish::Stop;
       if (IsToStop(vertex, tip.Edge)) continue;
-      if (FindOpenEnd(vertex)) {
-        tip.How = Finish::Joint;
-      } else if (_Steps.contains(vertex)) {
-        tip.How = Finish::Step;
+      if (_Progress.FindOpenEnd(_Solid.PointOf(vertex))) {
+        tip.How = StripFinish::Joint;
+      } else if (_Plan.Steps.contains(vertex)) {
+        tip.How = StripFinish::Step;
       } else if (FindStrait(endings[k].Chain, vertex)) {
-        tip.How = Finish::Strait;
+        tip.How = StripFinish::Strait;
       } else if (FindTurn(vertex)) {
-        if (endings.size() == 1) tip.How = Finish::Ball;
+        if (endings.size() == 1) tip.How = StripFinish::Ball;
       } else if (RunsOut(chain, endings[k].Tip)) {
-        tip.How = Finish::Point;
+        tip.How = StripFinish::Point;
       } else if (same == 3 && other == 0 && isAlone && isOneSize) {
-        tip.How = Finish::Ball;
+        tip.How = StripFinish::Ball;
       } else if (same == 4 && other == 0 && dead == 0 && endings.size() == 4 && isOneSize && !_HasVarying && MayTurn()) {
-        tip.How = Finish::Ball;
+        tip.How = StripFinish::Ball;
       } else if (same == 3 && other == 0 && isAlone) {  // it makes one smooth chain of the others
         takeLargestFirst();
       } else if (same == 1 && other + dead == 2) {
-        tip.How = Finish::Cap;
-      } else if (same == 1 && other + dead == 0 && IsAtBorder(vertex)) {
-        tip.How = Finish::Border;
+        tip.How = StripFinish::Cap;
+      } else if (same == 1 && other + dead == 0 && _Solid.IsAtBorder(vertex)) {
+        tip.How = StripFinish::Border;
       } else if (same == 2 && other == 1 && dead == 0 && _Cycle < 2) {
         chain.IsWaiting = true;
       } else if (same == 2 && other == 0 && dead == 1 && endings.size() == 2) {
-        if (isOneSize && !_Unmitred.Contains(_Vertices(vertex)))
-          tip.How = Finish::Mitre;
+        if (isOneSize && !_Progress.Unmitred.Contains(_Solid.GetVertex(vertex)))
+          tip.How = StripFinish::Mitre;
         else
           takeLargestFirst();
       }
     }
-    const auto tipOf = [&](const Ending& iEnding) -> Tip& { return _Chains[iEnding.Chain].Tips[iEnding.Tip]; };
-    const auto isShared = [&](const Ending& iEnding) {
-      return tipOf(iEnding).How == Finish::Ball || tipOf(iEnding).How == Finish::Mitre;
+    const auto tipOf = [&](const ChainEnd& iEnding) -> StripTip& { return _Plan.Chains[iEnding.Chain].Tips[iEnding.Tip]; };
+    const auto isShared = [&](const ChainEnd& iEnding) {
+      return tipOf(iEnding).How == StripFinish::Ball || tipOf(iEnding).How == StripFinish::Mitre;
     };
     if (!std::ranges::all_of(endings, isShared))  // a corner with a stop has no ball
-      for (const Ending& ending : endings)
-        if (isShared(ending)) tipOf(ending).How = Finish::Stop;
+      for (const ChainEnd& ending : endings)
+        if (isShared(ending)) tipOf(ending).How = StripFinish::Stop;
   }
-  for (const TightTurn& turn : _Turns) {
+  for (const TightTurn& turn : _Plan.Turns) {
     if (!turn.IsExact) continue;
-    const std::vector<Ending> endings = EndingsAt(turn.Ends[0]);
-    const auto tipOf = [&](const Ending& iEnding) -> Tip& { return _Chains[iEnding.Chain].Tips[iEnding.Tip]; };
-    if (!std::ranges::all_of(endings, [&](const Ending& iEnding) { return tipOf(iEnding).How == Finish::Ball; }))
-      for (const Ending& ending : endings) tipOf(ending).How = Finish::Stop;
+    const std::vector<ChainEnd> endings = EndingsAt(turn.Ends[0]);
+    const auto tipOf = [&](const ChainEnd& iEnding) -> StripTip& { return _Plan.Chains[iEnding.Chain].Tips[iEnding.Tip]; };
+    if (!std::ranges::all_of(endings, [&](const ChainEnd& iEnding) { return tipOf(iEnding).How == StripFinish::Ball; }))
+      for (const ChainEnd& ending : endings) tipOf(ending).How = StripFinish::Stop;
   }
   if (_Cycle == 1 && MayTurn()) PutOffBalls();
 }
@@ -791,58 +776,59 @@ void SolidRounderRun::ChooseFinishes() {
 // Strips that share a ball wait for each other. One that could go alone ends on the face at such a corner instead, and the others
 // turn round it later.
 void SolidRounderRun::PutOffBalls() {
-  for (const auto& [vertex, endings] : _Endings) {
-    const auto isAlone = [&](const Ending& iEnding) {
-      const Chain& chain = _Chains[iEnding.Chain];
-      return !chain.IsWaiting && chain.Tips[iEnding.Tip].How == Finish::Ball && chain.Tips[1 - iEnding.Tip].How != Finish::Ball;
+  for (const auto& [vertex, endings] : _Plan.Endings) {
+    const auto isAlone = [&](const ChainEnd& iEnding) {
+      const StripChain& chain = _Plan.Chains[iEnding.Chain];
+      return !chain.IsWaiting && chain.Tips[iEnding.Tip].How == StripFinish::Ball &&
+             chain.Tips[1 - iEnding.Tip].How != StripFinish::Ball;
     };
     const auto first = endings.size() == 3 ? std::ranges::find_if(endings, isAlone) : endings.end();
     if (first == endings.end()) continue;
-    for (const Ending& ending : endings) {
-      _Chains[ending.Chain].IsWaiting = true;
-      _Chains[ending.Chain].Tips[ending.Tip].How = Finish::Stop;
+    for (const ChainEnd& ending : endings) {
+      _Plan.Chains[ending.Chain].IsWaiting = true;
+      _Plan.Chains[ending.Chain].Tips[ending.Tip].How = StripFinish::Stop;
     }
-    _Chains[first->Chain].IsWaiting = false;
-    _Chains[first->Chain].Tips[first->Tip].How = Finish::Cap;
+    _Plan.Chains[first->Chain].IsWaiting = false;
+    _Plan.Chains[first->Chain].Tips[first->Tip].How = StripFinish::Cap;
   }
 }
 
-double SolidRounderRun::SizeAt(const Ending& iEnding, const std::vector<Ending>&) const {
-  const Chain& chain = _Chains[iEnding.Chain];
+double SolidRounderRun::SizeAt(const ChainEnd& iEnding, const std::vector<ChainEnd>&) const {
+  const StripChain& chain = _Plan.Chains[iEnding.Chain];
   const std::vector<RadiusPlace> places = FindPlaces(chain);
   if (places.empty()) return chain.Radius;
-  const gp_Vec tip = PointOf(chain.Tips[iEnding.Tip].Vertex);
+  const gp_Vec tip = _Solid.PointOf(chain.Tips[iEnding.Tip].Vertex);
   return std::ranges::min_element(places, {}, [&](const RadiusPlace& iPlace) { return (iPlace.Point - tip).Magnitude(); })
       ->Radius;
 }
 
-std::vector<SolidRounderRun::Cluster> SolidRounderRun::FindClusters() {
-  std::vector<int> roots(_Chains.size());
+std::vector<StripCluster> SolidRounderRun::FindClusters() {
+  std::vector<int> roots(_Plan.Chains.size());
   std::iota(roots.begin(), roots.end(), 0);
   const auto rootOf = [&](int iChain) {
     while (roots[iChain] != iChain) iChain = roots[iChain];
     return iChain;
   };
-  for (const auto& [vertex, endings] : _Endings)
-    for (const Ending& ending : endings) {
-      const Finish how = _Chains[ending.Chain].Tips[ending.Tip].How;
-      if (how == Finish::Ball || how == Finish::Mitre || how == Finish::Step)
+  for (const auto& [vertex, endings] : _Plan.Endings)
+    for (const ChainEnd& ending : endings) {
+      const StripFinish how = _Plan.Chains[ending.Chain].Tips[ending.Tip].How;
+      if (how == StripFinish::Ball || how == StripFinish::Mitre || how == StripFinish::Step)
         roots[rootOf(ending.Chain)] = rootOf(EndingsAt(vertex)[0].Chain);
     }
-  for (const Strait& strait : _Straits) roots[rootOf(strait.Chains[0])] = rootOf(strait.Chains[1]);
-  std::map<int, Cluster> clusters;
-  for (int chain = 0; chain < int(_Chains.size()); ++chain) clusters[rootOf(chain)].Chains.push_back(chain);
-  std::vector<Cluster> result;
+  for (const Strait& strait : _Plan.Straits) roots[rootOf(strait.Chains[0])] = rootOf(strait.Chains[1]);
+  std::map<int, StripCluster> clusters;
+  for (int chain = 0; chain < int(_Plan.Chains.size()); ++chain) clusters[rootOf(chain)].Chains.push_back(chain);
+  std::vector<StripCluster> result;
   for (auto& [root, cluster] : clusters) result.push_back(std::move(cluster));
   return result;
 }
 
 // A rim that takes the faces from a longer strip, which would then have no room: it waits too.
-bool SolidRounderRun::IsRimInTheWay(const Cluster& iCluster, const Chain& iLater) const {
-  const Chain& rim = _Chains[iCluster.Chains[0]];
+bool SolidRounderRun::IsRimInTheWay(const StripCluster& iCluster, const StripChain& iLater) const {
+  const StripChain& rim = _Plan.Chains[iCluster.Chains[0]];
   if (!rim.IsClosed || iCluster.Chains.size() > 1 || rim.Of.Sign != iLater.Of.Sign || iLater.Way.Patches.empty()) return false;
-  const double length = LengthOf(rim) + 2 * M_PI * rim.Radius;  // of the ball's way, at most
-  if (LengthOf(iLater) <= length) return false;
+  const double length = _Solid.LengthOf(rim.Of) + 2 * M_PI * rim.Radius;  // of the ball's way, at most
+  if (_Solid.LengthOf(iLater.Of) <= length) return false;
   const gp_Vec& start = rim.Way.Patches[0].Stations[0].Centre;
   const std::vector<StripSpot> own = SpotsNear(rim.Way, start, length), others = SpotsNear(iLater.Way, start, length / 2);
   StripSpot first, second;
@@ -850,84 +836,70 @@ bool SolidRounderRun::IsRimInTheWay(const Cluster& iCluster, const Chain& iLater
 }
 
 // An end that can't be closed gets another finish in the next round; a ribbon without any such end stays sharp.
-bool SolidRounderRun::Retry(const Cluster& iCluster) {
+bool SolidRounderRun::Retry(const StripCluster& iCluster) {
   bool isAnyChanged = false;
   for (const int index : iCluster.Chains) {
-    const Chain& chain = _Chains[index];
+    const StripChain& chain = _Plan.Chains[index];
     if (!chain.IsRefused) continue;
     isAnyChanged = true;
     bool isHelped = false;
-    for (const Tip& tip : chain.Tips) {
-      if (!tip.IsBad || tip.How == Finish::Stop) continue;
+    for (const StripTip& tip : chain.Tips) {
+      if (!tip.IsBad || tip.How == StripFinish::Stop) continue;
       isHelped = true;
-      if (IsOneKindLast() && tip.How == Finish::Mitre && _Early.Add(_Vertices(tip.Vertex))) continue;
-      if (tip.IsShort && Mark(_Long, chain)) continue;
-      if (tip.How == Finish::Mitre && PartMitre(tip.Vertex)) continue;
-      if ((tip.How != Finish::Cap && tip.How != Finish::Border) || !Mark(_Narrow, chain)) LetStop(tip);
+      if (IsOneKindLast() && tip.How == StripFinish::Mitre && _Early.Add(_Solid.GetVertex(tip.Vertex))) continue;
+      if (tip.IsShort && _Solid.Mark(_Progress.Long, chain.Of)) continue;
+      if (tip.How == StripFinish::Mitre && PartMitre(tip.Vertex)) continue;
+      if ((tip.How != StripFinish::Cap && tip.How != StripFinish::Border) || !_Solid.Mark(_Progress.Narrow, chain.Of))
+        LetStop(tip);
     }
     if (isHelped) continue;
     // Where it can't even stop its last edge stays sharp.
-    const auto isLost = [](const Tip& iTip) { return iTip.IsBad && iTip.How == Finish::Stop; };
+    const auto isLost = [](const StripTip& iTip) { return iTip.IsBad && iTip.How == StripFinish::Stop; };
     if (const auto lost = std::ranges::find_if(chain.Tips, isLost); lost != std::end(chain.Tips) && chain.Of.Edges.size() > 1)
-      _Refused.Add(_Net->GetEdge(lost->Edge));
+      _Progress.Refused.Add(_Solid.Net().GetEdge(lost->Edge));
     else
       Refuse(chain);
   }
   return isAnyChanged;
 }
 
-bool SolidRounderRun::IsMarked(const TopTools_MapOfShape& iMarks, const Chain& iChain) const {
-  return std::ranges::any_of(iChain.Of.Edges, [&](int iEdge) { return iMarks.Contains(_Net->GetEdge(iEdge)); });
-}
-bool SolidRounderRun::Mark(TopTools_MapOfShape& ioMarks, const Chain& iChain) const {
-  if (IsMarked(ioMarks, iChain)) return false;
-  for (const int edge : iChain.Of.Edges) ioMarks.Add(_Net->GetEdge(edge));
-  return true;
-}
-
 bool SolidRounderRun::IsToStop(int iVertex, int iEdge) const {
-  const TopTools_ListOfShape* const vertices = _Stops.Seek(_Net->GetEdge(iEdge));
-  const auto isTip = [&](const TopoDS_Shape& iKnown) { return iKnown.IsSame(_Vertices(iVertex)); };
-  return _CutOff.contains({iVertex, iEdge}) || (vertices && std::any_of(vertices->begin(), vertices->end(), isTip));
+  return _Plan.CutOff.contains({iVertex, iEdge}) || _Progress.StopsBefore(_Solid.GetVertex(iVertex), _Solid.Net().GetEdge(iEdge));
 }
-bool SolidRounderRun::LetStop(const Tip& iTip) {
+bool SolidRounderRun::LetStop(const StripTip& iTip) {
   if (IsToStop(iTip.Vertex, iTip.Edge)) return false;
-  const TopoDS_Edge& edge = _Net->GetEdge(iTip.Edge);
-  if (!_Stops.IsBound(edge)) _Stops.Bind(edge, {});
-  _Stops.ChangeFind(edge).Append(_Vertices(iTip.Vertex));
+  _Progress.StopBefore(_Solid.GetVertex(iTip.Vertex), _Solid.Net().GetEdge(iTip.Edge));
   return true;
 }
 
 // One strip goes first there, the other turns round it, up to the edge that stays sharp: it would go on along that. Not where
 // this one was tried before.
 bool SolidRounderRun::PartMitre(int iVertex) {
-  if (_Unmitred.Contains(_Vertices(iVertex))) return true;
+  if (_Progress.Unmitred.Contains(_Solid.GetVertex(iVertex))) return true;
   TopTools_MapOfShape others;
-  for (const int edge : _EdgesAt[iVertex])
-    if (_Signs[edge] == 0) others.Add(_Net->GetEdge(edge));
+  for (const int edge : _Solid.EdgesAt(iVertex))
+    if (_Plan.Signs[edge] == 0) others.Add(_Solid.Net().GetEdge(edge));
   for (TopTools_MapOfShape::Iterator edge(others); edge.More(); edge.Next())
-    if (_Radii.IsBound(edge.Value())) return false;
-  _Refused.Unite(others);
-  return _Unmitred.Add(_Vertices(iVertex));
+    if (_Progress.Radii.IsBound(edge.Value())) return false;
+  _Progress.Refused.Unite(others);
+  return _Progress.Unmitred.Add(_Solid.GetVertex(iVertex));
 }
 
-void SolidRounderRun::Refuse(const Chain& iChain) {
-  for (const int edge : iChain.Of.Edges) _Refused.Add(_Net->GetEdge(edge));
-}
+void SolidRounderRun::Refuse(const StripChain& iChain) { _Solid.AddEdges(iChain.Of, _Progress.Refused); }
 
 SolidRounderRun::Rest SolidRounderRun::FindRest() const {
   Rest rest;
-  for (int edge = 0; edge < _Net->GetEdgeCount(); ++edge)
-    if (IsSharp(edge)) rest.Length += LengthOf(edge);
+  for (int edge = 0; edge < _Solid.Net().GetEdgeCount(); ++edge)
+    if (_Solid.IsSharp(edge)) rest.Length += _Solid.LengthOf(edge);
   for (const EdgeToRound& asked : _Asked) {
     std::vector<TopoDS_Shape> images{asked.Edge};
-    for (const RoundedSolid::Link& link : _Links)
+    for (const RoundedSolid::Link& link : _Progress.Links)
       if (!link.IsNew && link.Origin.IsSame(asked.Edge)) images.push_back(link.Image);
     const BRepAdaptor_Curve whole(asked.Edge);
     rest.Edges += std::ranges::any_of(std::array{0.25, 0.5, 0.75}, [&](double iRatio) {
       const gp_Pnt place = whole.Value((1 - iRatio) * whole.FirstParameter() + iRatio * whole.LastParameter());
       return std::ranges::any_of(images, [&](const TopoDS_Shape& iImage) {
-        if (const int edge = _Net->FindEdge(iImage); edge < 0 || !IsSharp(edge)) return false;
+        if (const int edge = _Solid.Net().FindEdge(iImage); edge < 0 || !_Solid.IsSharp(edge)) return false;
         const BRepExtrema_DistShapeShape distance(BRepBuilderAPI_MakeVertex(place).Vertex(), iImage);
         return distance.IsDone() && distance.Value() < 1e-3 * asked.Radius;
       });
@@ -939,33 +911,10 @@ SolidRounderRun::Rest SolidRounderRun::FindRest() const {
 double SolidRounderRun::FindShareWithRoom() const {
   double all = 0, left = 0;
   for (const EdgeToRound& asked : _Asked) all += GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(asked.Edge));
-  for (int edge = 0; edge < _Net->GetEdgeCount(); ++edge)
-    if (const double radius = RadiusOf(edge); radius > 0 && IsSharp(edge) && _Net->KindOf(edge) != 0)
-      for (const Stretch& stretch : FindStretches(edge, radius, false)) left += (stretch.To - stretch.From) * LengthOf(edge);
+  for (int edge = 0; edge < _Solid.Net().GetEdgeCount(); ++edge)
+    if (const double radius = _Progress.RadiusOf(_Solid.Net().GetEdge(edge));
+        radius > 0 && _Solid.IsSharp(edge) && _Solid.Net().KindOf(edge) != 0)
+      for (const Stretch& stretch : FindStretches(edge, radius, false))
+        left += (stretch.To - stretch.From) * _Solid.LengthOf(edge);
   return left / all;
 }
-
-bool SolidRounderRun::IsSharp(int iEdge) const {
-  const std::vector<int>& borders = _Net->BordersOf(iEdge);
-  return borders.size() == 2 && !_Net->IsSmooth(borders[0]);
-}
-double SolidRounderRun::LengthOf(int iEdge) const {
-  double& length = _Lengths[iEdge];
-  if (length == 0) length = GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(_Net->GetEdge(iEdge)));
-  return length;
-}
-double SolidRounderRun::LengthOf(const Chain& iChain) const {
-  double length = 0;
-  for (const int edge : iChain.Of.Edges) length += LengthOf(edge);
-  return length;
-}
-
-std::vector<TopoDS_Shape> SolidRounderRun::OriginsOf(const TopoDS_Shape& iCell) const {
-  std::vector<TopoDS_Shape> origins;
-  for (const RoundedSolid::Link& link : _Links)
-    if (!link.IsNew && link.Image.IsSame(iCell)) origins.push_back(link.Origin);
-  if (origins.empty()) origins.push_back(iCell);
-  return origins;
-}
-
-gp_Vec SolidRounderRun::PointOf(int iVertex) const { return gp_Vec(BRep_Tool::Pnt(TopoDS::Vertex(_Vertices(iVertex))).XYZ()); }

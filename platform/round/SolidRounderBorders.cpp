@@ -8,19 +8,15 @@
 
 // A skin ends somewhere: strips that get there end where the ball leaves it.
 
-bool SolidRounderRun::IsAtBorder(int iVertex) const {
-  return std::ranges::any_of(_EdgesAt[iVertex], [&](int iEdge) { return _Net->BordersOf(iEdge).size() == 1; });
-}
-
 // Where a contact comes to the border on its way to the tip; the nearest such place to the tip's vertex.
-std::optional<SolidRounderRun::BorderPlace> SolidRounderRun::LeaveSkin(const Chain& iChain, int iTip, int iContact) const {
+std::optional<SolidRounderRun::BorderPlace> SolidRounderRun::LeaveSkin(const StripChain& iChain, int iTip, int iContact) const {
   constexpr int halvings = 30, mostTurns = 20;
-  const gp_Vec vertex = PointOf(iChain.Tips[iTip].Vertex);
+  const gp_Vec vertex = _Solid.PointOf(iChain.Tips[iTip].Vertex);
   std::vector<StripSpot> spots = SpotsNear(iChain.Way, vertex, 12 * iChain.Radius);
   if (iTip == 0) std::ranges::reverse(spots);
   const auto isInside = [&](const StripSpot& iSpot) {
     const BallContact contact = ContactAt(iChain.Way, iSpot, iContact);
-    return _Net->IsInside(contact.Face, contact.Params, 0);
+    return _Solid.Net().IsInside(contact.Face, contact.Params, 0);
   };
   std::optional<BorderPlace> best;
   double nearest = 1e300;
@@ -33,24 +29,24 @@ std::optional<SolidRounderRun::BorderPlace> SolidRounderRun::LeaveSkin(const Cha
       (isInside(middle) ? in : out).Share = middle.Share;
     }
     const BallContact contact = ContactAt(iChain.Way, in, iContact);
-    const gp_Vec point = _Net->Evaluate(contact.Face, contact.Params).Point;
+    const gp_Vec point = _Solid.Net().Evaluate(contact.Face, contact.Params).Point;
     if ((point - vertex).Magnitude() >= nearest) continue;
     int border = -1;
     double away = 1e300, param = 0;
-    for (const int each : _Net->GetFace(contact.Face).Borders) {
+    for (const int each : _Solid.Net().GetFace(contact.Face).Borders) {
       double at = 0;
-      const double distance = _Net->DistanceTo(each, contact.Params, &at);
+      const double distance = _Solid.Net().DistanceTo(each, contact.Params, &at);
       if (distance >= away) continue;
       away = distance;
       border = each;
       param = at;
     }
-    if (border < 0 || _Net->BordersOf(_Net->GetBorder(border).Edge).size() != 1) continue;
+    if (border < 0 || _Solid.Net().BordersOf(_Solid.Net().GetBorder(border).Edge).size() != 1) continue;
     // Exactly, where the track meets the edge.
     const BallPatch& patch = iChain.Way.Patches[in.Patch];
     const StripSurface& surface = iChain.Surfaces[in.Patch];
-    const FaceBorder& free = _Net->GetBorder(border);
-    const BRepAdaptor_Curve edge(_Net->GetEdge(free.Edge));
+    const FaceBorder& free = _Solid.Net().GetBorder(border);
+    const BRepAdaptor_Curve edge(_Solid.Net().GetEdge(free.Edge));
     const double found = patch.Length[in.Interval] + in.Share * (patch.Length[in.Interval + 1] - patch.Length[in.Interval]);
     double length = found;
     for (int turn = 0; turn < mostTurns; ++turn) {
@@ -74,9 +70,9 @@ std::optional<SolidRounderRun::BorderPlace> SolidRounderRun::LeaveSkin(const Cha
   return best;
 }
 
-bool SolidRounderRun::MakeBorderEnd(Chain& ioChain, int iTip, Cluster& ioCluster) const {
+bool SolidRounderRun::MakeBorderEnd(StripChain& ioChain, int iTip, StripCluster& ioCluster) const {
   const std::optional<BorderPlace> first = LeaveSkin(ioChain, iTip, 0), second = LeaveSkin(ioChain, iTip, 1);
-  Tip& tip = ioChain.Tips[iTip];
+  StripTip& tip = ioChain.Tips[iTip];
   tip.Beside = {};
   tip.IsShort = !first && !second;
   if (tip.IsShort) return false;
@@ -89,11 +85,11 @@ bool SolidRounderRun::MakeBorderEnd(Chain& ioChain, int iTip, Cluster& ioCluster
 }
 
 // In the plane through both places and the vertex, which is that of a missing flat face.
-bool SolidRounderRun::EndAtBorder(Chain& ioChain, int iTip, const BorderPlace& iFirst, const BorderPlace& iSecond,
-                                  Cluster& ioCluster) const {
-  Tip& tip = ioChain.Tips[iTip];
+bool SolidRounderRun::EndAtBorder(StripChain& ioChain, int iTip, const BorderPlace& iFirst, const BorderPlace& iSecond,
+                                  StripCluster& ioCluster) const {
+  StripTip& tip = ioChain.Tips[iTip];
   const StripSurface& surface = ioChain.Surfaces[iFirst.Patch];
-  const gp_Vec vertex = PointOf(tip.Vertex), between = iSecond.Point - iFirst.Point;
+  const gp_Vec vertex = _Solid.PointOf(tip.Vertex), between = iSecond.Point - iFirst.Point;
   gp_Vec normal = (iFirst.Point - vertex) ^ (iSecond.Point - vertex);
   if (normal.Magnitude() < 1e-3 * between.SquareMagnitude()) {  // the border goes straight on
     const BallStation& station = iTip ? ioChain.Way.Patches.back().Stations.back() : ioChain.Way.Patches.front().Stations.front();
@@ -118,8 +114,8 @@ bool SolidRounderRun::EndAtBorder(Chain& ioChain, int iTip, const BorderPlace& i
 
 // Where a wall ends that the missing face went on from smoothly, the other contact runs along the border. The strip then ends in
 // the plane through both contacts and the vertex.
-bool SolidRounderRun::EndBesideBorder(Chain& ioChain, int iTip, const BorderPlace& iPlace) const {
-  Tip& tip = ioChain.Tips[iTip];
+bool SolidRounderRun::EndBesideBorder(StripChain& ioChain, int iTip, const BorderPlace& iPlace) const {
+  StripTip& tip = ioChain.Tips[iTip];
   const StripSurface& surface = ioChain.Surfaces[iPlace.Patch];
   StripSpot spot = SpotOnPatch(ioChain.Way, iPlace.Patch, iPlace.Length);
   spot.Share = std::clamp(spot.Share, 0.0, 1.0);
@@ -127,13 +123,13 @@ bool SolidRounderRun::EndBesideBorder(Chain& ioChain, int iTip, const BorderPlac
   gp_Vec points[2];
   for (int i = 0; i < 2; ++i) {
     stop.On[i] = ContactAt(ioChain.Way, spot, i);
-    points[i] = _Net->Evaluate(stop.On[i].Face, stop.On[i].Params).Point;
-    const auto isOfFace = [&](int iEdge) { return BorderOn(iEdge, stop.On[i].Face) >= 0; };
-    if (std::ranges::none_of(_EdgesAt[tip.Vertex], isOfFace)) return false;
+    points[i] = _Solid.Net().Evaluate(stop.On[i].Face, stop.On[i].Params).Point;
+    const auto isOfFace = [&](int iEdge) { return _Solid.BorderOn(iEdge, stop.On[i].Face) >= 0; };
+    if (std::ranges::none_of(_Solid.EdgesAt(tip.Vertex), isOfFace)) return false;
   }
   const BallContact& other = stop.On[1 - iPlace.Contact];
-  if (!_Net->IsInside(other.Face, other.Params, 0)) return false;
-  stop.At = PointOf(tip.Vertex);
+  if (!_Solid.Net().IsInside(other.Face, other.Params, 0)) return false;
+  stop.At = _Solid.PointOf(tip.Vertex);
   stop.Normal = (points[0] - stop.At) ^ (points[1] - stop.At);
   const gp_Vec& along = ioChain.Way.Patches[spot.Patch].Stations[spot.Interval].Along;
   if (stop.Normal.Magnitude() < 1e-3 * (points[1] - points[0]).SquareMagnitude()) return false;
@@ -146,21 +142,22 @@ bool SolidRounderRun::EndBesideBorder(Chain& ioChain, int iTip, const BorderPlac
   return true;
 }
 
-TopoDS_Face SolidRounderRun::MakeLid(const Chain& iChain, int iTip) const {
-  const Tip& tip = iChain.Tips[iTip];
+TopoDS_Face SolidRounderRun::MakeLid(const StripChain& iChain, int iTip) const {
+  const StripTip& tip = iChain.Tips[iTip];
   StopLines lines;
   lines.Corner = gp_Pnt(tip.Beside->At.XYZ());
   for (int i = 0; i < 2; ++i) {
     const BallContact& from = tip.Beside->On[i];
-    lines.Sides[i].push_back(LineInPlane(from, PlaceOfVertex(tip.Vertex, from.Face), tip.Beside->Normal, 2e-3 * iChain.Radius));
+    lines.Sides[i].push_back(
+        LineInPlane(from, _Solid.PlaceOfVertex(tip.Vertex, from.Face), tip.Beside->Normal, 2e-3 * iChain.Radius));
     if (lines.Sides[i][0].empty()) return {};
   }
   // Else a sliver of the wall would stay beyond it.
   const BallContact& end = tip.Beside->On[tip.Beside->Leaving];
   const auto isOnBorder = [&](const gp_Pnt& iPoint) {
-    return std::ranges::any_of(_Net->GetFace(end.Face).Borders, [&](int iBorder) {
-      if (_Net->GetBorder(iBorder).Mate >= 0) return false;
-      const BRepAdaptor_Curve curve(_Net->GetEdge(_Net->GetBorder(iBorder).Edge));
+    return std::ranges::any_of(_Solid.Net().GetFace(end.Face).Borders, [&](int iBorder) {
+      if (_Solid.Net().GetBorder(iBorder).Mate >= 0) return false;
+      const BRepAdaptor_Curve curve(_Solid.Net().GetEdge(_Solid.Net().GetBorder(iBorder).Edge));
       const Extrema_ExtPC feet(iPoint, curve);
       double nearest = std::min(iPoint.SquareDistance(curve.Value(curve.FirstParameter())),
                                 iPoint.SquareDistance(curve.Value(curve.LastParameter())));

@@ -13,13 +13,13 @@
 
 static constexpr double blameReach = 4;  // in radii
 
-void SolidRounderRun::KeepWayBack(const std::vector<Cluster>& iClusters) {
-  Sewing& sewing = _Sewn.emplace_back(Sewing{Remember(), {}, _Phase});
-  for (const Cluster& cluster : iClusters) {
+void SolidRounderRun::KeepWayBack(const std::vector<StripCluster>& iClusters) {
+  Sewing& sewing = _Sewn.emplace_back(Sewing{_Progress, {}, _Phase});
+  for (const StripCluster& cluster : iClusters) {
     SewnCluster& sewn = sewing.Clusters.emplace_back(SewnCluster{{}, cluster.Faces, 0, {}});
     for (const int index : cluster.Chains) {
-      sewn.Radius = std::max(sewn.Radius, _Chains[index].Radius);
-      for (const int edge : _Chains[index].Of.Edges) sewn.Edges.push_back(_Net->GetEdge(edge));
+      sewn.Radius = std::max(sewn.Radius, _Plan.Chains[index].Radius);
+      for (const int edge : _Plan.Chains[index].Of.Edges) sewn.Edges.push_back(_Solid.Net().GetEdge(edge));
     }
     for (const TopoDS_Face& face : sewn.Faces) BRepBndLib::Add(face, sewn.Box);
     sewn.Box.Enlarge(blameReach * sewn.Radius);
@@ -67,9 +67,9 @@ bool SolidRounderRun::GoBackBefore(const std::vector<gp_Pnt>& iFaults) {
       if (isOfStretches) {  // others of the same edge go on
         const BRepAdaptor_Curve curve(edge);
         _SpoiltAt.push_back(curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2));
-        _Refused.Add(edge);
+        _Progress.Refused.Add(edge);
       } else {
-        for (const TopoDS_Shape& origin : OriginsOf(edge)) _Spoilers.Add(origin);
+        for (const TopoDS_Shape& origin : _Progress.OriginsOf(edge)) _Spoilers.Add(origin);
       }
   }
   ReadSolid();
@@ -80,9 +80,10 @@ bool SolidRounderRun::GoBackBefore(const std::vector<gp_Pnt>& iFaults) {
     RejoinDivided();
     return true;
   }
-  for (TopTools_DataMapOfShapeReal::Iterator edge(_Radii); edge.More(); edge.Next())
-    if (std::ranges::any_of(OriginsOf(edge.Key()), [&](const TopoDS_Shape& iOrigin) { return _Spoilers.Contains(iOrigin); }))
-      _Refused.Add(edge.Key());
+  for (TopTools_DataMapOfShapeReal::Iterator edge(_Progress.Radii); edge.More(); edge.Next())
+    if (std::ranges::any_of(_Progress.OriginsOf(edge.Key()),
+                            [&](const TopoDS_Shape& iOrigin) { return _Spoilers.Contains(iOrigin); }))
+      _Progress.Refused.Add(edge.Key());
   if (sewing.Of == Phase::Ridges) return true;
   RunAllRounds();
   RejoinDivided();
@@ -109,14 +110,14 @@ std::vector<TopoDS_Edge> SolidRounderRun::FindEdgesToBlame(const SewnCluster& iC
 bool SolidRounderRun::IsSpoilt(const TopoDS_Shape& iPiece) const {
   return std::ranges::any_of(_SpoiltAt, [&](const gp_Pnt& iPlace) {
     const BRepExtrema_DistShapeShape distance(BRepBuilderAPI_MakeVertex(iPlace).Vertex(), iPiece);
-    return distance.IsDone() && distance.Value() < _Net->GetDeflection();
+    return distance.IsDone() && distance.Value() < _Solid.Net().GetDeflection();
   });
 }
 
 bool SolidRounderRun::TakeBackFaults(const SkinCheck& iFindFaults) {
   constexpr int mostTimes = 12;
   for (int time = 0;; ++time) {
-    const std::optional<std::vector<gp_Pnt>> faults = iFindFaults(_Solid);
+    const std::optional<std::vector<gp_Pnt>> faults = iFindFaults(_Progress.Shape);
     if (!faults) return true;
     if (time == mostTimes || !GoBackBefore(*faults)) return false;
   }

@@ -8,17 +8,17 @@
 
 bool SolidRounderRun::FitPair(int iVertex) {
   // Round the vertex: each edge lies between the face before it and its own.
-  std::vector<Ending> rest = _Endings[iVertex], ring;
+  std::vector<ChainEnd> rest = _Plan.Endings[iVertex], ring;
   std::vector<int> faces;
-  const auto facesOf = [&](const Ending& iEnding) {
-    const std::vector<int>& borders = _Net->BordersOf(iEnding.Edge);
-    return std::pair(_Net->GetBorder(borders[0]).Face, _Net->GetBorder(borders[1]).Face);
+  const auto facesOf = [&](const ChainEnd& iEnding) {
+    const std::vector<int>& borders = _Solid.Net().BordersOf(iEnding.Edge);
+    return std::pair(_Solid.Net().GetBorder(borders[0]).Face, _Solid.Net().GetBorder(borders[1]).Face);
   };
   const double radius = SizeAt(rest[0], rest);
   const int start = facesOf(rest[0]).first;
   for (int before = start; !rest.empty();) {
     const auto next = std::ranges::find_if(
-        rest, [&](const Ending& iEnding) { return facesOf(iEnding).first == before || facesOf(iEnding).second == before; });
+        rest, [&](const ChainEnd& iEnding) { return facesOf(iEnding).first == before || facesOf(iEnding).second == before; });
     if (next == rest.end()) break;
     before = facesOf(*next).first == before ? facesOf(*next).second : facesOf(*next).first;
     faces.push_back(before);
@@ -29,33 +29,34 @@ bool SolidRounderRun::FitPair(int iVertex) {
   if (rest.empty() && faces.back() == start)
     for (int turn = 0; turn < 2; ++turn) {
       if (FitPair(iVertex, ring, faces, pair)) {
-        _Pairs[iVertex] = pair;
+        _Plan.Pairs[iVertex] = pair;
         return true;
       }
       std::ranges::rotate(ring, ring.begin() + 1);
       std::ranges::rotate(faces, faces.begin() + 1);
     }
-  RefuseBall(_Endings[iVertex], radius);
+  RefuseBall(_Plan.Endings[iVertex], radius);
   return false;
 }
 
 // One ball beside the first face, the other beside the third one.
-bool SolidRounderRun::FitPair(int iVertex, const std::vector<Ending>& iEndings, const std::vector<int>& iFaces, BallPair& oPair) {
+bool SolidRounderRun::FitPair(int iVertex, const std::vector<ChainEnd>& iEndings, const std::vector<int>& iFaces,
+                              BallPair& oPair) {
   constexpr double oneBall = 1e-5, leastWay = 1e-2;  // between both, in radii
-  const double radius = SizeAt(iEndings[0], iEndings), sign = _Chains[iEndings[0].Chain].Of.Sign;
+  const double radius = SizeAt(iEndings[0], iEndings), sign = _Plan.Chains[iEndings[0].Chain].Of.Sign;
   BallContact contacts[2][3];
   for (const int ball : {0, 1}) {
     const int first = 2 * ball;
     for (int i = 0; i < 3; ++i) {
       const int face = iFaces[(first + i + 3) % 4];
-      contacts[ball][i] = {face, PlaceOfVertex(iVertex, face)};
+      contacts[ball][i] = {face, _Solid.PlaceOfVertex(iVertex, face)};
     }
     gp_Vec& centre = oPair.Centres[ball];
-    if (!TouchThreeFaces(*_Net, sign * radius, contacts[ball], centre)) return false;
+    if (!TouchThreeFaces(_Solid.Net(), sign * radius, contacts[ball], centre)) return false;
     for (const BallContact& contact : contacts[ball])
-      if (!_Net->IsInside(contact.Face, contact.Params, 1e-3 * radius)) return false;
+      if (!_Solid.Net().IsInside(contact.Face, contact.Params, 1e-3 * radius)) return false;
     const int opposite = iFaces[(first + 2) % 4];
-    const SurfacePoint beyond = _Net->Evaluate(opposite, _Net->FindFoot(opposite, centre));
+    const SurfacePoint beyond = _Solid.Net().Evaluate(opposite, _Solid.Net().FindFoot(opposite, centre));
     if ((centre - beyond.Point) * beyond.Normal * sign < (1 - oneBall) * radius) return false;
   }
   const double way = (oPair.Centres[1] - oPair.Centres[0]).Magnitude();
@@ -73,12 +74,12 @@ bool SolidRounderRun::FitPair(int iVertex, const std::vector<Ending>& iEndings, 
       if (ball == 1 && oPair.IsOne && i != 1)
         corners[i] = all[0][2 - i];
       else
-        BRep_Builder().MakeVertex(corners[i],
-                                  gp_Pnt(_Net->Evaluate(contacts[ball][i].Face, contacts[ball][i].Params).Point.XYZ()), 1e-7);
+        BRep_Builder().MakeVertex(
+            corners[i], gp_Pnt(_Solid.Net().Evaluate(contacts[ball][i].Face, contacts[ball][i].Params).Point.XYZ()), 1e-7);
     oPair.Strips[ball].clear();
     for (const int strip : {2 * ball, (2 * ball + 1) % 4}) {
-      const Ending& ending = iEndings[strip];
-      if (!EndAtBall(ending, SpotsAtCorner(iEndings, ending, PointOf(iVertex), radius), radius, oPair.Centres[ball],
+      const ChainEnd& ending = iEndings[strip];
+      if (!EndAtBall(ending, SpotsAtCorner(iEndings, ending, _Solid.PointOf(iVertex), radius), radius, oPair.Centres[ball],
                      contacts[ball], corners, false)
                .value_or(false))
         return false;
@@ -93,22 +94,22 @@ bool SolidRounderRun::FitPair(int iVertex, const std::vector<Ending>& iEndings, 
   return true;
 }
 
-bool SolidRounderRun::MakePair(const BallPair& iPair, Cluster& ioCluster) const {
-  const Chain& chain = _Chains[iPair.Strips[0][0].Chain];
-  const auto addBall = [&](const gp_Vec& iCentre, std::vector<TopoDS_Edge> iArcs, const std::vector<Ending>& iStrips) {
-    for (const Ending& strip : iStrips) iArcs.push_back(_Chains[strip.Chain].Tips[strip.Tip].End.Edge);
+bool SolidRounderRun::MakePair(const BallPair& iPair, StripCluster& ioCluster) const {
+  const StripChain& chain = _Plan.Chains[iPair.Strips[0][0].Chain];
+  const auto addBall = [&](const gp_Vec& iCentre, std::vector<TopoDS_Edge> iArcs, const std::vector<ChainEnd>& iStrips) {
+    for (const ChainEnd& strip : iStrips) iArcs.push_back(_Plan.Chains[strip.Chain].Tips[strip.Tip].End.Edge);
     const TopoDS_Face face = MakeBallFace(iCentre, chain.Radius, chain.Of.Sign, iArcs);
     if (face.IsNull()) return false;
     AddCorner(face, iStrips, ioCluster);
     return true;
   };
   if (iPair.IsOne) {
-    std::vector<Ending> strips = iPair.Strips[0];
+    std::vector<ChainEnd> strips = iPair.Strips[0];
     strips.insert(strips.end(), iPair.Strips[1].begin(), iPair.Strips[1].end());
     return addBall(iPair.Centres[0], {}, strips);
   }
   constexpr int pieces = 4;
-  const BallRoller roller(*_Net, chain.Radius, chain.Of.Sign);
+  const BallRoller roller(_Solid.Net(), chain.Radius, chain.Of.Sign);
   BallStation ends[2];
   for (const int ball : {0, 1}) {
     std::ranges::copy(iPair.On[ball], ends[ball].On);
@@ -126,7 +127,7 @@ bool SolidRounderRun::MakePair(const BallPair& iPair, Cluster& ioCluster) const 
   }
   StripEnd borders[2];
   for (const int ball : {0, 1}) std::ranges::copy(iPair.Corners[ball], borders[ball].Corners);
-  const StripFaces between = MakeStripFaces(*_Net, way, MakeStripSurfaces(way), chain.Of.Sign, borders[0], borders[1]);
+  const StripFaces between = MakeStripFaces(_Solid.Net(), way, MakeStripSurfaces(way), chain.Of.Sign, borders[0], borders[1]);
   AddCells(between, chain.Radius, ioCluster);
   ioCluster.Slack += patch.Length.back() * chain.Radius * chain.Radius;
   return addBall(iPair.Centres[0], {between.Ends[0].Edge}, iPair.Strips[0]) &&

@@ -12,14 +12,16 @@
 std::vector<int> SolidRounderRun::FindRidges() const {
   constexpr double mostAngle = 0.6;
   TopTools_MapOfShape oldEdges, newFaces;
-  for (const RoundedSolid::Link& link : _Links) (link.IsNew ? newFaces : oldEdges).Add(link.Image);
+  for (const RoundedSolid::Link& link : _Progress.Links) (link.IsNew ? newFaces : oldEdges).Add(link.Image);
   std::vector<int> ridges;
-  for (int edge = 0; edge < _Net->GetEdgeCount(); ++edge) {
-    const std::vector<int>& borders = _Net->BordersOf(edge);
-    if (borders.size() != 2 || oldEdges.Contains(_Net->GetEdge(edge))) continue;
-    const auto isNew = [&](int iBorder) { return newFaces.Contains(_Net->GetFace(_Net->GetBorder(iBorder).Face).Face); };
-    const auto isLow = [&](double iRatio) { return std::abs(_Net->AngleAt(borders[0], iRatio)) < mostAngle; };
-    if (std::ranges::any_of(borders, isNew) && _Net->KindOf(edge) != 0 &&
+  for (int edge = 0; edge < _Solid.Net().GetEdgeCount(); ++edge) {
+    const std::vector<int>& borders = _Solid.Net().BordersOf(edge);
+    if (borders.size() != 2 || oldEdges.Contains(_Solid.Net().GetEdge(edge))) continue;
+    const auto isNew = [&](int iBorder) {
+      return newFaces.Contains(_Solid.Net().GetFace(_Solid.Net().GetBorder(iBorder).Face).Face);
+    };
+    const auto isLow = [&](double iRatio) { return std::abs(_Solid.Net().AngleAt(borders[0], iRatio)) < mostAngle; };
+    if (std::ranges::any_of(borders, isNew) && _Solid.Net().KindOf(edge) != 0 &&
         std::ranges::all_of(std::array{0.02, 0.25, 0.5, 0.75, 0.98}, isLow))
       ridges.push_back(edge);
   }
@@ -28,8 +30,8 @@ std::vector<int> SolidRounderRun::FindRidges() const {
 
 // Rings of one patch are closed faces, which can't be cut.
 void SolidRounderRun::CutClosedFaces() {
-  const DividedShape divided = DivideClosed(_Solid);
-  if (divided.Shape.IsNull() || divided.Shape.IsSame(_Solid)) return;
+  const DividedShape divided = DivideClosed(_Progress.Shape);
+  if (divided.Shape.IsNull() || divided.Shape.IsSame(_Progress.Shape)) return;
   TrimSewResult result;
   result.Shape = divided.Shape;
   const auto addPieces = [&](const TopoDS_Shape& iOld) {
@@ -37,8 +39,8 @@ void SolidRounderRun::CutClosedFaces() {
     divided.Pieces(iOld, pieces);
     if (pieces.Size() != 1 || !pieces.First().IsSame(iOld)) result.Images.Bind(iOld, pieces);
   };
-  for (int face = 0; face < _Net->GetFaceCount(); ++face) addPieces(_Net->GetFace(face).Face);
-  for (int edge = 0; edge < _Net->GetEdgeCount(); ++edge) addPieces(_Net->GetEdge(edge));
+  for (int face = 0; face < _Solid.Net().GetFaceCount(); ++face) addPieces(_Solid.Net().GetFace(face).Face);
+  for (int edge = 0; edge < _Solid.Net().GetEdgeCount(); ++edge) addPieces(_Solid.Net().GetEdge(edge));
   Accept(result, {});
 }
 
@@ -47,9 +49,9 @@ void SolidRounderRun::RoundRidges() {
   if (ridges.empty()) return;
   const std::vector<EdgeToRound> asked = _Asked;
   const double radius = std::ranges::min(asked, {}, &EdgeToRound::Radius).Radius;
-  _Refused.Clear();
-  _Radii.Clear();
-  for (const int ridge : ridges) _Radii.Bind(_Net->GetEdge(ridge), radius);
+  _Progress.Refused.Clear();
+  _Progress.Radii.Clear();
+  for (const int ridge : ridges) _Progress.Radii.Bind(_Solid.Net().GetEdge(ridge), radius);
   _Phase = Phase::Ridges;
   Attempt([&] {
     CutClosedFaces();
@@ -64,20 +66,20 @@ void SolidRounderRun::RoundRidges() {
 // As they stand in the radii. Only as a whole, without stops.
 void SolidRounderRun::RoundRidges(double iRadius) {
   _Asked.clear();
-  for (const TopoDS_Edge& edge : EdgesIn(_Solid))
-    if (double* const radius = _Radii.ChangeSeek(edge)) _Asked.push_back({edge, *radius = iRadius});
+  for (const TopoDS_Edge& edge : EdgesIn(_Progress.Shape))
+    if (double* const radius = _Progress.Radii.ChangeSeek(edge)) _Asked.push_back({edge, *radius = iRadius});
   if (_Asked.empty()) return;
   ReadSolid();
   FindChains();
-  std::vector<Cluster> ready;
-  for (int index = 0; index < int(_Chains.size()); ++index) {
-    Chain& chain = _Chains[index];
+  std::vector<StripCluster> ready;
+  for (int index = 0; index < int(_Plan.Chains.size()); ++index) {
+    StripChain& chain = _Plan.Chains[index];
     const auto isWhole = [&] {
       return Roll(chain) && (chain.IsClosed ? chain.Way.IsClosed : RunsOut(chain, 0) && RunsOut(chain, 1));
     };
     if (chain.IsRefused || !Attempt(isWhole)) continue;
-    for (Tip& tip : chain.Tips) tip.How = Finish::Point;
-    Cluster cluster;
+    for (StripTip& tip : chain.Tips) tip.How = StripFinish::Point;
+    StripCluster cluster;
     cluster.Chains.push_back(index);
     if (Attempt([&] { return Make(cluster); })) ready.push_back(std::move(cluster));
   }

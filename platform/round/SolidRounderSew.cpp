@@ -312,16 +312,16 @@ double SmallestExtent(const std::vector<Bnd_Box>& iPlaces) {
 
 // A strip widens the face that it ends on where the edges round that are of the other kind. Where that one is split from the
 // strip's edge on, and both parts lie in one plane, they become one first.
-bool SolidRounderRun::JoinCaps(const std::vector<Cluster>& iClusters) {
+bool SolidRounderRun::JoinCaps(const std::vector<StripCluster>& iClusters) {
   TopTools_DataMapOfShapeShape joined;  // null for those that went into others
   TrimSewResult result;
   const auto join = [&](int iEdge) {
-    const std::vector<int>& borders = _Net->BordersOf(iEdge);
-    if (borders.size() != 2 || !_Net->IsSmooth(borders[0])) return;
-    const int first = _Net->GetBorder(borders[0]).Face, second = _Net->GetBorder(borders[1]).Face;
-    const TopoDS_Face &kept = _Net->GetFace(first).Face, &gone = _Net->GetFace(second).Face;
+    const std::vector<int>& borders = _Solid.Net().BordersOf(iEdge);
+    if (borders.size() != 2 || !_Solid.Net().IsSmooth(borders[0])) return;
+    const int first = _Solid.Net().GetBorder(borders[0]).Face, second = _Solid.Net().GetBorder(borders[1]).Face;
+    const TopoDS_Face &kept = _Solid.Net().GetFace(first).Face, &gone = _Solid.Net().GetFace(second).Face;
     if (first == second || joined.IsBound(kept) || joined.IsBound(gone)) return;
-    const TopoDS_Face face = JoinPlanarFaces(*_Net, first, second);
+    const TopoDS_Face face = JoinPlanarFaces(_Solid.Net(), first, second);
     if (face.IsNull()) return;
     joined.Bind(kept, face);
     joined.Bind(gone, TopoDS_Shape());
@@ -329,44 +329,44 @@ bool SolidRounderRun::JoinCaps(const std::vector<Cluster>& iClusters) {
       result.Images.Bind(old, {});
       result.Images.ChangeFind(old).Append(face);
     }
-    for (const int border : _Net->GetFace(first).Borders)
-      if (const int mate = _Net->GetBorder(border).Mate; mate >= 0 && _Net->GetBorder(mate).Face == second)
-        result.Images.Bind(_Net->GetEdge(_Net->GetBorder(border).Edge), {});
+    for (const int border : _Solid.Net().GetFace(first).Borders)
+      if (const int mate = _Solid.Net().GetBorder(border).Mate; mate >= 0 && _Solid.Net().GetBorder(mate).Face == second)
+        result.Images.Bind(_Solid.Net().GetEdge(_Solid.Net().GetBorder(border).Edge), {});
   };
-  for (const Cluster& cluster : iClusters)
+  for (const StripCluster& cluster : iClusters)
     for (const int chain : cluster.Chains)
-      for (const Tip& tip : _Chains[chain].Tips) {
-        if (tip.Edge < 0 || tip.How != Finish::Cap || std::ranges::none_of(_EdgesAt[tip.Vertex], [&](int iEdge) {
-              return _Net->KindOf(iEdge) * _Chains[chain].Of.Sign > 0;
+      for (const StripTip& tip : _Plan.Chains[chain].Tips) {
+        if (tip.Edge < 0 || tip.How != StripFinish::Cap || std::ranges::none_of(_Solid.EdgesAt(tip.Vertex), [&](int iEdge) {
+              return _Solid.Net().KindOf(iEdge) * _Plan.Chains[chain].Of.Sign > 0;
             }))
           continue;
-        const std::vector<int> caps = CapsOf(tip);
-        for (const int edge : _EdgesAt[tip.Vertex])
-          if (std::ranges::all_of(_Net->BordersOf(edge), [&](int iBorder) {
-                return std::ranges::find(caps, _Net->GetBorder(iBorder).Face) != caps.end();
+        const std::vector<int> caps = _Solid.FindCaps(tip.Vertex, tip.Edge);
+        for (const int edge : _Solid.EdgesAt(tip.Vertex))
+          if (std::ranges::all_of(_Solid.Net().BordersOf(edge), [&](int iBorder) {
+                return std::ranges::find(caps, _Solid.Net().GetBorder(iBorder).Face) != caps.end();
               }))
             join(edge);
       }
   if (joined.IsEmpty()) return false;
-  result.Shape = Exchange(_Solid, joined);
+  result.Shape = Exchange(_Progress.Shape, joined);
   std::vector<TopoDS_Shape> faces;
   for (TopTools_DataMapOfShapeShape::Iterator face(joined); face.More(); face.Next())
     if (!face.Value().IsNull()) faces.push_back(face.Value());
-  CoverGapsOfJoined(_Solid, faces, result);
+  CoverGapsOfJoined(_Progress.Shape, faces, result);
   Accept(result, {});
   return true;
 }
 
 // A spline surface may end where its face does. Where a strip ends beyond that it has to go on first.
-bool SolidRounderRun::ExtendCaps(const std::vector<Cluster>& iClusters) {
+bool SolidRounderRun::ExtendCaps(const std::vector<StripCluster>& iClusters) {
   TopTools_DataMapOfShapeShape extended;
   TrimSewResult result;
-  for (const Cluster& cluster : iClusters)
+  for (const StripCluster& cluster : iClusters)
     for (const int index : cluster.Chains)
-      for (const Tip& tip : _Chains[index].Tips) {
-        if (tip.Edge < 0 || tip.How != Finish::Cap || tip.Cap < 0 || !IsFree(tip.Cap)) continue;
-        const double radius = _Chains[index].Radius;
-        const TopoDS_Face& old = _Net->GetFace(tip.Cap).Face;
+      for (const StripTip& tip : _Plan.Chains[index].Tips) {
+        if (tip.Edge < 0 || tip.How != StripFinish::Cap || tip.Cap < 0 || !_Solid.IsFreeForm(tip.Cap)) continue;
+        const double radius = _Plan.Chains[index].Radius;
+        const TopoDS_Face& old = _Solid.Net().GetFace(tip.Cap).Face;
         const Handle(Geom_Surface) surface = BRep_Tool::Surface(old);
         const double gap = GapBetween(tip.End.Edge, surface);
         if (gap < 1e-3 * radius || extended.IsBound(old)) continue;
@@ -379,21 +379,15 @@ bool SolidRounderRun::ExtendCaps(const std::vector<Cluster>& iClusters) {
         result.Images.ChangeFind(old).Append(face);
       }
   if (extended.IsEmpty()) return false;
-  result.Shape = Exchange(_Solid, extended);
+  result.Shape = Exchange(_Progress.Shape, extended);
   Accept(result, {});
   return true;
 }
 
-const Bnd_Box& SolidRounderRun::BoxOfFace(const TopoDS_Shape& iFace) const {
-  if (const int face = _Net->FindFace(iFace); face >= 0) return _Net->GetBox(face);
-  if (!_BoxesOfSewn.IsBound(iFace)) _BoxesOfSewn.Bind(iFace, BoxOf({TopoDS::Face(iFace)}));
-  return _BoxesOfSewn.Find(iFace);
-}
-
 // Boxes round all that its strips can change.
-std::vector<Bnd_Box> SolidRounderRun::FindReach(const Cluster& iCluster) const {
+std::vector<Bnd_Box> SolidRounderRun::FindReach(const StripCluster& iCluster) const {
   double largest = 0;
-  for (const int chain : iCluster.Chains) largest = std::max(largest, _Chains[chain].Radius);
+  for (const int chain : iCluster.Chains) largest = std::max(largest, _Plan.Chains[chain].Radius);
   std::vector<Bnd_Box> reach;
   for (const TopoDS_Face& face : iCluster.Faces) reach.emplace_back(BoxOf({face})).Enlarge(2 * largest);
   return reach;
@@ -401,33 +395,34 @@ std::vector<Bnd_Box> SolidRounderRun::FindReach(const Cluster& iCluster) const {
 
 // The faces of the solid that the cluster can change, as a skin: what lies farther away only costs time. The solid itself where
 // they are most of it, or where it isn't plain that the rest stays.
-TopoDS_Shape SolidRounderRun::FindSkinAround(const Cluster& iCluster) const {
-  if (!iCluster.Lids.empty() || _Solid.ShapeType() != TopAbs_SOLID || _Solid.NbChildren() != 1) return _Solid;
+TopoDS_Shape SolidRounderRun::FindSkinAround(const StripCluster& iCluster) const {
+  if (!iCluster.Lids.empty() || _Progress.Shape.ShapeType() != TopAbs_SOLID || _Progress.Shape.NbChildren() != 1)
+    return _Progress.Shape;
   std::vector<ZorMathBox> boxes;
   for (const Bnd_Box& box : FindReach(iCluster)) boxes.push_back(FromEngine(box));
   const ZorBoxTree reach(boxes);
   TopoDS_Shell skin;
   BRep_Builder().MakeShell(skin);
   int count = 0, near = 0;
-  for (TopExp_Explorer face(_Solid, TopAbs_FACE); face.More(); face.Next(), ++count) {
-    if (reach.FindMeeting(FromEngine(BoxOfFace(face.Current()))).empty()) continue;
+  for (TopExp_Explorer face(_Progress.Shape, TopAbs_FACE); face.More(); face.Next(), ++count) {
+    if (reach.FindMeeting(FromEngine(_Solid.BoxOfFace(face.Current()))).empty()) continue;
     BRep_Builder().Add(skin, face.Current());
     ++near;
   }
-  return 2 * near < count ? TopoDS_Shape(skin) : _Solid;
+  return 2 * near < count ? TopoDS_Shape(skin) : _Progress.Shape;
 }
 
 // The clusters' faces in place of what they cut off, sound or not. Kinks are worth finer tolerances.
-bool SolidRounderRun::SewInto(const TopoDS_Shape& iTarget, const std::vector<Cluster>& iClusters, TrimSewResult& oResult,
+bool SolidRounderRun::SewInto(const TopoDS_Shape& iTarget, const std::vector<StripCluster>& iClusters, TrimSewResult& oResult,
                               std::vector<Bnd_Box>& oBadPlaces) {
   std::vector<TopoDS_Shape> faces;
   TrimSewOptions options;
   options.Surfaces = &_Surfaces;
   double smallest = 1e300;
-  for (const Cluster& cluster : iClusters) {
+  for (const StripCluster& cluster : iClusters) {
     faces.insert(faces.end(), cluster.Faces.begin(), cluster.Faces.end());
     options.Curves.insert(options.Curves.end(), cluster.Curves.begin(), cluster.Curves.end());
-    for (const int chain : cluster.Chains) smallest = std::min(smallest, _Chains[chain].Radius);
+    for (const int chain : cluster.Chains) smallest = std::min(smallest, _Plan.Chains[chain].Radius);
   }
   constexpr double usualTolerance = 2e-3;
   const bool isOneSize = std::ranges::all_of(_Asked, [&](const EdgeToRound& iEdge) { return iEdge.Radius == smallest; });
@@ -472,20 +467,20 @@ bool SolidRounderRun::Failure::IsOf(const Failure& iOther) const {
          });
 }
 
-SolidRounderRun::Failure SolidRounderRun::Describe(const Cluster& iCluster) const {
+SolidRounderRun::Failure SolidRounderRun::Describe(const StripCluster& iCluster) const {
   Failure failure;
   for (const int chain : iCluster.Chains) {
-    for (const int edge : _Chains[chain].Of.Edges) failure.Edges.push_back(_Net->GetEdge(edge));
-    for (const Tip& tip : _Chains[chain].Tips) failure.Ends.push_back(tip.How);
+    for (const int edge : _Plan.Chains[chain].Of.Edges) failure.Edges.push_back(_Solid.Net().GetEdge(edge));
+    for (const StripTip& tip : _Plan.Chains[chain].Tips) failure.Ends.push_back(tip.How);
   }
   return failure;
 }
 
 // Those that failed before wait until nothing else can be sewn.
-void SolidRounderRun::SewReady(const std::vector<Cluster>& iClusters) {
-  std::vector<Cluster> fresh;
-  std::vector<std::pair<const Cluster*, std::vector<Bnd_Box>>> failed;  // and the bad places
-  for (const Cluster& cluster : iClusters) {
+void SolidRounderRun::SewReady(const std::vector<StripCluster>& iClusters) {
+  std::vector<StripCluster> fresh;
+  std::vector<std::pair<const StripCluster*, std::vector<Bnd_Box>>> failed;  // and the bad places
+  for (const StripCluster& cluster : iClusters) {
     const Failure own = Describe(cluster);
     const auto known = std::ranges::find_if(_Failures, [&](const Failure& iFailure) { return iFailure.IsOf(own); });
     if (known == _Failures.end())
@@ -510,19 +505,19 @@ static void AddOpenPlaces(const TopoDS_Shape& iSkin, std::vector<Bnd_Box>& ioPla
 }
 
 // All clusters at once; where that fails those away from the bad cells first, and each of the others alone, in its surroundings.
-void SolidRounderRun::Sew(const std::vector<Cluster>& iClusters, bool iIsRest) {
+void SolidRounderRun::Sew(const std::vector<StripCluster>& iClusters, bool iIsRest) {
   if (iClusters.empty()) return;
   TrimSewResult result;
   std::vector<Bnd_Box> badPlaces;
-  const TopoDS_Shape target = iClusters.size() == 1 ? FindSkinAround(iClusters[0]) : _Solid;
+  const TopoDS_Shape target = iClusters.size() == 1 ? FindSkinAround(iClusters[0]) : _Progress.Shape;
   bool isSound = SewInto(target, iClusters, result, badPlaces);
-  if (isSound && !target.IsSame(_Solid)) {
-    result.Shape = ExchangeSkin(_Solid, target, result.Shape);
-    if (result.Shape.IsNull()) isSound = SewInto(_Solid, iClusters, result, badPlaces);  // it reaches farther
+  if (isSound && !target.IsSame(_Progress.Shape)) {
+    result.Shape = ExchangeSkin(_Progress.Shape, target, result.Shape);
+    if (result.Shape.IsNull()) isSound = SewInto(_Progress.Shape, iClusters, result, badPlaces);  // it reaches farther
   }
   if (isSound) {
     const TrimSewResult whole = WithoutLids(result, iClusters);
-    if (HasFreeEdges(_Solid) || !HasFreeEdges(whole.Shape)) return Accept(whole, iClusters);
+    if (HasFreeEdges(_Progress.Shape) || !HasFreeEdges(whole.Shape)) return Accept(whole, iClusters);
     AddOpenPlaces(whole.Shape, badPlaces);
   }
   if (iClusters.size() > 1)
@@ -531,18 +526,18 @@ void SolidRounderRun::Sew(const std::vector<Cluster>& iClusters, bool iIsRest) {
     LearnFromFailure(iClusters[0], badPlaces);
 }
 
-void SolidRounderRun::SewApart(const std::vector<Cluster>& iClusters, const std::vector<Bnd_Box>& iBadPlaces, bool iIsRest) {
+void SolidRounderRun::SewApart(const std::vector<StripCluster>& iClusters, const std::vector<Bnd_Box>& iBadPlaces, bool iIsRest) {
   constexpr std::size_t few = 32;  // take less time one by one than all their halves
   const auto isHit = [&](const std::vector<TopoDS_Face>& iFaces) {
     return std::ranges::any_of(iBadPlaces, [&](const Bnd_Box& iPlace) { return IsAnyAt(iFaces, iPlace); });
   };
-  std::vector<Cluster> good, blamed;
-  for (const Cluster& cluster : iClusters) (isHit(cluster.Faces) ? blamed : good).push_back(cluster);
+  std::vector<StripCluster> good, blamed;
+  for (const StripCluster& cluster : iClusters) (isHit(cluster.Faces) ? blamed : good).push_back(cluster);
   if (!blamed.empty() && (iIsRest ? 4 * blamed.size() <= good.size() : !good.empty())) {
     Sew(good, true);
-    for (const Cluster& cluster : blamed) Sew({cluster});
+    for (const StripCluster& cluster : blamed) Sew({cluster});
   } else if (iClusters.size() <= few) {
-    for (const Cluster& cluster : iClusters) Sew({cluster});
+    for (const StripCluster& cluster : iClusters) Sew({cluster});
   } else {
     const auto middle = iClusters.begin() + std::ptrdiff_t(iClusters.size() / 2);
     Sew({iClusters.begin(), middle});
@@ -552,7 +547,7 @@ void SolidRounderRun::SewApart(const std::vector<Cluster>& iClusters, const std:
 
 // Of a cluster that can't be sewn the strip that the trouble lies at stays sharp, or ends before it. The others try again in the
 // next round.
-void SolidRounderRun::LearnFromFailure(const Cluster& iCluster, std::vector<Bnd_Box> iBadPlaces) {
+void SolidRounderRun::LearnFromFailure(const StripCluster& iCluster, std::vector<Bnd_Box> iBadPlaces) {
   // To cut a strip at its openings takes longer than all else: not twice in vain.
   if (ShutOpenings(iCluster)) return;
   if (iCluster.IsTrial) return;
@@ -565,67 +560,68 @@ void SolidRounderRun::LearnFromFailure(const Cluster& iCluster, std::vector<Bnd_
     return;
   }
   bool isHeldUp = false;
-  for (const int chain : iCluster.Chains) isHeldUp = FindHoldUps(_Chains[chain], iBadPlaces) || isHeldUp;
+  for (const int chain : iCluster.Chains) isHeldUp = FindHoldUps(_Plan.Chains[chain], iBadPlaces) || isHeldUp;
   if (isHeldUp) return;
   std::vector<int> edges, tight;
   for (const int chain : iCluster.Chains)
-    for (const int edge : _Chains[chain].Of.Edges) {
+    for (const int edge : _Plan.Chains[chain].Of.Edges) {
       edges.push_back(edge);
-      if (!HasRoom(_Chains[chain], edge)) tight.push_back(edge);
+      if (!HasRoom(_Plan.Chains[chain], edge)) tight.push_back(edge);
     }
   if (!tight.empty() && tight.size() < edges.size()) {
-    for (const int edge : tight) _Refused.Add(_Net->GetEdge(edge));
+    for (const int edge : tight) _Progress.Refused.Add(_Solid.Net().GetEdge(edge));
     return;
   }
   bool isAnyRisky = false;
   for (const int chain : iCluster.Chains)
-    if (std::ranges::any_of(_Chains[chain].Tips, &Tip::IsRisky)) isAnyRisky = Mark(_Safe, _Chains[chain]) || isAnyRisky;
+    if (std::ranges::any_of(_Plan.Chains[chain].Tips, &StripTip::IsRisky))
+      isAnyRisky = _Solid.Mark(_Progress.Safe, _Plan.Chains[chain].Of) || isAnyRisky;
   if (isAnyRisky) return;
   for (const int chain : iCluster.Chains)
-    for (const Tip& tip : _Chains[chain].Tips)
-      if (tip.Edge >= 0 && (tip.How == Finish::Point || tip.How == Finish::Step || tip.How == Finish::Strait))
+    for (const StripTip& tip : _Plan.Chains[chain].Tips)
+      if (tip.Edge >= 0 && (tip.How == StripFinish::Point || tip.How == StripFinish::Step || tip.How == StripFinish::Strait))
         isAnyRisky = LetStop(tip) || isAnyRisky;
   if (isAnyRisky) return;
   if (StopAtCorner(iCluster, iBadPlaces)) return;
   // Of those at the smallest bad cell the shortest stays sharp.
   if (iBadPlaces.empty()) iBadPlaces.emplace_back().SetWhole();
   std::ranges::sort(iBadPlaces, {}, ExtentOf);
-  const Chain* worst = nullptr;
+  const StripChain* worst = nullptr;
   std::size_t place = 0;
   for (; place < iBadPlaces.size() && !worst; ++place)
     for (const int index : iCluster.Chains)
-      if (const Chain& chain = _Chains[index];
-          IsAnyAt(chain.Cells.Faces, iBadPlaces[place]) && (!worst || LengthOf(chain) < LengthOf(*worst)))
+      if (const StripChain& chain = _Plan.Chains[index];
+          IsAnyAt(chain.Cells.Faces, iBadPlaces[place]) && (!worst || _Solid.LengthOf(chain.Of) < _Solid.LengthOf(worst->Of)))
         worst = &chain;
   if (!worst) {
-    for (const int chain : iCluster.Chains) Refuse(_Chains[chain]);
+    for (const int chain : iCluster.Chains) Refuse(_Plan.Chains[chain]);
     return;
   }
   // It may still do between stops, unless the trouble lies far from its ends.
   Bnd_Box beside = iBadPlaces[place - 1];
   if (!beside.IsWhole()) beside.Enlarge(10 * worst->Radius);
   bool isAnyNew = false;
-  for (const Tip& tip : worst->Tips)
-    if (tip.Edge >= 0 && tip.How != Finish::Stop && !beside.IsOut(gp_Pnt(PointOf(tip.Vertex).XYZ())))
+  for (const StripTip& tip : worst->Tips)
+    if (tip.Edge >= 0 && tip.How != StripFinish::Stop && !beside.IsOut(gp_Pnt(_Solid.PointOf(tip.Vertex).XYZ())))
       isAnyNew = LetStop(tip) || isAnyNew;
   if (!isAnyNew) RefuseAt(*worst, iBadPlaces[place - 1]);
 }
 
 // False where no strip runs past an opening.
-bool SolidRounderRun::ShutOpenings(const Cluster& iCluster) {
+bool SolidRounderRun::ShutOpenings(const StripCluster& iCluster) {
   bool isAny = false;
   for (const int index : iCluster.Chains) {
-    if (_Chains[index].Way.Openings.empty()) continue;
+    if (_Plan.Chains[index].Way.Openings.empty()) continue;
     isAny = true;
-    for (const Chain& chain : _Chains)
-      if (&chain == &_Chains[index] || RunsOver(_Chains[index], chain))
-        for (const int edge : chain.Of.Edges) _Shut.Add(_Net->GetEdge(edge));
+    for (const StripChain& chain : _Plan.Chains)
+      if (&chain == &_Plan.Chains[index] || RunsOver(_Plan.Chains[index], chain))
+        for (const int edge : chain.Of.Edges) _Progress.Shut.Add(_Solid.Net().GetEdge(edge));
   }
   return isAny;
 }
 
 // Whether both run past openings, and the other's ball beside its own edge lies on the strip.
-bool SolidRounderRun::RunsOver(const Chain& iChain, const Chain& iOther) const {
+bool SolidRounderRun::RunsOver(const StripChain& iChain, const StripChain& iOther) const {
   if (iChain.Way.Openings.empty() || iOther.Way.Openings.empty() || iChain.Of.Sign != iOther.Of.Sign) return false;
   const std::optional<StripSpot> spot = SpotBeside(iOther, iOther.Start, 0.5);
   if (!spot) return false;
@@ -634,13 +630,13 @@ bool SolidRounderRun::RunsOver(const Chain& iChain, const Chain& iOther) const {
 }
 
 // Only the edges beside the place, if it is small.
-void SolidRounderRun::RefuseAt(const Chain& iChain, const Bnd_Box& iPlace) {
+void SolidRounderRun::RefuseAt(const StripChain& iChain, const Bnd_Box& iPlace) {
   constexpr int samples = 32;
   const double reach = 3 * iChain.Radius;
   std::vector<int> near;
   if (!iPlace.IsWhole() && iPlace.SquareExtent() <= reach * reach)
     for (const int edge : iChain.Of.Edges) {
-      const BRepAdaptor_Curve curve(_Net->GetEdge(edge));
+      const BRepAdaptor_Curve curve(_Solid.Net().GetEdge(edge));
       const double from = curve.FirstParameter(), step = (curve.LastParameter() - from) / samples;
       for (int k = 0; k <= samples && (near.empty() || near.back() != edge); ++k) {
         Bnd_Box beside;
@@ -650,33 +646,33 @@ void SolidRounderRun::RefuseAt(const Chain& iChain, const Bnd_Box& iPlace) {
       }
     }
   if (near.empty()) return Refuse(iChain);
-  for (const int edge : near) _Refused.Add(_Net->GetEdge(edge));
+  for (const int edge : near) _Progress.Refused.Add(_Solid.Net().GetEdge(edge));
 }
 
 // Where trouble lies at a corner the strips end before it, each for itself. Small bad cells tell the places. False where there is
 // no such corner.
-bool SolidRounderRun::StopAtCorner(const Cluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces) {
+bool SolidRounderRun::StopAtCorner(const StripCluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces) {
   bool isAnyNew = false;
   for (const int index : iCluster.Chains) {
-    const Chain& chain = _Chains[index];
+    const StripChain& chain = _Plan.Chains[index];
     const double reach = 3 * chain.Radius;
-    for (const Tip& tip : chain.Tips) {
-      if (tip.Edge < 0 || tip.How == Finish::Stop) continue;
+    for (const StripTip& tip : chain.Tips) {
+      if (tip.Edge < 0 || tip.How == StripFinish::Stop) continue;
       Bnd_Box corner;
-      corner.Set(BRep_Tool::Pnt(TopoDS::Vertex(_Vertices(tip.Vertex))));
+      corner.Set(BRep_Tool::Pnt(TopoDS::Vertex(_Solid.GetVertex(tip.Vertex))));
       corner.Enlarge(reach);
       if (std::ranges::any_of(iBadPlaces, [&](const Bnd_Box& iPlace) {
             return !iPlace.IsWhole() && iPlace.SquareExtent() <= reach * reach && !corner.IsOut(iPlace);
           }))
-        isAnyNew = (tip.How == Finish::Mitre && PartMitre(tip.Vertex)) || LetStop(tip) || isAnyNew;
+        isAnyNew = (tip.How == StripFinish::Mitre && PartMitre(tip.Vertex)) || LetStop(tip) || isAnyNew;
     }
   }
   return isAnyNew;
 }
 
 // Where the ball is beside that place of the edge.
-std::optional<StripSpot> SolidRounderRun::SpotBeside(const Chain& iChain, int iEdge, double iRatio) const {
-  const BRepAdaptor_Curve curve(_Net->GetEdge(iEdge));
+std::optional<StripSpot> SolidRounderRun::SpotBeside(const StripChain& iChain, int iEdge, double iRatio) const {
+  const BRepAdaptor_Curve curve(_Solid.Net().GetEdge(iEdge));
   const gp_Vec place(curve.Value((1 - iRatio) * curve.FirstParameter() + iRatio * curve.LastParameter()).XYZ());
   const std::vector<StripSpot> spots = SpotsNear(iChain.Way, place, 10 * iChain.Radius);
   if (spots.empty()) return {};
@@ -693,68 +689,43 @@ std::optional<StripSpot> SolidRounderRun::SpotBeside(const Chain& iChain, int iE
 }
 
 // Whether no face lies within the ball there.
-bool SolidRounderRun::HasRoom(const Chain& iChain, int iEdge, double iRatio) const {
+bool SolidRounderRun::HasRoom(const StripChain& iChain, int iEdge, double iRatio) const {
   const std::optional<StripSpot> spot = SpotBeside(iChain, iEdge, iRatio);
-  return !spot || IsBallFree(spot->Point, 0.98 * iChain.Radius);
-}
-
-bool SolidRounderRun::IsBallFree(const gp_Vec& iCentre, double iRadius) const {
-  const gp_Pnt centre(iCentre.XYZ());
-  Bnd_Box ball;
-  ball.Set(centre);
-  ball.Enlarge(iRadius);
-  const TopoDS_Vertex vertex = BRepBuilderAPI_MakeVertex(centre);
-  const auto isWithin = [&](int iFace) {
-    const TopoDS_Face& face = _Net->GetFace(iFace).Face;
-    if (!_Balls.IsBound(face)) _Balls.Bind(face, {});
-    const auto [known, isNew] = _Balls.ChangeFind(face).try_emplace({centre.X(), centre.Y(), centre.Z(), iRadius}, false);
-    if (isNew) {
-      const BRepExtrema_DistShapeShape distance(vertex, face);
-      known->second = distance.IsDone() && distance.Value() < iRadius;
-    }
-    return known->second;
-  };
-  std::vector<int> unclear;  // take much longer: only where no other face is in the way
-  for (int face = 0; face < _Net->GetFaceCount(); ++face) {
-    if (_Net->GetBox(face).IsOut(ball)) continue;
-    const std::optional<bool> isPlain = _Net->ReachesInto(face, iCentre, iRadius);
-    if (!isPlain) unclear.push_back(face);
-    if (isPlain.value_or(false)) return false;
-  }
-  return std::ranges::none_of(unclear, isWithin);
+  return !spot || _Solid.IsBallFree(spot->Point, 0.98 * iChain.Radius);
 }
 
 // How many of three places along the edge the ball passes between its own faces and with room.
-int SolidRounderRun::CountFits(const Chain& iChain, int iEdge) const {
+int SolidRounderRun::CountFits(const StripChain& iChain, int iEdge) const {
   return int(std::ranges::count_if(std::array{0.25, 0.5, 0.75}, [&](double iRatio) {
     const std::optional<StripSpot> spot = SpotBeside(iChain, iEdge, iRatio);
-    return spot && BorderOn(iEdge, ContactAt(iChain.Way, *spot, 0).Face) >= 0 &&
-           BorderOn(iEdge, ContactAt(iChain.Way, *spot, 1).Face) >= 0 && HasRoom(iChain, iEdge, iRatio);
+    return spot && _Solid.BorderOn(iEdge, ContactAt(iChain.Way, *spot, 0).Face) >= 0 &&
+           _Solid.BorderOn(iEdge, ContactAt(iChain.Way, *spot, 1).Face) >= 0 && HasRoom(iChain, iEdge, iRatio);
   }));
 }
 
 // Where a strip doesn't touch what it ends on: two that overlap by little may be sewn together, with a kink between them. Also
 // where one doesn't go on smoothly into the balls at its end.
-std::vector<TopoDS_Shape> SolidRounderRun::FindKinks(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters,
+std::vector<TopoDS_Shape> SolidRounderRun::FindKinks(const TrimSewResult& iResult, const std::vector<StripCluster>& iClusters,
                                                      const std::vector<TopoDS_Shape>& iNewFaces) const {
   std::vector<TopoDS_Shape> faces = iNewFaces, tracks, kinks;
-  const auto goesOn = [](const Tip& iTip) {
-    return iTip.Edge >= 0 && (iTip.How == Finish::Ball || iTip.How == Finish::Step || iTip.How == Finish::Strait);
+  const auto goesOn = [](const StripTip& iTip) {
+    return iTip.Edge >= 0 && (iTip.How == StripFinish::Ball || iTip.How == StripFinish::Step || iTip.How == StripFinish::Strait);
   };
   double smallest = 1e300;
-  for (const Cluster& cluster : iClusters) {
-    if (std::ranges::any_of(cluster.Chains, [&](int iChain) { return _Chains[iChain].Way.IsFlat; })) continue;
-    for (const NewCell& cell : cluster.New)  // also of steps and half balls
+  for (const StripCluster& cluster : iClusters) {
+    if (std::ranges::any_of(cluster.Chains, [&](int iChain) { return _Plan.Chains[iChain].Way.IsFlat; })) continue;
+    for (const StripCell& cell : cluster.New)  // also of steps and half balls
       if (const TopTools_ListOfShape* const images = cell.Wall > 0 ? iResult.Images.Seek(cell.Cell) : nullptr)
         for (const TopoDS_Shape& image : *images) {
           tracks.push_back(image);
-          if (const int old = _Net->FindEdge(image); old >= 0)
-            for (const int border : _Net->BordersOf(old)) faces.push_back(_Net->GetFace(_Net->GetBorder(border).Face).Face);
+          if (const int old = _Solid.Net().FindEdge(image); old >= 0)
+            for (const int border : _Solid.Net().BordersOf(old))
+              faces.push_back(_Solid.Net().GetFace(_Solid.Net().GetBorder(border).Face).Face);
         }
     for (const int index : cluster.Chains) {
-      const Chain& chain = _Chains[index];
+      const StripChain& chain = _Plan.Chains[index];
       smallest = std::min(smallest, chain.Radius);
-      for (const Tip& tip : chain.Tips)
+      for (const StripTip& tip : chain.Tips)
         if (goesOn(tip) && !tip.End.Edge.IsNull()) {
           const TopTools_ListOfShape* const images = iResult.Images.Seek(tip.End.Edge);
           if (images)
@@ -766,10 +737,10 @@ std::vector<TopoDS_Shape> SolidRounderRun::FindKinks(const TrimSewResult& iResul
   }
   // Where a wall was just as high as the ball its other rim stays.
   TopTools_MapOfShape rims;
-  for (int edge = 0; edge < _Net->GetEdgeCount(); ++edge) {
-    if (!IsSharp(edge)) continue;
-    rims.Add(_Net->GetEdge(edge));
-    if (const TopTools_ListOfShape* const images = iResult.Images.Seek(_Net->GetEdge(edge)))
+  for (int edge = 0; edge < _Solid.Net().GetEdgeCount(); ++edge) {
+    if (!_Solid.IsSharp(edge)) continue;
+    rims.Add(_Solid.Net().GetEdge(edge));
+    if (const TopTools_ListOfShape* const images = iResult.Images.Seek(_Solid.Net().GetEdge(edge)))
       for (const TopoDS_Shape& image : *images) rims.Add(image);
   }
   const FaceNet net(GatherShapes(faces), 1e-3 * smallest);
@@ -788,13 +759,13 @@ int SolidRounderRun::CountNewKinks(const TrimSewResult& iResult, double iRadius)
   constexpr double mostAngle = 0.25;
   TopTools_MapOfShape old;
   for (TopTools_DataMapOfShapeListOfShape::Iterator cell(iResult.Images); cell.More(); cell.Next())
-    if (_Net->FindEdge(cell.Key()) >= 0)
+    if (_Solid.Net().FindEdge(cell.Key()) >= 0)
       for (const TopoDS_Shape& image : cell.Value()) old.Add(image);
-  const FaceNet net(GatherShapes(FindFacesOnlyIn(iResult.Shape, _Solid)), _Net->GetDeflection());
+  const FaceNet net(GatherShapes(FindFacesOnlyIn(iResult.Shape, _Progress.Shape)), _Solid.Net().GetDeflection());
   int count = 0;
   for (int edge = 0; edge < net.GetEdgeCount(); ++edge) {
     const std::vector<int>& borders = net.BordersOf(edge);
-    if (borders.size() != 2 || old.Contains(net.GetEdge(edge)) || _Net->FindEdge(net.GetEdge(edge)) >= 0) continue;
+    if (borders.size() != 2 || old.Contains(net.GetEdge(edge)) || _Solid.Net().FindEdge(net.GetEdge(edge)) >= 0) continue;
     const double largest = FindLargestAngle(net, edge, {0.02, 0.25, 0.5, 0.75, 0.98});
     count += largest < mostAngle && largest > LeastKink(net.GetEdge(edge), iRadius);
   }
@@ -802,8 +773,8 @@ int SolidRounderRun::CountNewKinks(const TrimSewResult& iResult, double iRadius)
 }
 
 // A closed, valid solid whose volume changed about as the rounded edges let expect.
-bool SolidRounderRun::IsSound(const TrimSewResult& iResult, const TopoDS_Shape& iTarget, const std::vector<Cluster>& iClusters,
-                              std::vector<Bnd_Box>& oBadPlaces) const {
+bool SolidRounderRun::IsSound(const TrimSewResult& iResult, const TopoDS_Shape& iTarget,
+                              const std::vector<StripCluster>& iClusters, std::vector<Bnd_Box>& oBadPlaces) const {
   const auto blame = [&](const std::vector<TopoDS_Shape>& iCells) {
     for (const TopoDS_Shape& cell : iCells) oBadPlaces.push_back(FindBoxOfCell(cell));
     return false;
@@ -812,22 +783,22 @@ bool SolidRounderRun::IsSound(const TrimSewResult& iResult, const TopoDS_Shape& 
   if (iResult.Shape.IsNull()) return !iResult.Places.empty() ? false : blame(iResult.Refused);
   double change = 0, slack = 0, largest = 0;
   std::vector<MissingFace> missing;
-  for (const Cluster& cluster : iClusters) {
+  for (const StripCluster& cluster : iClusters) {
     change += cluster.Change;
     slack += cluster.Slack;
     missing.insert(missing.end(), cluster.Missing.begin(), cluster.Missing.end());
-    for (const int chain : cluster.Chains) largest = std::max(largest, _Chains[chain].Radius);
+    for (const int chain : cluster.Chains) largest = std::max(largest, _Plan.Chains[chain].Radius);
   }
   const std::vector<TopoDS_Shape> gone = FindFacesOnlyIn(iTarget, iResult.Shape), added = FindFacesOnlyIn(iResult.Shape, iTarget);
   const double mostGap = std::clamp(2 * FindLargestGap(gone), 6.5e-3 * largest, 2e-2 * largest);  // about as the solid was there
   const std::vector<TopoDS_Shape> invalid = SettleNewFaces(added, iTarget, mostGap);
   if (!invalid.empty()) {
-    const std::vector<Bnd_Box> crossings = FindCrossings(invalid, _Net->GetDeflection());
+    const std::vector<Bnd_Box> crossings = FindCrossings(invalid, _Solid.Net().GetDeflection());
     oBadPlaces.insert(oBadPlaces.end(), crossings.begin(), crossings.end());
     return !crossings.empty() ? false : blame(invalid);
   }
   const auto isBroken = [&](const TopoDS_Shape& iFace) {
-    return HasBrokenLoop(iFace) || HasNoArea(iFace, _Net->GetDeflection());
+    return HasBrokenLoop(iFace) || HasNoArea(iFace, _Solid.Net().GetDeflection());
   };
   if (const auto broken = std::ranges::find_if(added, isBroken); broken != added.end()) return blame({*broken});
   if (const std::vector<TopoDS_Shape> kinks = FindKinks(iResult, iClusters, added); !kinks.empty()) return blame(kinks);
@@ -837,10 +808,10 @@ bool SolidRounderRun::IsSound(const TrimSewResult& iResult, const TopoDS_Shape& 
   return isRight(0) || isRight(1e-6);  // splines need a finer integration
 }
 
-TrimSewResult SolidRounderRun::WithoutLids(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters) const {
+TrimSewResult SolidRounderRun::WithoutLids(const TrimSewResult& iResult, const std::vector<StripCluster>& iClusters) const {
   TrimSewResult result = iResult;
   TopTools_DataMapOfShapeShape lids;
-  for (const Cluster& cluster : iClusters)
+  for (const StripCluster& cluster : iClusters)
     for (const TopoDS_Face& lid : cluster.Lids)
       if (TopTools_ListOfShape* const images = result.Images.ChangeSeek(lid)) {
         for (const TopoDS_Shape& image : *images) lids.Bind(image, TopoDS_Shape());
@@ -850,17 +821,17 @@ TrimSewResult SolidRounderRun::WithoutLids(const TrimSewResult& iResult, const s
   return result;
 }
 
-void SolidRounderRun::Accept(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters) {
+void SolidRounderRun::Accept(const TrimSewResult& iResult, const std::vector<StripCluster>& iClusters) {
   if ((_IsGainWanted || _Phase != Phase::Rounds) && !iClusters.empty()) KeepWayBack(iClusters);
   const auto visitImages = [&](const TopoDS_Shape& iOld, const auto& iVisit) {
     if (!iResult.Images.IsBound(iOld)) return iVisit(iOld);
     for (const TopoDS_Shape& image : iResult.Images.Find(iOld)) iVisit(image);
   };
   TopTools_DataMapOfShapeReal radii;
-  for (TopTools_DataMapOfShapeReal::Iterator edge(_Radii); edge.More(); edge.Next())
+  for (TopTools_DataMapOfShapeReal::Iterator edge(_Progress.Radii); edge.More(); edge.Next())
     visitImages(edge.Key(), [&](const TopoDS_Shape& iImage) { radii.Bind(iImage, edge.Value()); });
-  _Radii = radii;
-  for (TopTools_MapOfShape* const edges : {&_Refused, &_Shut, &_EdgesOfSteps}) {
+  _Progress.Radii = radii;
+  for (TopTools_MapOfShape* const edges : {&_Progress.Refused, &_Progress.Shut, &_Progress.EdgesOfSteps}) {
     TopTools_MapOfShape images;
     for (TopTools_MapOfShape::Iterator edge(*edges); edge.More(); edge.Next())
       visitImages(edge.Key(), [&](const TopoDS_Shape& iImage) { images.Add(iImage); });
@@ -868,19 +839,20 @@ void SolidRounderRun::Accept(const TrimSewResult& iResult, const std::vector<Clu
   }
   // What is left of an edge beyond a stop stays sharp, and so does the stop's own border.
   const auto refuseImages = [&](const TopoDS_Shape& iOld) {
-    if (iResult.Images.IsBound(iOld)) visitImages(iOld, [&](const TopoDS_Shape& iImage) { _Refused.Add(iImage); });
+    if (iResult.Images.IsBound(iOld)) visitImages(iOld, [&](const TopoDS_Shape& iImage) { _Progress.Refused.Add(iImage); });
   };
-  for (const Cluster& cluster : iClusters) {
+  for (const StripCluster& cluster : iClusters) {
     for (const int index : cluster.Chains) {
-      const Chain& chain = _Chains[index];
+      const StripChain& chain = _Plan.Chains[index];
       for (const int tip : {0, 1}) {
-        if (!chain.IsClosed && chain.Tips[tip].How == Finish::Stop) KeepOpenEnd(chain, tip);
-        const OpenEnd* const joined = chain.Tips[tip].How == Finish::Joint ? FindOpenEnd(chain.Tips[tip].Vertex) : nullptr;
-        if (joined) _OpenEnds.erase(_OpenEnds.begin() + (joined - _OpenEnds.data()));
+        if (!chain.IsClosed && chain.Tips[tip].How == StripFinish::Stop) KeepOpenEnd(chain, tip);
+        const OpenEnd* const joined =
+            chain.Tips[tip].How == StripFinish::Joint ? _Progress.FindOpenEnd(_Solid.PointOf(chain.Tips[tip].Vertex)) : nullptr;
+        if (joined) _Progress.OpenEnds.erase(_Progress.OpenEnds.begin() + (joined - _Progress.OpenEnds.data()));
       }
-      const auto isStop = [](const Tip& iTip) { return iTip.How == Finish::Stop && !iTip.IsHalfway; };
+      const auto isStop = [](const StripTip& iTip) { return iTip.How == StripFinish::Stop && !iTip.IsHalfway; };
       if (chain.IsClosed || std::ranges::none_of(chain.Tips, isStop)) continue;
-      for (const int edge : chain.Of.Edges) refuseImages(_Net->GetEdge(edge));
+      for (const int edge : chain.Of.Edges) refuseImages(_Solid.Net().GetEdge(edge));
     }
     for (const TopoDS_Face& stop : cluster.Stops)
       for (TopExp_Explorer edge(stop, TopAbs_EDGE); edge.More(); edge.Next()) refuseImages(edge.Current());
@@ -888,19 +860,19 @@ void SolidRounderRun::Accept(const TrimSewResult& iResult, const std::vector<Clu
   RenewStrips(iResult, iClusters);
   RenewLinks(iResult, iClusters);
   std::vector<Bnd_Box> places;
-  for (const Cluster& cluster : iClusters)
+  for (const StripCluster& cluster : iClusters)
     for (const TopoDS_Face& face : cluster.Faces) places.push_back(BoxOf({face}));
   if (iClusters.empty()) places.emplace_back().SetWhole();
   _Changed.insert(_Changed.end(), places.begin(), places.end());
   std::erase_if(_Failures, [&](const Failure& iFailure) { return IsAnyMeeting(iFailure.Reach, places); });
   _Rolled.Follow(places, iResult.Images);
-  _Solid = iResult.Shape;
+  _Progress.Shape = iResult.Shape;
   _Cycle = 0;
   _Cuts.Clear();
   _IsChanged = true;
 }
 
-void SolidRounderRun::RenewStrips(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters) {
+void SolidRounderRun::RenewStrips(const TrimSewResult& iResult, const std::vector<StripCluster>& iClusters) {
   const auto follow = [&](std::vector<TopoDS_Shape>& ioFaces) {
     std::vector<TopoDS_Shape> faces;
     for (const TopoDS_Shape& face : ioFaces)
@@ -910,17 +882,17 @@ void SolidRounderRun::RenewStrips(const TrimSewResult& iResult, const std::vecto
         faces.push_back(face);
     ioFaces = std::move(faces);
   };
-  for (const Cluster& cluster : iClusters) {
-    RoundedSolid::Strip& strip = _Strips.emplace_back();
+  for (const StripCluster& cluster : iClusters) {
+    RoundedSolid::Strip& strip = _Progress.Strips.emplace_back();
     strip.Faces.assign(cluster.Faces.begin(), cluster.Faces.end());
     for (const int chain : cluster.Chains)
-      for (const int edge : _Chains[chain].Of.Edges)
-        for (const TopoDS_Shape& origin : OriginsOf(_Net->GetEdge(edge))) strip.Edges.push_back(origin);
+      for (const int edge : _Plan.Chains[chain].Of.Edges)
+        for (const TopoDS_Shape& origin : _Progress.OriginsOf(_Solid.Net().GetEdge(edge))) strip.Edges.push_back(origin);
   }
-  for (RoundedSolid::Strip& strip : _Strips) follow(strip.Faces);
+  for (RoundedSolid::Strip& strip : _Progress.Strips) follow(strip.Faces);
 }
 
-void SolidRounderRun::RenewLinks(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters) {
+void SolidRounderRun::RenewLinks(const TrimSewResult& iResult, const std::vector<StripCluster>& iClusters) {
   using Link = RoundedSolid::Link;
   const auto imagesOf = [&](const TopoDS_Shape& iOld) {
     TopTools_ListOfShape images;
@@ -932,7 +904,7 @@ void SolidRounderRun::RenewLinks(const TrimSewResult& iResult, const std::vector
   };
   TopTools_IndexedMapOfShape known;  // by place, the links with that image
   std::vector<std::vector<Link>> linksTo;
-  for (const Link& link : _Links) {
+  for (const Link& link : _Progress.Links) {
     const std::size_t place = known.Add(link.Image);
     linksTo.resize(std::max(linksTo.size(), place));
     linksTo[place - 1].push_back(link);
@@ -943,17 +915,17 @@ void SolidRounderRun::RenewLinks(const TrimSewResult& iResult, const std::vector
     return place > 0 ? linksTo[place - 1] : std::vector<Link>{{iCell, iCell, false, 0}};
   };
   std::vector<Link> links;
-  for (const Link& link : _Links)
+  for (const Link& link : _Progress.Links)
     for (const TopoDS_Shape& image : imagesOf(link.Image)) links.push_back({link.Origin, image, link.IsNew, link.Wall});
   for (const TopAbs_ShapeEnum kind : {TopAbs_FACE, TopAbs_EDGE})
     for (TopTools_DataMapOfShapeListOfShape::Iterator old(iResult.Images); old.More(); old.Next())
       if (old.Key().ShapeType() == kind && !known.Contains(old.Key()) &&
-          (kind == TopAbs_FACE ? _Net->FindFace(old.Key()) : _Net->FindEdge(old.Key())) >= 0)
+          (kind == TopAbs_FACE ? _Solid.Net().FindFace(old.Key()) : _Solid.Net().FindEdge(old.Key())) >= 0)
         for (const TopoDS_Shape& image : old.Value()) links.push_back({old.Key(), image, false, 0});
-  for (const Cluster& cluster : iClusters)
-    for (const NewCell& cell : cluster.New)
+  for (const StripCluster& cluster : iClusters)
+    for (const StripCell& cell : cluster.New)
       for (const TopoDS_Shape& support : cell.Supports)
         for (const Link& origin : linksOf(support))
           for (const TopoDS_Shape& image : imagesOf(cell.Cell)) links.push_back({origin.Origin, image, true, cell.Wall});
-  _Links = links;
+  _Progress.Links = links;
 }

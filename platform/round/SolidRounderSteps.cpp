@@ -11,11 +11,11 @@
 // A wall between a convex and a concave edge may be too low for two strips one above the other: all along, or near the place
 // where it fades out.
 
-SolidRounderRun::Rim SolidRounderRun::ReadRim(const Chain& iChain, bool iIsTurned) const {
+SolidRounderRun::Rim SolidRounderRun::ReadRim(const StripChain& iChain, bool iIsTurned) const {
   const auto endsOf = [&](int iEdge) {
     TopoDS_Vertex ends[2];
-    TopExp::Vertices(_Net->GetEdge(iEdge), ends[0], ends[1]);
-    return std::pair(_Vertices.FindIndex(ends[0]), _Vertices.FindIndex(ends[1]));
+    TopExp::Vertices(_Solid.Net().GetEdge(iEdge), ends[0], ends[1]);
+    return std::pair(_Solid.FindVertex(ends[0]), _Solid.FindVertex(ends[1]));
   };
   const std::vector<int> edges = ArrangeEdges(iChain);
   Rim rim{{}, iChain.IsClosed ? endsOf(edges[0]).first : iChain.Tips[0].Vertex, 0};
@@ -24,10 +24,10 @@ SolidRounderRun::Rim SolidRounderRun::ReadRim(const Chain& iChain, bool iIsTurne
     const auto [first, last] = endsOf(edge);
     const bool isForward = first == rim.End;
     rim.End = isForward ? last : first;
-    StepEdge& step = rim.Edges.emplace_back(StepEdge{_Net->GetEdge(edge), -1, -1});
-    for (const int border : _Net->BordersOf(edge)) {
-      const FaceBorder& at = _Net->GetBorder(border);
-      const bool isReversed = at.IsReversed != (_Net->GetFace(at.Face).Sign < 0);  // seen from outside
+    StepEdge& step = rim.Edges.emplace_back(StepEdge{_Solid.Net().GetEdge(edge), -1, -1});
+    for (const int border : _Solid.Net().BordersOf(edge)) {
+      const FaceBorder& at = _Solid.Net().GetBorder(border);
+      const bool isReversed = at.IsReversed != (_Solid.Net().GetFace(at.Face).Sign < 0);  // seen from outside
       ((isReversed != isForward) != iIsTurned ? step.Wall : step.Floor) = at.Face;
     }
   }
@@ -37,37 +37,37 @@ SolidRounderRun::Rim SolidRounderRun::ReadRim(const Chain& iChain, bool iIsTurne
   return rim;
 }
 
-int SolidRounderRun::TipAt(const Step& iStep, int iWhich) const {
-  return _Chains[iStep.Chains[iWhich]].Tips[0].Vertex == iStep.Vertex ? 0 : 1;
+int SolidRounderRun::TipAt(const ChainStep& iStep, int iWhich) const {
+  return _Plan.Chains[iStep.Chains[iWhich]].Tips[0].Vertex == iStep.Vertex ? 0 : 1;
 }
 
-std::vector<SolidRounderRun::Step> SolidRounderRun::FindSteps() {
-  std::vector<Step> whole;
-  _Steps.clear();
-  for (const auto& [vertex, endings] : _Endings) {
-    if (endings.size() != 2 || endings[0].Chain == endings[1].Chain || _Dead[vertex] > 0) continue;
-    const auto isSharp = [&](int iEdge) { return _Signs[iEdge] != 0; };
-    const auto isStopped = [&](const Ending& iEnding) { return IsToStop(vertex, iEnding.Edge); };
-    if (std::ranges::count_if(_EdgesAt[vertex], isSharp) != 2 || std::ranges::any_of(endings, isStopped)) continue;
-    Step step{vertex, {endings[0].Chain, endings[1].Chain}, {}, {}};
-    if (_Chains[step.Chains[0]].Of.Sign > 0) std::swap(step.Chains[0], step.Chains[1]);
+std::vector<ChainStep> SolidRounderRun::FindSteps() {
+  std::vector<ChainStep> whole;
+  _Plan.Steps.clear();
+  for (const auto& [vertex, endings] : _Plan.Endings) {
+    if (endings.size() != 2 || endings[0].Chain == endings[1].Chain || _Plan.Dead[vertex] > 0) continue;
+    const auto isSharp = [&](int iEdge) { return _Plan.Signs[iEdge] != 0; };
+    const auto isStopped = [&](const ChainEnd& iEnding) { return IsToStop(vertex, iEnding.Edge); };
+    if (std::ranges::count_if(_Solid.EdgesAt(vertex), isSharp) != 2 || std::ranges::any_of(endings, isStopped)) continue;
+    ChainStep step{vertex, {endings[0].Chain, endings[1].Chain}, {}, {}};
+    if (_Plan.Chains[step.Chains[0]].Of.Sign > 0) std::swap(step.Chains[0], step.Chains[1]);
     if (!ReadStep(step.Chains, TipAt(step, 0) == 1, step)) continue;
-    step.End = FindStepBalls(*_Net, step.Shape);
+    step.End = FindStepBalls(_Solid.Net(), step.Shape);
     if (step.End && step.End->IsBelowSteepRim && _Order != Order::Steep) {
       _IsAnySteep = true;
       step.End.reset();
     }
     if (step.End)
-      _Steps[vertex] = step;
-    else if (std::optional<Step> all = FindStepOf(step.Chains[0]))
+      _Plan.Steps[vertex] = step;
+    else if (std::optional<ChainStep> all = FindStepOf(step.Chains[0]))
       whole.push_back(*all);
   }
   return whole;
 }
 
 // Both rims in one sense, with the wall between them. At a vertex its first face is enough, else it is the same all along.
-bool SolidRounderRun::ReadStep(const int (&iChains)[2], bool iIsTurned, Step& ioStep) const {
-  const Chain *const convex = &_Chains[iChains[0]], *const concave = &_Chains[iChains[1]];
+bool SolidRounderRun::ReadStep(const int (&iChains)[2], bool iIsTurned, ChainStep& ioStep) const {
+  const StripChain *const convex = &_Plan.Chains[iChains[0]], *const concave = &_Plan.Chains[iChains[1]];
   if (convex->Of.Sign > 0 || concave->Of.Sign < 0 || convex->IsClosed != concave->IsClosed || FindVarying(*convex) ||
       FindVarying(*concave))
     return false;
@@ -92,8 +92,9 @@ bool SolidRounderRun::ReadStep(const int (&iChains)[2], bool iIsTurned, Step& io
         if (convex->IsClosed || vertices[0] == vertices[1] || (ioStep.Vertex > 0 && end == 1)) continue;
         std::vector<int> caps[2], common;
         for (const int which : {0, 1}) {
-          const Chain& chain = _Chains[iChains[which]];
-          caps[which] = CapsOf(chain.Tips[chain.Tips[0].Vertex == vertices[which] ? 0 : 1]);
+          const StripChain& chain = _Plan.Chains[iChains[which]];
+          const StripTip& tip = chain.Tips[chain.Tips[0].Vertex == vertices[which] ? 0 : 1];
+          caps[which] = _Solid.FindCaps(tip.Vertex, tip.Edge);
         }
         std::ranges::set_intersection(caps[0], caps[1], std::back_inserter(common));
         isMatched = isMatched && !common.empty();
@@ -103,8 +104,8 @@ bool SolidRounderRun::ReadStep(const int (&iChains)[2], bool iIsTurned, Step& io
       const Rim* const rims[2] = {&first, &second};
       for (const int which : {0, 1}) {
         ioStep.Chains[which] = iChains[which];
-        ioStep.Shape.Radii[which] = _Chains[iChains[which]].Radius;
-        ioStep.Shape.Starts[which] = gp_Pnt(PointOf(rims[which]->Start).XYZ());
+        ioStep.Shape.Radii[which] = _Plan.Chains[iChains[which]].Radius;
+        ioStep.Shape.Starts[which] = gp_Pnt(_Solid.PointOf(rims[which]->Start).XYZ());
         ioStep.Shape.Rims[which] = rims[which]->Edges;
         if (isLeft != (which == 0))
           for (StepEdge& edge : ioStep.Shape.Rims[which]) std::swap(edge.Wall, edge.Floor);
@@ -116,60 +117,62 @@ bool SolidRounderRun::ReadStep(const int (&iChains)[2], bool iIsTurned, Step& io
 }
 
 // The chain and another one with nothing but a wall between them.
-std::optional<SolidRounderRun::Step> SolidRounderRun::FindStepOf(int iChain) const {
-  const Chain& chain = _Chains[iChain];
-  const auto facesOf = [&](const Chain& iEach) {
+std::optional<ChainStep> SolidRounderRun::FindStepOf(int iChain) const {
+  const StripChain& chain = _Plan.Chains[iChain];
+  const auto facesOf = [&](const StripChain& iEach) {
     std::set<int> faces;
     for (const int edge : iEach.Of.Edges)
-      for (const int border : _Net->BordersOf(edge)) faces.insert(_Net->GetBorder(border).Face);
+      for (const int border : _Solid.Net().BordersOf(edge)) faces.insert(_Solid.Net().GetBorder(border).Face);
     return faces;
   };
   const std::set<int> faces = facesOf(chain);
-  for (int other = 0; other < int(_Chains.size()); ++other) {
-    if (_Chains[other].Of.Sign == chain.Of.Sign) continue;
+  for (int other = 0; other < int(_Plan.Chains.size()); ++other) {
+    if (_Plan.Chains[other].Of.Sign == chain.Of.Sign) continue;
     const int chains[2] = {chain.Of.Sign < 0 ? iChain : other, chain.Of.Sign < 0 ? other : iChain};
-    if (_TriedSteps.Contains(_Net->GetEdge(_Chains[chains[0]].Of.Edges[0])) ||
-        std::ranges::none_of(facesOf(_Chains[other]), [&](int iFace) { return faces.contains(iFace); }))
+    if (_Progress.TriedSteps.Contains(_Solid.Net().GetEdge(_Plan.Chains[chains[0]].Of.Edges[0])) ||
+        std::ranges::none_of(facesOf(_Plan.Chains[other]), [&](int iFace) { return faces.contains(iFace); }))
       continue;
-    Step step;
+    ChainStep step;
     if (ReadStep(chains, false, step)) return step;
   }
   return {};
 }
 
 // Whether a wall is just as high as the ball: nothing of it is left for the strip along its other rim.
-bool SolidRounderRun::UsesUpWall(const Chain& iChain) const {
+bool SolidRounderRun::UsesUpWall(const StripChain& iChain) const {
   constexpr double near = 0.01;  // in radii
   const std::vector<BallStation>& stations = iChain.Way.Patches[iChain.Way.Patches.size() / 2].Stations;
   const BallStation& middle = stations[stations.size() / 2];
   return std::ranges::any_of(std::array{0, 1}, [&](int iContact) {
     const TopoDS_Vertex contact = BRepBuilderAPI_MakeVertex(gp_Pnt(middle.Point[iContact].XYZ()));
-    return std::ranges::any_of(_Net->GetFace(middle.On[iContact].Face).Borders, [&](int iBorder) {
-      const int edge = _Net->GetBorder(iBorder).Edge;
-      if (!IsSharp(edge) || _Net->KindOf(edge) * iChain.Of.Sign <= 0) return false;
-      if (_Net->GapToLine(edge, middle.Point[iContact]) > near * iChain.Radius + 2 * _Net->GetDeflection()) return false;
-      const BRepExtrema_DistShapeShape gap(contact, _Net->GetEdge(edge));
+    return std::ranges::any_of(_Solid.Net().GetFace(middle.On[iContact].Face).Borders, [&](int iBorder) {
+      const int edge = _Solid.Net().GetBorder(iBorder).Edge;
+      if (!_Solid.IsSharp(edge) || _Solid.Net().KindOf(edge) * iChain.Of.Sign <= 0) return false;
+      if (_Solid.Net().GapToLine(edge, middle.Point[iContact]) > near * iChain.Radius + 2 * _Solid.Net().GetDeflection())
+        return false;
+      const BRepExtrema_DistShapeShape gap(contact, _Solid.Net().GetEdge(edge));
       return gap.IsDone() && gap.Value() < near * iChain.Radius;
     });
   });
 }
 
 // Each as a whole. False when there is none.
-bool SolidRounderRun::RoundSteps(const std::vector<Step>& iSteps) {
-  std::vector<Cluster> ready;
+bool SolidRounderRun::RoundSteps(const std::vector<ChainStep>& iSteps) {
+  std::vector<StripCluster> ready;
   bool isAnyNew = false;
-  for (const Step& step : iSteps) {
-    if (!_TriedSteps.Add(_Net->GetEdge(_Chains[step.Chains[0]].Of.Edges[0]))) continue;
+  for (const ChainStep& step : iSteps) {
+    if (!_Progress.TriedSteps.Add(_Solid.Net().GetEdge(_Plan.Chains[step.Chains[0]].Of.Edges[0]))) continue;
     isAnyNew = true;
-    Cluster cluster;
+    StripCluster cluster;
     cluster.IsTrial = true;
     for (const int chain : step.Chains) {
       cluster.Chains.push_back(chain);
-      for (const int edge : _Chains[chain].Of.Edges) {
-        _EdgesOfSteps.Add(_Net->GetEdge(edge));
-        for (const int border : _Net->BordersOf(edge)) _FacesAtSteps.Add(_Net->GetFace(_Net->GetBorder(border).Face).Face);
+      for (const int edge : _Plan.Chains[chain].Of.Edges) {
+        _Progress.EdgesOfSteps.Add(_Solid.Net().GetEdge(edge));
+        for (const int border : _Solid.Net().BordersOf(edge))
+          _Progress.FacesAtSteps.Add(_Solid.Net().GetFace(_Solid.Net().GetBorder(border).Face).Face);
       }
-      for (Tip& tip : _Chains[chain].Tips) tip.How = Finish::Step;
+      for (StripTip& tip : _Plan.Chains[chain].Tips) tip.How = StripFinish::Step;
     }
     if (Attempt([&] { return MakeStep(step, cluster); })) ready.push_back(std::move(cluster));
   }
@@ -179,23 +182,24 @@ bool SolidRounderRun::RoundSteps(const std::vector<Step>& iSteps) {
 
 // Steps whose floor was too narrow may go on over the fillets that were made beside them since. False when there is nothing new.
 bool SolidRounderRun::ReviveSteps() {
-  if (std::exchange(_AreStepsRevived, true)) return false;
+  if (std::exchange(_Progress.AreStepsRevived, true)) return false;
   const auto hasNewFace = [&](const TopoDS_Shape& iEdge) {
-    const int edge = _Net->FindEdge(iEdge);
-    return edge >= 0 && std::ranges::any_of(_Net->BordersOf(edge), [&](int iBorder) {
-             return !_FacesAtSteps.Contains(_Net->GetFace(_Net->GetBorder(iBorder).Face).Face);
+    const int edge = _Solid.Net().FindEdge(iEdge);
+    return edge >= 0 && std::ranges::any_of(_Solid.Net().BordersOf(edge), [&](int iBorder) {
+             return !_Progress.FacesAtSteps.Contains(_Solid.Net().GetFace(_Solid.Net().GetBorder(iBorder).Face).Face);
            });
   };
   bool isAny = false;
-  for (TopTools_MapOfShape::Iterator edge(_EdgesOfSteps); edge.More() && !isAny; edge.Next()) isAny = hasNewFace(edge.Key());
+  for (TopTools_MapOfShape::Iterator edge(_Progress.EdgesOfSteps); edge.More() && !isAny; edge.Next())
+    isAny = hasNewFace(edge.Key());
   if (!isAny) return false;
-  for (TopTools_MapOfShape::Iterator edge(_EdgesOfSteps); edge.More(); edge.Next()) _Refused.Remove(edge.Key());
-  _TriedSteps.Clear();
+  for (TopTools_MapOfShape::Iterator edge(_Progress.EdgesOfSteps); edge.More(); edge.Next()) _Progress.Refused.Remove(edge.Key());
+  _Progress.TriedSteps.Clear();
   return true;
 }
 
 // The ball of one chain where the step has become high enough.
-BallStation SolidRounderRun::StationAt(const Step& iStep, int iWhich, BallStation iGuess) const {
+BallStation SolidRounderRun::StationAt(const ChainStep& iStep, int iWhich, BallStation iGuess) const {
   const gp_Vec& between = iStep.End->Between;
   const int wall =
       iGuess.On[0].Face >= 0 && (iGuess.Point[0] - between).Magnitude() < (iGuess.Point[1] - between).Magnitude() ? 0 : 1;
@@ -203,24 +207,24 @@ BallStation SolidRounderRun::StationAt(const Step& iStep, int iWhich, BallStatio
   iGuess.On[1 - wall] = iStep.End->Floors[iWhich];
   iGuess.Radius = iStep.Shape.Radii[iWhich];
   iGuess.Growth = iGuess.Swell = 0;
-  BallRoller(*_Net, iGuess.Radius, _Chains[iStep.Chains[iWhich]].Of.Sign).Complete(iGuess);
+  BallRoller(_Solid.Net(), iGuess.Radius, _Plan.Chains[iStep.Chains[iWhich]].Of.Sign).Complete(iGuess);
   return iGuess;
 }
 
-BallStation SolidRounderRun::StartAtStep(const Chain& iChain) const {
-  for (const Tip& tip : iChain.Tips)
-    if (const auto step = _Steps.find(tip.Vertex); !iChain.IsClosed && step != _Steps.end())
+BallStation SolidRounderRun::StartAtStep(const StripChain& iChain) const {
+  for (const StripTip& tip : iChain.Tips)
+    if (const auto step = _Plan.Steps.find(tip.Vertex); !iChain.IsClosed && step != _Plan.Steps.end())
       for (const int which : {0, 1})
-        if (&_Chains[step->second.Chains[which]] == &iChain) return StationAt(step->second, which, {});
+        if (&_Plan.Chains[step->second.Chains[which]] == &iChain) return StationAt(step->second, which, {});
   return {};
 }
 
 // Both strips end where their balls touch the wall at one point, and each other.
 bool SolidRounderRun::EndAtStep(int iVertex) {
-  const Step& step = _Steps.at(iVertex);
+  const ChainStep& step = _Plan.Steps.at(iVertex);
   const auto fail = [&] {
     for (const int which : {0, 1}) {
-      Chain& chain = _Chains[step.Chains[which]];
+      StripChain& chain = _Plan.Chains[step.Chains[which]];
       chain.IsRefused = chain.Tips[TipAt(step, which)].IsBad = true;
     }
     return false;
@@ -228,7 +232,7 @@ bool SolidRounderRun::EndAtStep(int iVertex) {
   TopoDS_Vertex between;
   BRep_Builder().MakeVertex(between, gp_Pnt(step.End->Between.XYZ()), 1e-7);
   for (const int which : {0, 1}) {
-    Chain& chain = _Chains[step.Chains[which]];
+    StripChain& chain = _Plan.Chains[step.Chains[which]];
     std::optional<StripPlace> place = PlaceOf(chain, step.End->Centres[which]);
     if (!place) return fail();
     const BallStation station = place->Station = StationAt(step, which, place->Station);
@@ -240,11 +244,11 @@ bool SolidRounderRun::EndAtStep(int iVertex) {
 }
 
 // What lies between both strips and the vertex, or all of it.
-bool SolidRounderRun::MakeStep(const Step& iStep, Cluster& ioCluster) const {
+bool SolidRounderRun::MakeStep(const ChainStep& iStep, StripCluster& ioCluster) const {
   TopoDS_Edge sections[2];
   for (const int which : {0, 1})
-    if (iStep.End) sections[which] = _Chains[iStep.Chains[which]].Tips[TipAt(iStep, which)].End.Edge;
-  const StepFaces faces = MakeStepFaces(*_Net, iStep.Shape, iStep.End ? &*iStep.End : nullptr, sections);
+    if (iStep.End) sections[which] = _Plan.Chains[iStep.Chains[which]].Tips[TipAt(iStep, which)].End.Edge;
+  const StepFaces faces = MakeStepFaces(_Solid.Net(), iStep.Shape, iStep.End ? &*iStep.End : nullptr, sections);
   if (faces.Faces[0].empty()) return false;
   double length = 0;
   for (const int which : {0, 1}) {
@@ -255,19 +259,19 @@ bool SolidRounderRun::MakeStep(const Step& iStep, Cluster& ioCluster) const {
       if (iStep.End) break;
     }
     std::vector<TopoDS_Shape> supports, tracked;
-    for (const int face : floors) tracked.push_back(_Net->GetFace(face).Face);
+    for (const int face : floors) tracked.push_back(_Solid.Net().GetFace(face).Face);
     supports = tracked;
-    for (const int face : walls) supports.push_back(_Net->GetFace(face).Face);
+    for (const int face : walls) supports.push_back(_Solid.Net().GetFace(face).Face);
     for (const TopoDS_Face& face : faces.Faces[which]) {
       ioCluster.Faces.push_back(face);
       ioCluster.New.push_back({face, supports});
     }
     for (const TopoDS_Edge& track : faces.Tracks[which]) ioCluster.New.push_back({track, tracked, 1});
-    length += LengthOf(_Chains[iStep.Chains[which]]);
+    length += _Solid.LengthOf(_Plan.Chains[iStep.Chains[which]].Of);
   }
   for (std::size_t i = 0; i < faces.Ends.size(); ++i) {
     const int cap = iStep.Shape.Caps[iStep.Shape.Caps[0] >= 0 && i < 2 ? 0 : 1];
-    ioCluster.New.push_back({faces.Ends[i], {_Net->GetFace(cap).Face}});
+    ioCluster.New.push_back({faces.Ends[i], {_Solid.Net().GetFace(cap).Face}});
   }
   const double size = iStep.Shape.Radii[0] + iStep.Shape.Radii[1];
   ioCluster.Slack += 0.1 * length * size * size;  // both balls nearly make up for each other

@@ -10,13 +10,14 @@
 
 // Ends a strip before its contacts leave their faces, and before its tracks meet those of others.
 bool SolidRounderRun::CutBack(int iChain, int iTip) {
-  Chain& chain = _Chains[iChain];
+  StripChain& chain = _Plan.Chains[iChain];
   const double radius = chain.Radius;
-  gp_Vec vertex = PointOf(chain.Tips[iTip].Vertex);
+  gp_Vec vertex = _Solid.PointOf(chain.Tips[iTip].Vertex);
   chain.IsRefused = true;
   // Between a short strip and the end of another one no more than a fin would be left.
   constexpr double leastBeyondFin = 1.5;  // in radii
-  if (FindOpenEnd(chain.Tips[iTip].Vertex) && LengthOf(chain) < leastBeyondFin * radius) return false;
+  if (_Progress.FindOpenEnd(_Solid.PointOf(chain.Tips[iTip].Vertex)) && _Solid.LengthOf(chain.Of) < leastBeyondFin * radius)
+    return false;
   const auto findSpots = [&] {
     std::vector<StripSpot> spots = SpotsNear(chain.Way, vertex, 12 * radius);
     const double start = chain.Way.StartLength;
@@ -41,7 +42,7 @@ bool SolidRounderRun::CutBack(int iChain, int iTip) {
   const auto isInside = [&](const StripSpot& iSpot) {
     for (int i = 0; i < 2; ++i) {
       const BallContact contact = ContactAt(chain.Way, iSpot, i);
-      if (!_Net->IsInside(contact.Face, contact.Params, 1e-3 * radius)) return false;  // not where the next face begins
+      if (!_Solid.Net().IsInside(contact.Face, contact.Params, 1e-3 * radius)) return false;  // not where the next face begins
     }
     return true;
   };
@@ -50,8 +51,8 @@ bool SolidRounderRun::CutBack(int iChain, int iTip) {
     int count = 0;
     for (int i = 0; i < 2; ++i)
       count += std::ranges::any_of(chain.Of.Edges, [&](int iEdge) {
-        return std::ranges::any_of(_Net->BordersOf(iEdge), [&](int iBorder) {
-          return _Net->GetBorder(iBorder).Face == ContactAt(chain.Way, iSpot, i).Face;
+        return std::ranges::any_of(_Solid.Net().BordersOf(iEdge), [&](int iBorder) {
+          return _Solid.Net().GetBorder(iBorder).Face == ContactAt(chain.Way, iSpot, i).Face;
         });
       });
     return count == 2 && isInside(iSpot);
@@ -76,19 +77,19 @@ bool SolidRounderRun::CutBack(int iChain, int iTip) {
   }
   double back = LengthFrom(chain.Way, end, iTip == 1);
   back = std::max(back, LengthFrom(chain.Way, atVertex, iTip == 1) - radius);
-  const auto givesWay = [&](const Chain& iOther, int iOtherTip) {  // of two stops the longer strip's goes first
-    return iOther.Tips[iOtherTip].How == Finish::Stop && LengthOf(iOther) < 0.99 * LengthOf(chain);
+  const auto givesWay = [&](const StripChain& iOther, int iOtherTip) {  // of two stops the longer strip's goes first
+    return iOther.Tips[iOtherTip].How == StripFinish::Stop && _Solid.LengthOf(iOther.Of) < 0.99 * _Solid.LengthOf(chain.Of);
   };
   // Those that end at the same vertex, and stops near it: over an edge too short for the ball even the strip's own other end.
-  for (const auto& [place, endings] : _Endings)
-    for (const Ending& other : endings) {
+  for (const auto& [place, endings] : _Plan.Endings)
+    for (const ChainEnd& other : endings) {
       const bool isSame = place == chain.Tips[iTip].Vertex, isOwn = other.Chain == iChain;
-      if ((isOwn && other.Tip == iTip) || (!isOwn && givesWay(_Chains[other.Chain], other.Tip)) ||
-          (!isSame &&
-           (_Chains[other.Chain].Tips[other.Tip].How != Finish::Stop || (PointOf(place) - vertex).Magnitude() > 2 * radius)))
+      if ((isOwn && other.Tip == iTip) || (!isOwn && givesWay(_Plan.Chains[other.Chain], other.Tip)) ||
+          (!isSame && (_Plan.Chains[other.Chain].Tips[other.Tip].How != StripFinish::Stop ||
+                       (_Solid.PointOf(place) - vertex).Magnitude() > 2 * radius)))
         continue;
-      const BallStrip& way = _Chains[other.Chain].Way;
-      std::vector<StripSpot> theirs = SpotsNear(way, PointOf(place), 12 * radius), ours = spots;
+      const BallStrip& way = _Plan.Chains[other.Chain].Way;
+      std::vector<StripSpot> theirs = SpotsNear(way, _Solid.PointOf(place), 12 * radius), ours = spots;
       if (isOwn) {  // its ends alone: both halves meet in the middle anyway
         const auto isFarFrom = [&](int iEnd) {
           return [&, iEnd](const StripSpot& iSpot) {
@@ -98,9 +99,9 @@ bool SolidRounderRun::CutBack(int iChain, int iTip) {
         std::erase_if(theirs, isFarFrom(other.Tip));
         std::erase_if(ours, isFarFrom(iTip));
       }
-      const std::vector<StripSpot> tracks[] = {OnTrack(*_Net, way, theirs, 0), OnTrack(*_Net, way, theirs, 1)};
+      const std::vector<StripSpot> tracks[] = {OnTrack(_Solid.Net(), way, theirs, 0), OnTrack(_Solid.Net(), way, theirs, 1)};
       for (int i = 0; i < 2; ++i) {
-        const std::vector<StripSpot> track = OnTrack(*_Net, chain.Way, ours, i);
+        const std::vector<StripSpot> track = OnTrack(_Solid.Net(), chain.Way, ours, i);
         for (const std::vector<StripSpot>& theirTrack : tracks) {
           StripSpot own, their;
           if (NearestSpots(track, theirTrack, own, their, &vertex, 0.02 * radius) <= 0.02 * radius)
@@ -112,7 +113,7 @@ bool SolidRounderRun::CutBack(int iChain, int iTip) {
   // just sharp enough for a stop that can be sewn, if it is anywhere.
   constexpr int mostTries = 48, fineTries = 24, halvings = 6;
   constexpr double noDepth = 0.002, safeDepth = 0.008, safeGap = 0.1;  // in radii; sewing moves things by 0.002
-  const bool isSafe = IsMarked(_Safe, chain);
+  const bool isSafe = _Solid.IsMarked(_Progress.Safe, chain.Of);
   const double leastDepth = isSafe ? safeDepth : safeDepth / 2, least = back + safeGap * radius;
   const auto placeAt = [&](double iBack) -> std::optional<StripPlace> {
     StripSpot spot;
@@ -150,15 +151,16 @@ bool SolidRounderRun::CutBack(int iChain, int iTip) {
   return !chain.IsRefused;
 }
 
-BallStation SolidRounderRun::Between(const Chain& iChain, const BallStation& iFrom, const BallStation& iTo, double iShare) const {
-  return BallRoller(*_Net, iChain.Radius, iChain.Of.Sign).Between(iFrom, iTo, iShare);
+BallStation SolidRounderRun::Between(const StripChain& iChain, const BallStation& iFrom, const BallStation& iTo,
+                                     double iShare) const {
+  return BallRoller(_Solid.Net(), iChain.Radius, iChain.Of.Sign).Between(iFrom, iTo, iShare);
 }
 
 // Where the section's plane meets an edge, if that is nearer than what is known.
 bool SolidRounderRun::MeetSection(int iEdge, const BallStation& iStation, double& ioNearest, double& oParam) const {
   constexpr int samples = 64, halvings = 60;
   const gp_Vec centre = iStation.SectionCentre(), normal = iStation.SectionNormal();
-  const BRepAdaptor_Curve curve(_Net->GetEdge(iEdge));
+  const BRepAdaptor_Curve curve(_Solid.Net().GetEdge(iEdge));
   const auto fromCentre = [&](double iParam) { return gp_Vec(curve.Value(iParam).XYZ()) - centre; };
   const auto isAhead = [&](double iParam) { return fromCentre(iParam) * normal > 0; };
   const double step = (curve.LastParameter() - curve.FirstParameter()) / samples;
@@ -177,34 +179,20 @@ bool SolidRounderRun::MeetSection(int iEdge, const BallStation& iStation, double
   return isMet;
 }
 
-// Smooth edges between two faces.
-std::vector<int> SolidRounderRun::EdgesBetween(int iFace, int iOther) const {
-  std::vector<int> edges;
-  for (const int border : _Net->GetFace(iFace).Borders)
-    if (const int mate = _Net->GetBorder(border).Mate;
-        mate >= 0 && _Net->GetBorder(mate).Face == iOther && _Net->IsSmooth(border))
-      edges.push_back(_Net->GetBorder(border).Edge);
-  return edges;
-}
-
-int SolidRounderRun::BorderOn(int iEdge, int iFace) const {
-  for (const int border : _Net->BordersOf(iEdge))
-    if (_Net->GetBorder(border).Face == iFace) return border;
-  return -1;
-}
-
 // The edge's border on the side of a contact. One contact may have left the edge's face for the next one: the fillet of another
 // edge. -1 where the ball lies elsewhere.
 int SolidRounderRun::BorderBeside(int iEdge, const BallStation& iStation, int iContact) const {
-  const int own = BorderOn(iEdge, iStation.On[iContact].Face), other = BorderOn(iEdge, iStation.On[1 - iContact].Face);
+  const int own = _Solid.BorderOn(iEdge, iStation.On[iContact].Face),
+            other = _Solid.BorderOn(iEdge, iStation.On[1 - iContact].Face);
   if (own >= 0 || other < 0) return own;
-  for (const int border : _Net->BordersOf(iEdge))
-    if (border != other && !EdgesBetween(iStation.On[iContact].Face, _Net->GetBorder(border).Face).empty()) return border;
+  for (const int border : _Solid.Net().BordersOf(iEdge))
+    if (border != other && !_Solid.SmoothEdgesBetween(iStation.On[iContact].Face, _Solid.Net().GetBorder(border).Face).empty())
+      return border;
   return -1;
 }
 
 // Where the section's plane meets the sharp edge that the ball rolls along.
-bool SolidRounderRun::FindStopEdge(const Chain& iChain, const BallStation& iStation, int& oEdge, double& oParam) const {
+bool SolidRounderRun::FindStopEdge(const StripChain& iChain, const BallStation& iStation, int& oEdge, double& oParam) const {
   double nearest = 20 * iChain.Radius;
   oEdge = -1;
   for (const int edge : iChain.Of.Edges) {
@@ -219,13 +207,14 @@ std::vector<gp_Pnt> SolidRounderRun::LineInPlane(const BallContact& iFrom, const
                                                  double iSlack) const {
   constexpr int steps = 12, mostTurns = 20;
   std::vector<gp_Pnt> points;
-  const gp_Vec start = _Net->Evaluate(iFrom.Face, iFrom.Params).Point, chord = _Net->Evaluate(iFrom.Face, iTo).Point - start;
+  const gp_Vec start = _Solid.Net().Evaluate(iFrom.Face, iFrom.Params).Point,
+               chord = _Solid.Net().Evaluate(iFrom.Face, iTo).Point - start;
   for (int j = 0; j <= steps; ++j) {
     const double share = double(j) / steps;
     gp_Pnt2d at(iFrom.Params.XY() * (1 - share) + iTo.XY() * share);
     const gp_Vec target = start + chord * share;
     for (int turn = 0; turn < mostTurns; ++turn) {
-      const SurfacePoint point = _Net->Evaluate(iFrom.Face, at);
+      const SurfacePoint point = _Solid.Net().Evaluate(iFrom.Face, at);
       const gp_Vec gap = target - point.Point;
       double rows[2][3] = {{point.U * iNormal, point.V * iNormal, gap * iNormal},
                            {point.U * chord, point.V * chord, gap * chord}};
@@ -234,38 +223,40 @@ std::vector<gp_Pnt> SolidRounderRun::LineInPlane(const BallContact& iFrom, const
       at.Translate(gp_Vec2d(step[0], step[1]));
       if ((point.U * step[0] + point.V * step[1]).Magnitude() < 1e-10 * chord.Magnitude()) break;
     }
-    const gp_Vec point = _Net->Evaluate(iFrom.Face, at).Point;
-    if ((point - target).Magnitude() > 0.5 * chord.Magnitude() || !_Net->IsInside(iFrom.Face, at, iSlack)) return {};
+    const gp_Vec point = _Solid.Net().Evaluate(iFrom.Face, at).Point;
+    if ((point - target).Magnitude() > 0.5 * chord.Magnitude() || !_Solid.Net().IsInside(iFrom.Face, at, iSlack)) return {};
     points.emplace_back(point.XYZ());
   }
   return points;
 }
 
 // From each contact to the sharp edge, by way of the edge between where the contact has left the edge's own face.
-std::optional<SolidRounderRun::StopLines> SolidRounderRun::TraceStop(const Chain& iChain, const BallStation& iStation) const {
+std::optional<SolidRounderRun::StopLines> SolidRounderRun::TraceStop(const StripChain& iChain,
+                                                                     const BallStation& iStation) const {
   const gp_Vec normal = iStation.SectionNormal();
   const double slack = 2e-3 * iChain.Radius;
   int edge = -1;
   double param = 0;
   if (!FindStopEdge(iChain, iStation, edge, param)) return {};
   StopLines lines;
-  lines.Corner = BRepAdaptor_Curve(_Net->GetEdge(edge)).Value(param);
+  lines.Corner = BRepAdaptor_Curve(_Solid.Net().GetEdge(edge)).Value(param);
   for (int i = 0; i < 2; ++i) {
     const int border = BorderBeside(edge, iStation, i);
     BallContact from = iStation.On[i];
-    if (const int face = _Net->GetBorder(border).Face; face != from.Face) {
+    if (const int face = _Solid.Net().GetBorder(border).Face; face != from.Face) {
       int crossed = -1;
       double nearest = 20 * iChain.Radius, at = 0;
-      for (const int between : EdgesBetween(from.Face, face))
+      for (const int between : _Solid.SmoothEdgesBetween(from.Face, face))
         if (MeetSection(between, iStation, nearest, at)) crossed = between;
       if (crossed < 0) return {};
-      const BallContact place{face, _Net->ParamsOn(BorderOn(crossed, face), at)};
+      const BallContact place{face, _Solid.Net().ParamsOn(_Solid.BorderOn(crossed, face), at)};
       // A contact may lie just on the edge between, where nothing is left of the old face's width.
-      if ((_Net->Evaluate(face, place.Params).Point - iStation.Point[i]).Magnitude() > 1e-4 * iChain.Radius)
-        lines.Sides[i].push_back(LineInPlane(from, _Net->ParamsOn(BorderOn(crossed, from.Face), at), normal, slack));
+      if ((_Solid.Net().Evaluate(face, place.Params).Point - iStation.Point[i]).Magnitude() > 1e-4 * iChain.Radius)
+        lines.Sides[i].push_back(
+            LineInPlane(from, _Solid.Net().ParamsOn(_Solid.BorderOn(crossed, from.Face), at), normal, slack));
       from = place;
     }
-    lines.Sides[i].push_back(LineInPlane(from, _Net->ParamsOn(border, param), normal, slack));
+    lines.Sides[i].push_back(LineInPlane(from, _Solid.Net().ParamsOn(border, param), normal, slack));
     if (std::ranges::any_of(lines.Sides[i], &std::vector<gp_Pnt>::empty)) return {};
     lines.Sides[i].front().front() = gp_Pnt(iStation.Point[i].XYZ());
   }
@@ -273,22 +264,24 @@ std::optional<SolidRounderRun::StopLines> SolidRounderRun::TraceStop(const Chain
 }
 
 // Of the sharp edge between a stop and the chain's end, as the crow flies.
-double SolidRounderRun::LengthLeftAt(const Chain& iChain, int iTip) const {
+double SolidRounderRun::LengthLeftAt(const StripChain& iChain, int iTip) const {
   const BallStation& station = iTip ? iChain.Way.Patches.back().Stations.back() : iChain.Way.Patches.front().Stations.front();
   int edge;
   double param;
   if (!FindStopEdge(iChain, station, edge, param)) return 0;
-  return BRepAdaptor_Curve(_Net->GetEdge(edge)).Value(param).Distance(gp_Pnt(PointOf(iChain.Tips[iTip].Vertex).XYZ()));
+  return BRepAdaptor_Curve(_Solid.Net().GetEdge(edge))
+      .Value(param)
+      .Distance(gp_Pnt(_Solid.PointOf(iChain.Tips[iTip].Vertex).XYZ()));
 }
 
 // The flat face between the strip's end and the edge that goes on sharp.
-TopoDS_Face SolidRounderRun::MakeStop(Chain& ioChain, int iTip) const {
+TopoDS_Face SolidRounderRun::MakeStop(StripChain& ioChain, int iTip) const {
   const BallStation& station = iTip ? ioChain.Way.Patches.back().Stations.back() : ioChain.Way.Patches.front().Stations.front();
   const std::optional<StopLines> lines = TraceStop(ioChain, station);
   return lines ? MakeStopFace(ioChain, iTip, *lines, station.SectionCentre(), station.Along) : TopoDS_Face();
 }
 
-TopoDS_Face SolidRounderRun::MakeStopFace(const Chain& iChain, int iTip, const StopLines& iLines, const gp_Vec& iAt,
+TopoDS_Face SolidRounderRun::MakeStopFace(const StripChain& iChain, int iTip, const StopLines& iLines, const gp_Vec& iAt,
                                           const gp_Vec& iAlong) const {
   BRep_Builder make;
   const auto makeVertex = [&](const gp_Pnt& iPoint) {

@@ -12,80 +12,82 @@
 // those of the strips by a small angle, so that it begins a little farther out, behind a smooth transition.
 
 void SolidRounderRun::FindStraits() {
-  _Straits.clear();
+  _Plan.Straits.clear();
   struct End {
     int Chain;
-    Tip Of;
+    StripTip Of;
     gp_Vec Point;
   };
   std::vector<End> ends;
-  for (const auto& [vertex, endings] : _Endings)
-    for (const Ending& ending : endings) {
-      const Chain& chain = _Chains[ending.Chain];
-      const auto isAlike = [&](int iEdge) { return _Signs[iEdge] == chain.Of.Sign; };
-      if (std::ranges::count_if(_EdgesAt[vertex], isAlike) != 1 || IsToStop(vertex, ending.Edge) || chain.Way.IsFlat ||
+  for (const auto& [vertex, endings] : _Plan.Endings)
+    for (const ChainEnd& ending : endings) {
+      const StripChain& chain = _Plan.Chains[ending.Chain];
+      const auto isAlike = [&](int iEdge) { return _Plan.Signs[iEdge] == chain.Of.Sign; };
+      if (std::ranges::count_if(_Solid.EdgesAt(vertex), isAlike) != 1 || IsToStop(vertex, ending.Edge) || chain.Way.IsFlat ||
           FindVarying(chain))
         continue;
       const bool isFirst = chain.Tips[0].Vertex == vertex && chain.Tips[0].Edge == ending.Edge;
-      ends.push_back({ending.Chain, chain.Tips[isFirst ? 0 : 1], PointOf(vertex)});
+      ends.push_back({ending.Chain, chain.Tips[isFirst ? 0 : 1], _Solid.PointOf(vertex)});
     }
   for (auto one = ends.begin(); one != ends.end(); ++one)
     for (auto other = one + 1; other != ends.end(); ++other) {
-      const Chain &first = _Chains[one->Chain], &second = _Chains[other->Chain];
+      const StripChain &first = _Plan.Chains[one->Chain], &second = _Plan.Chains[other->Chain];
       if ((one->Point - other->Point).Magnitude() > 2 * first.Radius || &first == &second || first.Of.Sign != second.Of.Sign ||
           first.Radius != second.Radius)
         continue;
       Strait strait{{one->Of.Vertex, other->Of.Vertex}, {one->Chain, other->Chain}, -1, {}, {}};
-      for (const int border : _Net->BordersOf(one->Of.Edge))
-        for (const int beside : _Net->BordersOf(other->Of.Edge)) {
-          if (_Net->GetBorder(border).Face != _Net->GetBorder(beside).Face) continue;
-          strait.On[2].Face = _Net->GetBorder(border).Face;
-          strait.On[0].Face = _Net->GetBorder(_Net->GetBorder(border).Mate).Face;
-          strait.On[1].Face = _Net->GetBorder(_Net->GetBorder(beside).Mate).Face;
+      for (const int border : _Solid.Net().BordersOf(one->Of.Edge))
+        for (const int beside : _Solid.Net().BordersOf(other->Of.Edge)) {
+          if (_Solid.Net().GetBorder(border).Face != _Solid.Net().GetBorder(beside).Face) continue;
+          strait.On[2].Face = _Solid.Net().GetBorder(border).Face;
+          strait.On[0].Face = _Solid.Net().GetBorder(_Solid.Net().GetBorder(border).Mate).Face;
+          strait.On[1].Face = _Solid.Net().GetBorder(_Solid.Net().GetBorder(beside).Mate).Face;
         }
       if (strait.On[2].Face < 0 || strait.On[0].Face == strait.On[1].Face) continue;
-      const std::vector<int> caps[2] = {CapsOf(one->Of), CapsOf(other->Of)};
+      const std::vector<int> caps[2] = {_Solid.FindCaps(one->Of.Vertex, one->Of.Edge),
+                                        _Solid.FindCaps(other->Of.Vertex, other->Of.Edge)};
       const auto common = std::ranges::find_first_of(caps[0], caps[1]);
       if (common == caps[0].end()) continue;
       strait.Cap = *common;
-      if (FillStrait(strait)) _Straits.push_back(strait);
+      if (FillStrait(strait)) _Plan.Straits.push_back(strait);
     }
 }
 
 // The ball that fits in, and has no room farther out.
 bool SolidRounderRun::FillStrait(Strait& ioStrait) const {
-  const Chain& chain = _Chains[ioStrait.Chains[0]];
+  const StripChain& chain = _Plan.Chains[ioStrait.Chains[0]];
   const double size = chain.Of.Sign * chain.Radius;
-  const gp_Vec end = (PointOf(ioStrait.Vertices[0]) + PointOf(ioStrait.Vertices[1])) / 2;
-  const SurfacePoint floor = _Net->Evaluate(ioStrait.On[2].Face, PlaceOfVertex(ioStrait.Vertices[0], ioStrait.On[2].Face));
-  for (BallContact& contact : ioStrait.On) contact.Params = _Net->FindFoot(contact.Face, end + floor.Normal * size);
-  if (!TouchThreeFaces(*_Net, size, ioStrait.On, ioStrait.Centre)) return false;
+  const gp_Vec end = (_Solid.PointOf(ioStrait.Vertices[0]) + _Solid.PointOf(ioStrait.Vertices[1])) / 2;
+  const SurfacePoint floor =
+      _Solid.Net().Evaluate(ioStrait.On[2].Face, _Solid.PlaceOfVertex(ioStrait.Vertices[0], ioStrait.On[2].Face));
+  for (BallContact& contact : ioStrait.On) contact.Params = _Solid.Net().FindFoot(contact.Face, end + floor.Normal * size);
+  if (!TouchThreeFaces(_Solid.Net(), size, ioStrait.On, ioStrait.Centre)) return false;
   for (const BallContact& contact : ioStrait.On)
-    if (!_Net->IsInside(contact.Face, contact.Params, 1e-3 * chain.Radius)) return false;
+    if (!_Solid.Net().IsInside(contact.Face, contact.Params, 1e-3 * chain.Radius)) return false;
   BallStation ball;
   std::ranges::copy(ioStrait.On, ball.On);
   ball.Radius = chain.Radius;
-  BallRoller(*_Net, chain.Radius, chain.Of.Sign, 3).Complete(ball);
+  BallRoller(_Solid.Net(), chain.Radius, chain.Of.Sign, 3).Complete(ball);
   constexpr double leastGrowth = 0.01;  // else all end on one section
   return ball.IsGood() && ball.Growth * std::copysign(1.0, (end - ball.Centre) * ball.Along) < -leastGrowth;
 }
 
-SolidRounderRun::Strait* SolidRounderRun::FindStrait(int iChain, int iVertex) {
-  const auto found = std::ranges::find_if(_Straits, [&](const Strait& iStrait) {
+Strait* SolidRounderRun::FindStrait(int iChain, int iVertex) {
+  const auto found = std::ranges::find_if(_Plan.Straits, [&](const Strait& iStrait) {
     return (iStrait.Vertices[0] == iVertex && iStrait.Chains[0] == iChain) ||
            (iStrait.Vertices[1] == iVertex && iStrait.Chains[1] == iChain);
   });
-  return found == _Straits.end() ? nullptr : &*found;
+  return found == _Plan.Straits.end() ? nullptr : &*found;
 }
 
 bool SolidRounderRun::EndAtStrait(Strait& ioStrait) {
   gp_Vec points[3];
   for (int i = 0; i < 3; ++i) {
-    points[i] = _Net->Evaluate(ioStrait.On[i].Face, ioStrait.On[i].Params).Point;
+    points[i] = _Solid.Net().Evaluate(ioStrait.On[i].Face, ioStrait.On[i].Params).Point;
     BRep_Builder().MakeVertex(ioStrait.Corners[i], gp_Pnt(points[i].XYZ()), 1e-7);
   }
   for (const int which : {0, 1}) {
-    Chain& chain = _Chains[ioStrait.Chains[which]];
+    StripChain& chain = _Plan.Chains[ioStrait.Chains[which]];
     const int end = chain.Tips[0].Vertex == ioStrait.Vertices[which] ? 0 : 1;
     std::optional<StripPlace> place = PlaceOf(chain, ioStrait.Centre);
     bool isMade = place.has_value();
@@ -94,7 +96,7 @@ bool SolidRounderRun::EndAtStrait(Strait& ioStrait) {
       const int wall = (station.Point[0] - points[which]).Magnitude() < (station.Point[1] - points[which]).Magnitude() ? 0 : 1;
       station.On[wall] = ioStrait.On[which];
       station.On[1 - wall] = ioStrait.On[2];
-      BallRoller(*_Net, chain.Radius, chain.Of.Sign).Complete(station);
+      BallRoller(_Solid.Net(), chain.Radius, chain.Of.Sign).Complete(station);
       chain.Tips[end].End.Corners[wall] = ioStrait.Corners[which];
       chain.Tips[end].End.Corners[1 - wall] = ioStrait.Corners[2];
       isMade = station.IsGood() && EndWay(chain, end, *place);
@@ -134,15 +136,15 @@ static TopoDS_Face MakeFilling(const std::vector<RingSide>& iSides, double iRadi
 }
 
 // The full round, and the transition to it from both strips.
-bool SolidRounderRun::MakeStrait(const Strait& iStrait, Cluster& ioCluster) const {
-  const Chain& chain = _Chains[iStrait.Chains[0]];
+bool SolidRounderRun::MakeStrait(const Strait& iStrait, StripCluster& ioCluster) const {
+  const StripChain& chain = _Plan.Chains[iStrait.Chains[0]];
   const double radius = chain.Radius;
-  BallRoller roller(*_Net, radius, chain.Of.Sign, 3);
+  BallRoller roller(_Solid.Net(), radius, chain.Of.Sign, 3);
   BallStation ball;
   std::ranges::copy(iStrait.On, ball.On);
   ball.Radius = radius;
   roller.Complete(ball);
-  const gp_Vec end = (PointOf(iStrait.Vertices[0]) + PointOf(iStrait.Vertices[1])) / 2;
+  const gp_Vec end = (_Solid.PointOf(iStrait.Vertices[0]) + _Solid.PointOf(iStrait.Vertices[1])) / 2;
   const int outer = (end - ball.Centre) * ball.Along > 0 ? 1 : 0, inner = 1 - outer;  // the end at the cap, and the other
   BallStrip whole = roller.Roll(ball);
   if (whole.Patches.empty()) return false;
@@ -171,13 +173,13 @@ bool SolidRounderRun::MakeStrait(const Strait& iStrait, Cluster& ioCluster) cons
 
   std::vector<StripSurface> surfaces = MakeStripSurfaces(rest);
   StripEnd ends[2];
-  ends[outer].Places = EndOnFace(*_Net, {{iStrait.Cap, PlaceOfVertex(iStrait.Vertices[0], iStrait.Cap)}}, gp_Pnt(end.XYZ()),
-                                 outer == 1, rest, surfaces)
+  ends[outer].Places = EndOnFace(_Solid.Net(), {{iStrait.Cap, _Solid.PlaceOfVertex(iStrait.Vertices[0], iStrait.Cap)}},
+                                 gp_Pnt(end.XYZ()), outer == 1, rest, surfaces)
                            .Places;
   if (ends[outer].Places.empty()) return false;
-  const StripFaces round = MakeStripFaces(*_Net, rest, surfaces, chain.Of.Sign, ends[0], ends[1]);
+  const StripFaces round = MakeStripFaces(_Solid.Net(), rest, surfaces, chain.Of.Sign, ends[0], ends[1]);
   AddCells(round, radius, ioCluster);
-  ioCluster.New.push_back({round.Ends[outer].Edge, {_Net->GetFace(iStrait.Cap).Face}});
+  ioCluster.New.push_back({round.Ends[outer].Edge, {_Solid.Net().GetFace(iStrait.Cap).Face}});
 
   // Of the round before it only the tracks are wanted.
   StripEnd borders[2];
@@ -185,18 +187,18 @@ bool SolidRounderRun::MakeStrait(const Strait& iStrait, Cluster& ioCluster) cons
     borders[inner].Corners[wall] = iStrait.Corners[wall];
     borders[outer].Corners[wall] = round.Ends[inner].Corners[wall];
   }
-  StripFaces tracks = MakeStripFaces(*_Net, first, MakeStripSurfaces(first), chain.Of.Sign, borders[0], borders[1]);
+  StripFaces tracks = MakeStripFaces(_Solid.Net(), first, MakeStripSurfaces(first), chain.Of.Sign, borders[0], borders[1]);
   std::vector<RingSide> sides;
-  NewCell filling;
+  StripCell filling;
   for (const int which : {0, 1}) {
-    const Chain& strip = _Chains[iStrait.Chains[which]];
+    const StripChain& strip = _Plan.Chains[iStrait.Chains[which]];
     const int tip = strip.Tips[0].Vertex == iStrait.Vertices[which] ? 0 : 1;
     sides.push_back({strip.Tips[tip].End.Edge, tip == 0 ? strip.Cells.Faces.front() : strip.Cells.Faces.back()});
-    filling.Supports.push_back(_Net->GetFace(iStrait.On[which].Face).Face);
+    filling.Supports.push_back(_Solid.Net().GetFace(iStrait.On[which].Face).Face);
   }
-  filling.Supports.push_back(_Net->GetFace(iStrait.On[2].Face).Face);
+  filling.Supports.push_back(_Solid.Net().GetFace(iStrait.On[2].Face).Face);
   sides.push_back({round.Ends[inner].Edge, inner == 0 ? round.Faces.front() : round.Faces.back()});
-  for (const StripTrack& track : tracks.Tracks) sides.push_back({track.Edge, _Net->GetFace(track.Face).Face});
+  for (const StripTrack& track : tracks.Tracks) sides.push_back({track.Edge, _Solid.Net().GetFace(track.Face).Face});
   const TopoDS_Face face = MakeFilling(sides, radius);
   if (face.IsNull()) return false;
   tracks.Faces.clear();

@@ -15,14 +15,14 @@
 
 bool SolidRounderRun::RoundStretches() {
   if (!MayTurn() || _HasVarying) return false;
-  const TopoDS_Shape before = _Solid;
+  const TopoDS_Shape before = _Progress.Shape;
   _Order = Order::Usual;
   _IsGainWanted = false;
   _Failures.clear();
   _Rolled.Clear();
   _Sewn.clear();
   GoOnWithStretches(Phase::StretchesToCorners);
-  return !_Solid.IsSame(before);
+  return !_Progress.Shape.IsSame(before);
 }
 
 // Up to corners first, as far as the ball has room then.
@@ -35,22 +35,22 @@ void SolidRounderRun::GoOnWithStretches(Phase iFrom) {
 }
 
 void SolidRounderRun::RejoinDivided() {
-  if (_DividedAt.empty()) return;
-  while (ExchangeDivided(RejoinEdges(_Solid, _DividedAt))) ReadSolid();
-  _DividedAt.clear();
+  if (_Progress.DividedAt.empty()) return;
+  while (ExchangeDivided(RejoinEdges(_Progress.Shape, _Progress.DividedAt))) ReadSolid();
+  _Progress.DividedAt.clear();
 }
 
 // False where nothing was exchanged, or the faces can't do with it: edges may claim to be nearer to these than they are.
 bool SolidRounderRun::ExchangeDivided(const TrimSewResult& iResult) {
   if (iResult.Images.IsEmpty()) return false;
   const double radius = std::ranges::min(_Asked, {}, &EdgeToRound::Radius).Radius;
-  if (!SettleNewFaces(FindFacesOnlyIn(iResult.Shape, _Solid), _Solid, 2e-2 * radius).empty()) return false;
+  if (!SettleNewFaces(FindFacesOnlyIn(iResult.Shape, _Progress.Shape), _Progress.Shape, 2e-2 * radius).empty()) return false;
   Accept(iResult, {});
   return true;
 }
 
 void SolidRounderRun::AddStretches(int iEdge, const std::vector<Stretch>& iStretches, Division& ioDivision) const {
-  const TopoDS_Edge& edge = _Net->GetEdge(iEdge);
+  const TopoDS_Edge& edge = _Solid.Net().GetEdge(iEdge);
   const BRepAdaptor_Curve curve(edge);
   const double first = curve.FirstParameter(), last = curve.LastParameter();
   std::vector<double> params;
@@ -64,17 +64,17 @@ void SolidRounderRun::AddStretches(int iEdge, const std::vector<Stretch>& iStret
 
 // All pieces but the stretches stay sharp. False where no edge could be divided: those with stretches are then rounded whole.
 bool SolidRounderRun::Divide(const Division& iDivision) {
-  const TrimSewResult result = DivideEdges(_Solid, iDivision.At);
+  const TrimSewResult result = DivideEdges(_Progress.Shape, iDivision.At);
   const bool isDivided = ExchangeDivided(result);
   for (EdgeParams::Iterator edge(iDivision.At); edge.More() && isDivided; edge.Next()) {
     const BRepAdaptor_Curve curve(TopoDS::Edge(edge.Key()));
-    for (const double param : edge.Value()) _DividedAt.push_back(curve.Value(param));
-    for (const TopoDS_Shape& piece : result.Images.Find(edge.Key())) _Refused.Add(piece);
+    for (const double param : edge.Value()) _Progress.DividedAt.push_back(curve.Value(param));
+    for (const TopoDS_Shape& piece : result.Images.Find(edge.Key())) _Progress.Refused.Add(piece);
   }
   for (const auto& [edge, number] : iDivision.WithRoom) {
     const TopTools_ListOfShape* const pieces = isDivided ? result.Images.Seek(edge) : nullptr;
     const TopoDS_Shape piece = pieces ? *std::next(pieces->begin(), number) : TopoDS_Shape(edge);
-    if (!IsSpoilt(piece)) _Refused.Remove(piece);
+    if (!IsSpoilt(piece)) _Progress.Refused.Remove(piece);
   }
   return isDivided;
 }
@@ -85,16 +85,16 @@ bool SolidRounderRun::ReviveStretches(bool iIsToCorners) {
   TopTools_DataMapOfShapeReal asked;
   for (const EdgeToRound& edge : _Asked)
     if (!_Spoilers.Contains(edge.Edge)) asked.Bind(edge.Edge, edge.Radius);
-  _Radii = asked;
-  for (const RoundedSolid::Link& link : _Links)
-    if (const double* const radius = link.IsNew ? nullptr : asked.Seek(link.Origin)) _Radii.Bind(link.Image, *radius);
+  _Progress.Radii = asked;
+  for (const RoundedSolid::Link& link : _Progress.Links)
+    if (const double* const radius = link.IsNew ? nullptr : asked.Seek(link.Origin)) _Progress.Radii.Bind(link.Image, *radius);
   Division division;
-  _Refused.Clear();
-  for (int edge = 0; edge < _Net->GetEdgeCount(); ++edge) {
-    const double radius = RadiusOf(edge);
-    if (!IsSharp(edge) || radius == 0) continue;  // round a fillet that ended at a corner the others go on
-    _Refused.Add(_Net->GetEdge(edge));
-    if (_Net->KindOf(edge) != 0) AddStretches(edge, FindStretches(edge, radius, iIsToCorners, true), division);
+  _Progress.Refused.Clear();
+  for (int edge = 0; edge < _Solid.Net().GetEdgeCount(); ++edge) {
+    const double radius = _Progress.RadiusOf(_Solid.Net().GetEdge(edge));
+    if (!_Solid.IsSharp(edge) || radius == 0) continue;  // round a fillet that ended at a corner the others go on
+    _Progress.Refused.Add(_Solid.Net().GetEdge(edge));
+    if (_Solid.Net().KindOf(edge) != 0) AddStretches(edge, FindStretches(edge, radius, iIsToCorners, true), division);
   }
   if (division.WithRoom.empty()) return false;
   Divide(division);
@@ -108,43 +108,44 @@ bool SolidRounderRun::RefuseShortStretches() {
   constexpr double leastBesideStrip = 0.12;  // in radii: between two it closes the gap, however small
   ReadSolid();
   std::vector<int> asked;
-  for (int edge = 0; edge < _Net->GetEdgeCount(); ++edge)
-    if (RadiusOf(edge) > 0) asked.push_back(edge);
+  for (int edge = 0; edge < _Solid.Net().GetEdgeCount(); ++edge)
+    if (_Progress.RadiusOf(_Solid.Net().GetEdge(edge)) > 0) asked.push_back(edge);
   bool isAny = false;
   for (const SharpChain& chain : FindSharpChains(
-           *_Net, [&](int iEdge) { return _Refused.Contains(_Net->GetEdge(iEdge)); }, &asked)) {
+           _Solid.Net(), [&](int iEdge) { return _Progress.Refused.Contains(_Solid.Net().GetEdge(iEdge)); }, &asked)) {
     double length = 0;  // in radii
     int strips = 0;
     for (const int edge : chain.Edges) {
-      if (RadiusOf(edge) > 0) length += LengthOf(edge) / RadiusOf(edge);
-      for (TopoDS_Iterator end(_Net->GetEdge(edge)); end.More(); end.Next())
-        strips += FindOpenEnd(_Vertices.FindIndex(end.Value())) != nullptr;
+      if (_Progress.RadiusOf(_Solid.Net().GetEdge(edge)) > 0)
+        length += _Solid.LengthOf(edge) / _Progress.RadiusOf(_Solid.Net().GetEdge(edge));
+      for (TopoDS_Iterator end(_Solid.Net().GetEdge(edge)); end.More(); end.Next())
+        strips += _Progress.FindOpenEnd(_Solid.PointOf(_Solid.FindVertex(end.Value()))) != nullptr;
     }
     const bool isWorthIt = length >= (strips == 0 ? LeastStretch : strips == 1 ? leastBesideStrip : 0);
     isAny = isAny || isWorthIt;
     for (const int edge : chain.Edges)
-      if (!isWorthIt) _Refused.Add(_Net->GetEdge(edge));
+      if (!isWorthIt) _Progress.Refused.Add(_Solid.Net().GetEdge(edge));
   }
   return isAny;
 }
 
 // Where something is in a strip's way to a corner, though the ball has room there: the part at the corner gets a strip of its
 // own, for those of the other edges to meet it there. False where nothing is.
-bool SolidRounderRun::FindHoldUps(const std::vector<Ending>& iCorner) {
+bool SolidRounderRun::FindHoldUps(const std::vector<ChainEnd>& iCorner) {
   if (!_IsGainWanted || _HasVarying || !MayTurn()) return false;
   bool isAny = false;
-  for (const Ending& ending : iCorner) {
-    const Chain& chain = _Chains[ending.Chain];
+  for (const ChainEnd& ending : iCorner) {
+    const StripChain& chain = _Plan.Chains[ending.Chain];
     std::vector<int> edges = ArrangeEdges(chain);
     if (ending.Tip == 1) std::ranges::reverse(edges);
     int vertex = chain.Tips[ending.Tip].Vertex;
     for (const int edge : edges) {
-      const bool isForward = _Vertices.FindIndex(TopExp::FirstVertex(_Net->GetEdge(edge))) == vertex;
+      const bool isForward = _Solid.FindVertex(TopExp::FirstVertex(_Solid.Net().GetEdge(edge))) == vertex;
       std::vector<Stretch> stretches = FindStretches(edge, chain.Radius, true);
       if (stretches.empty()) break;
       const Stretch first = isForward ? stretches.front() : stretches.back();  // from the corner on
       const bool isWhole = first.From == 0 && first.To == 1;
-      if (!isWhole && (isForward ? first.From == 0 : first.To == 1) && !_TriedHoldUps.Contains(_Net->GetEdge(edge)) &&
+      if (!isWhole && (isForward ? first.From == 0 : first.To == 1) && !_TriedHoldUps.Contains(_Solid.Net().GetEdge(edge)) &&
           !IsPassedAt(chain, edge, isForward ? 0.2 * first.From + 0.8 * first.To : 0.8 * first.From + 0.2 * first.To)) {
         // The other strip finds its way through the rest as before.
         if (stretches.size() > 1)
@@ -154,7 +155,7 @@ bool SolidRounderRun::FindHoldUps(const std::vector<Ending>& iCorner) {
         isAny = true;
       }
       if (!isWhole || edge == chain.Start) break;
-      vertex = SideAlong(edge, vertex).Vertex;
+      vertex = _Solid.WayAlong(edge, vertex).Vertex;
     }
   }
   return isAny;
@@ -162,15 +163,15 @@ bool SolidRounderRun::FindHoldUps(const std::vector<Ending>& iCorner) {
 
 // Of a strip that can't be sewn as something stands in its way, the parts beside that go on to the corners that it shares with
 // others. False where nothing does.
-bool SolidRounderRun::FindHoldUps(const Chain& iChain, const std::vector<Bnd_Box>& iBadPlaces) {
-  const auto isShared = [](const Tip& iTip) { return iTip.How == Finish::Ball || iTip.How == Finish::Mitre; };
+bool SolidRounderRun::FindHoldUps(const StripChain& iChain, const std::vector<Bnd_Box>& iBadPlaces) {
+  const auto isShared = [](const StripTip& iTip) { return iTip.How == StripFinish::Ball || iTip.How == StripFinish::Mitre; };
   if (!_IsGainWanted || _HasVarying || !MayTurn() || std::ranges::none_of(iChain.Tips, isShared)) return false;
   bool isAny = false;
   for (const int edge : iChain.Of.Edges) {
-    if (_TriedHoldUps.Contains(_Net->GetEdge(edge))) continue;
+    if (_TriedHoldUps.Contains(_Solid.Net().GetEdge(edge))) continue;
     const std::vector<Stretch> stretches = FindStretches(edge, iChain.Radius, true);
     if (stretches.empty() || (stretches[0].From == 0 && stretches[0].To == 1)) continue;
-    const BRepAdaptor_Curve curve(_Net->GetEdge(edge));
+    const BRepAdaptor_Curve curve(_Solid.Net().GetEdge(edge));
     const auto isBadAt = [&](double iRatio) {
       Bnd_Box beside;
       beside.Set(curve.Value((1 - iRatio) * curve.FirstParameter() + iRatio * curve.LastParameter()));
@@ -199,8 +200,9 @@ bool SolidRounderRun::PartAtHoldUps() {
 }
 
 // Whether the strip lies where a ball would that grows at that place of the edge.
-bool SolidRounderRun::IsPassedAt(const Chain& iChain, int iEdge, double iRatio) const {
-  const BallStation ball = BallRoller(*_Net, iChain.Radius, iChain.Of.Sign).StartAtEdge(_Net->BordersOf(iEdge)[0], iRatio);
+bool SolidRounderRun::IsPassedAt(const StripChain& iChain, int iEdge, double iRatio) const {
+  const BallStation ball =
+      BallRoller(_Solid.Net(), iChain.Radius, iChain.Of.Sign).StartAtEdge(_Solid.Net().BordersOf(iEdge)[0], iRatio);
   const std::optional<StripSpot> spot = SpotBeside(iChain, iEdge, iRatio);
   return ball.IsGood() && spot && (spot->Point - ball.Centre).Magnitude() < 0.1 * iChain.Radius;
 }
@@ -210,12 +212,12 @@ std::vector<SolidRounderRun::Stretch> SolidRounderRun::FindStretches(int iEdge, 
                                                                      bool iMayGoOn) const {
   constexpr double step = 0.4, corner = 3, leastRest = 0.05;  // in radii
   constexpr int mostSteps = 400, halvings = 5;
-  const BallRoller roller(*_Net, iRadius, -_Net->KindOf(iEdge));
+  const BallRoller roller(_Solid.Net(), iRadius, -_Solid.Net().KindOf(iEdge));
   const auto fits = [&](double iRatio) {
-    const BallStation ball = roller.StartAtEdge(_Net->BordersOf(iEdge)[0], iRatio);
-    return ball.IsGood() && IsBallFree(ball.Centre, 0.99 * iRadius);
+    const BallStation ball = roller.StartAtEdge(_Solid.Net().BordersOf(iEdge)[0], iRatio);
+    return ball.IsGood() && _Solid.IsBallFree(ball.Centre, 0.99 * iRadius);
   };
-  const double length = LengthOf(iEdge) / iRadius;
+  const double length = _Solid.LengthOf(iEdge) / iRadius;
   const int count = std::clamp(int(std::ceil(length / step)), 4, mostSteps);
   const auto findLimit = [&](double iIn, double iOut) {
     for (int turn = 0; turn < halvings; ++turn) {

@@ -6,28 +6,8 @@
 // Strips may all wait for each other: one turns round a corner on the strip that ends there, whose other end waits for the first.
 // That one is then made from the corner to its middle, and goes on from there when its turn comes.
 
-SolidRounderRun::Progress SolidRounderRun::Remember() const {
-  return {_Solid, _Radii, _Refused, _Shut,     _TriedSteps,   _Long,         _Narrow,          _Safe,     _Unmitred,
-          _Stops, _Links, _Strips,  _OpenEnds, _EdgesOfSteps, _FacesAtSteps, _AreStepsRevived, _DividedAt};
-}
-void SolidRounderRun::GoBackTo(const Progress& iProgress) {
-  _Solid = iProgress.Solid;
-  _Radii = iProgress.Radii;
-  _Refused = iProgress.Refused;
-  _Shut = iProgress.Shut;
-  _TriedSteps = iProgress.TriedSteps;
-  _Long = iProgress.Long;
-  _Narrow = iProgress.Narrow;
-  _Safe = iProgress.Safe;
-  _Unmitred = iProgress.Unmitred;
-  _Stops = iProgress.Stops;
-  _Links = iProgress.Links;
-  _Strips = iProgress.Strips;
-  _OpenEnds = iProgress.OpenEnds;
-  _EdgesOfSteps = iProgress.EdgesOfSteps;
-  _FacesAtSteps = iProgress.FacesAtSteps;
-  _AreStepsRevived = iProgress.AreStepsRevived;
-  _DividedAt = iProgress.DividedAt;
+void SolidRounderRun::GoBackTo(const RoundingProgress& iProgress) {
+  _Progress = iProgress;
   _Cuts.Clear();
   _Failures.clear();
   _Rolled.Clear();
@@ -40,28 +20,29 @@ bool SolidRounderRun::PartStrip() {
   if (!_MayPart || !MayTurn()) return false;
   constexpr double leastLength = 8;  // in radii
   int longest = -1, corner = 0;
-  for (int index = 0; index < int(_Chains.size()); ++index) {
-    const Chain& chain = _Chains[index];
+  for (int index = 0; index < int(_Plan.Chains.size()); ++index) {
+    const StripChain& chain = _Plan.Chains[index];
     if (chain.IsClosed || chain.IsWaiting || chain.Way.IsFlat || chain.Way.Patches.empty() || FindVarying(chain) ||
-        LengthOf(chain) < (longest < 0 ? leastLength * chain.Radius : LengthOf(_Chains[longest])))
+        _Solid.LengthOf(chain.Of) < (longest < 0 ? leastLength * chain.Radius : _Solid.LengthOf(_Plan.Chains[longest].Of)))
       continue;
     for (const int tip : {0, 1}) {
-      const Finish other = chain.Tips[1 - tip].How;
-      if (chain.Tips[tip].How != Finish::Cap || (other != Finish::Step && other != Finish::Ball && other != Finish::Mitre) ||
-          std::ranges::none_of(_Endings[chain.Tips[tip].Vertex],
-                               [&](const Ending& iEnding) { return _Chains[iEnding.Chain].IsWaiting; }))
+      const StripFinish other = chain.Tips[1 - tip].How;
+      if (chain.Tips[tip].How != StripFinish::Cap ||
+          (other != StripFinish::Step && other != StripFinish::Ball && other != StripFinish::Mitre) ||
+          std::ranges::none_of(_Plan.Endings[chain.Tips[tip].Vertex],
+                               [&](const ChainEnd& iEnding) { return _Plan.Chains[iEnding.Chain].IsWaiting; }))
         continue;
       longest = index;
       corner = tip;
     }
   }
   if (longest < 0) return false;
-  Tip& middle = _Chains[longest].Tips[1 - corner];
-  middle.How = Finish::Stop;
+  StripTip& middle = _Plan.Chains[longest].Tips[1 - corner];
+  middle.How = StripFinish::Stop;
   middle.IsHalfway = true;
-  Cluster cluster;
+  StripCluster cluster;
   cluster.Chains.push_back(longest);
-  const Progress before = Remember();
+  const RoundingProgress before = _Progress;
   if (Attempt([&] { return Make(cluster); }) && !JoinCaps({cluster}) && !ExtendCaps({cluster})) Sew({cluster});
   if (!_IsChanged) {
     GoBackTo(before);
@@ -73,8 +54,8 @@ bool SolidRounderRun::PartStrip() {
 }
 
 // Ends a strip beside the middle of its longest edge.
-bool SolidRounderRun::EndHalfway(Chain& ioChain, int iTip) const {
-  const int edge = *std::ranges::max_element(ioChain.Of.Edges, {}, [&](int iEdge) { return LengthOf(iEdge); });
+bool SolidRounderRun::EndHalfway(StripChain& ioChain, int iTip) const {
+  const int edge = *std::ranges::max_element(ioChain.Of.Edges, {}, [&](int iEdge) { return _Solid.LengthOf(iEdge); });
   for (const double ratio : {0.5, 0.4, 0.6, 0.3, 0.7}) {
     const std::optional<StripSpot> spot = SpotBeside(ioChain, edge, ratio);
     if (!spot) continue;
@@ -85,28 +66,22 @@ bool SolidRounderRun::EndHalfway(Chain& ioChain, int iTip) const {
   return false;
 }
 
-// Where a strip stopped at that vertex of its edge; null where none did.
-const SolidRounderRun::OpenEnd* SolidRounderRun::FindOpenEnd(int iVertex) const {
-  const auto found = std::ranges::find_if(
-      _OpenEnds, [&](const OpenEnd& iEnd) { return (PointOf(iVertex) - iEnd.Corner).Magnitude() < 0.01 * iEnd.Ball.Radius; });
-  return found == _OpenEnds.end() ? nullptr : &*found;
-}
-
-void SolidRounderRun::KeepOpenEnd(const Chain& iChain, int iTip) {
+void SolidRounderRun::KeepOpenEnd(const StripChain& iChain, int iTip) {
   const BallStation& ball = iTip ? iChain.Way.Patches.back().Stations.back() : iChain.Way.Patches.front().Stations.front();
   int edge;
   double param;
   if (FindStopEdge(iChain, ball, edge, param))
-    _OpenEnds.push_back({gp_Vec(BRepAdaptor_Curve(_Net->GetEdge(edge)).Value(param).XYZ()), ball, iChain.Tips[iTip].IsHalfway});
+    _Progress.OpenEnds.push_back(
+        {gp_Vec(BRepAdaptor_Curve(_Solid.Net().GetEdge(edge)).Value(param).XYZ()), ball, iChain.Tips[iTip].IsHalfway});
 }
 
 // The strip begins with the section that the other one ended with.
-bool SolidRounderRun::GoOnFromOpenEnd(Chain& ioChain, int iTip) const {
-  const BallStation& ball = FindOpenEnd(ioChain.Tips[iTip].Vertex)->Ball;
+bool SolidRounderRun::GoOnFromOpenEnd(StripChain& ioChain, int iTip) const {
+  const BallStation& ball = _Progress.FindOpenEnd(_Solid.PointOf(ioChain.Tips[iTip].Vertex))->Ball;
   std::optional<StripPlace> place = PlaceOf(ioChain, ball.Centre);
   if (!place) return false;
   BallStation& station = place->Station;
   const gp_Vec way = ball.Along * std::copysign(1.0, ball.Along * station.Along);
-  return BallRoller(*_Net, ioChain.Radius, ioChain.Of.Sign).Touch(station, ball.Centre, way) &&
+  return BallRoller(_Solid.Net(), ioChain.Radius, ioChain.Of.Sign).Touch(station, ball.Centre, way) &&
          (station.Centre - ball.Centre).Magnitude() < 1e-3 * ioChain.Radius && EndWay(ioChain, iTip, *place);
 }

@@ -1,0 +1,127 @@
+#pragma once
+
+#include <map>
+#include <optional>
+#include <set>
+
+#include "cut/TrimSew.h"
+#include "round/BallStrip.h"
+#include "round/SharpChain.h"
+#include "round/StepFillet.h"
+
+// What one round is going to do: chains with their strips, and how these end. Vertices, edges and faces are those of the solid
+// as it stands then.
+
+enum class StripFinish {
+  Ball,    // the ball's own sphere, where three ribbons of one radius meet
+  Cap,     // on the surface of the face that the edge runs into
+  Mitre,   // on the ribbon of another edge, where a third edge stays sharp
+  Point,   // at the edge's own end, where its faces run into one
+  Step,    // where a step becomes too low for it and the one beside it: both end at one section there
+  Strait,  // where the ball fills the way to the next strip: a full round goes on from there
+  Border,  // where the skin does
+  Joint,   // at the strip that was made up to there before
+  Stop     // a flat face across, from which the edge goes on sharp
+};
+
+struct BorderStop {  // where one contact alone comes to the border of a skin: a flat face closes the strip until that is sewn
+  int Leaving;
+  BallContact On[2] = {};
+  gp_Vec At = {}, Normal = {};
+};
+
+struct StripTip {
+  int Vertex = 0, Edge = -1;
+  StripFinish How = StripFinish::Stop;
+  int Cap = -1;  // the face
+  StripEnd End;
+  bool IsBad = false;      // can't be closed like this
+  bool IsShort = false;    // the strip ends before what shall close it
+  bool IsRisky = false;    // a stop where the edge has nearly faded out, or next to other strips
+  bool IsHalfway = false;  // a stop from which another strip goes on later
+  std::optional<BorderStop> Beside = {};
+};
+
+struct StripChain {
+  SharpChain Of;
+  double Radius = 0;
+  int Start = -1;  // the edge from which the ball rolled
+  bool IsClosed = false, IsWaiting = false, IsRefused = false;
+  BallStrip Way;
+  std::vector<StripSurface> Surfaces;
+  StripTip Tips[2];
+  StripFaces Cells;
+};
+
+struct ChainEnd {
+  int Chain, Tip, Edge;
+};
+
+struct ChainStep {  // too low for two strips: at a vertex where it fades out, or as a whole
+  int Vertex = 0;   // 0: as a whole
+  int Chains[2];    // the convex one first
+  LowStep Shape;
+  std::optional<StepBalls> End;  // where both strips go on
+};
+
+// A part of a rim where one wall turns as tightly as the ball, or tighter: that doesn't roll through. Where it fits exactly
+// it turns on the spot and leaves a piece of itself.
+struct TightTurn {
+  std::vector<int> Edges, Faces;  // of the rim, and beside them
+  int Ends[2] = {0, 0};           // vertices of the rim
+  BallContact On[3];              // the floor, and the walls that meet here
+  gp_Vec Centre;
+  double Radius = 0, Sign = 1, Share = 1;  // how much of the ball's radius the wall has
+  bool IsExact = false;
+  TopoDS_Edge Arc = {};  // on the faces, in a cluster
+};
+
+struct Strait {  // between two chains of one kind, that narrows towards a face which both run into
+  int Vertices[2], Chains[2], Cap;
+  BallContact On[3];  // of the ball that fills it: both walls, and the floor between them
+  gp_Vec Centre;
+  TopoDS_Vertex Corners[3] = {};
+};
+
+struct BallPair {  // where four edges of one kind meet: each in touch with three faces, two of them with both
+  gp_Vec Centres[2];
+  bool IsOne;                   // in touch with all four
+  BallContact On[2][2];         // by ball, on the common faces
+  TopoDS_Vertex Corners[2][2];  // there
+  std::vector<ChainEnd> Strips[2];
+};
+
+struct RoundingPlan {
+  std::vector<double> Signs;  // by edge, of its chain; 0 without one
+  std::vector<int> Dead;      // sharp edges at each vertex that stay
+  std::vector<StripChain> Chains;
+  std::map<int, std::vector<ChainEnd>> Endings;  // by vertex
+  std::map<int, ChainStep> Steps;                // by vertex
+  std::vector<TightTurn> Turns;
+  std::vector<Strait> Straits;
+  std::map<int, BallPair> Pairs;         // by vertex
+  std::set<std::pair<int, int>> CutOff;  // vertex and edge, where the ball has room no farther
+};
+
+// A new face, or border of one, with the faces that it comes from.
+struct StripCell {
+  TopoDS_Shape Cell;
+  std::vector<TopoDS_Shape> Supports;
+  int Wall = 0;  // of a track, 1 or 2
+};
+
+// A flat face that would close a skin at the end of a strip, as far as the strip changes it.
+struct MissingFace {
+  gp_Vec At, Area;
+};
+
+struct StripCluster {  // chains that share corners, and stand and fall together
+  std::vector<int> Chains;
+  std::vector<TopoDS_Face> Faces, Stops;
+  std::vector<TopoDS_Face> Lids;  // that aren't there in the end
+  std::vector<StripCell> New;
+  std::vector<TrimSewOptions::BorderCurve> Curves;
+  double Change = 0, Slack = 0;  // of the solid's volume
+  std::vector<MissingFace> Missing;
+  bool IsTrial = false;  // a low step as a whole: else its edges are rounded each for itself
+};
