@@ -35,7 +35,7 @@ struct FaceBorder {
   bool IsReversed = false;  // runs against the edge, to have the face on its left
   Handle(Geom2d_Curve) Curve;
   double First = 0, Last = 0;
-  double Low[2], High[2];  // of a box in the surface's parameters
+  double Low[2] = {}, High[2] = {};  // of a box in the surface's parameters
 };
 
 // A border as a polyline in the surface's parameters, in the border's sense.

@@ -51,10 +51,25 @@ struct StripChain {
   std::vector<StripSurface> Surfaces;
   StripTip Tips[2];
   StripFaces Cells;
+
+  const BallStation& BallAt(int iEnd) const {
+    return iEnd ? Way.Patches.back().Stations.back() : Way.Patches.front().Stations.front();
+  }
 };
 
-struct ChainEnd {
+struct ChainEnd {  // by its places in the plan
   int Chain, Tip, Edge;
+};
+
+// The same for those who make it.
+struct TipRef {
+  StripChain* Chain;
+  int End;
+  StripTip& Tip() const { return Chain->Tips[End]; }
+  bool Refuse() const {  // false, for their answers
+    Chain->IsRefused = Tip().IsBad = true;
+    return false;
+  }
 };
 
 struct ChainStep {  // too low for two strips: at a vertex where it fades out, or as a whole
@@ -73,22 +88,19 @@ struct TightTurn {
   gp_Vec Centre;
   double Radius = 0, Sign = 1, Share = 1;  // how much of the ball's radius the wall has
   bool IsExact = false;
-  TopoDS_Edge Arc = {};  // on the faces, in a cluster
 };
 
 struct Strait {  // between two chains of one kind, that narrows towards a face which both run into
   int Vertices[2], Chains[2], Cap;
   BallContact On[3];  // of the ball that fills it: both walls, and the floor between them
   gp_Vec Centre;
-  TopoDS_Vertex Corners[3] = {};
 };
 
-struct BallPair {  // where four edges of one kind meet: each in touch with three faces, two of them with both
-  gp_Vec Centres[2];
-  bool IsOne;                   // in touch with all four
-  BallContact On[2][2];         // by ball, on the common faces
-  TopoDS_Vertex Corners[2][2];  // there
-  std::vector<ChainEnd> Strips[2];
+// A vertex, or a tight turn, where strips of one kind meet.
+struct StripCorner {
+  int Vertex;
+  std::vector<TipRef> Strips;
+  const TightTurn* Turn;  // null without one
 };
 
 struct RoundingPlan {
@@ -99,8 +111,14 @@ struct RoundingPlan {
   std::map<int, ChainStep> Steps;                // by vertex
   std::vector<TightTurn> Turns;
   std::vector<Strait> Straits;
-  std::map<int, BallPair> Pairs;         // by vertex
   std::set<std::pair<int, int>> CutOff;  // vertex and edge, where the ball has room no farther
+
+  const TightTurn* FindTurn(int iVertex) const;             // that ends there, on the spot
+  const Strait* FindStrait(int iChain, int iVertex) const;  // null: none, as above
+  std::vector<ChainEnd> EndingsAt(int iVertex) const;       // also at the other end of a turn
+  std::vector<TipRef> TipsOf(const std::vector<ChainEnd>& iEndings);
+  std::vector<TipRef> TipsOf(const ChainStep& iStep);  // in its own order
+  std::vector<TipRef> TipsOf(const Strait& iStrait);
 };
 
 // A new face, or border of one, with the faces that it comes from.

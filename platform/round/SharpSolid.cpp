@@ -63,6 +63,18 @@ std::vector<int> SharpSolid::FindCaps(int iVertex, int iEdge) const {
   return caps;
 }
 
+std::vector<SharpSolid::EdgeWay> SharpSolid::FindSidesOfCap(int iVertex, int iEdge, int iCap) const {
+  std::vector<EdgeWay> sides;
+  for (const int edge : _EdgesAt[iVertex]) {
+    if (edge == iEdge || !IsSharp(edge) || BorderOn(edge, iCap) < 0) continue;
+    if (std::ranges::none_of(_Net->BordersOf(iEdge),
+                             [&](int iBorder) { return BorderOn(edge, _Net->GetBorder(iBorder).Face) >= 0; }))
+      continue;
+    if (const SharpSolid::EdgeWay side = WayAlong(edge, iVertex); side.Vertex != iVertex) sides.push_back(side);
+  }
+  return sides;
+}
+
 bool SharpSolid::IsSharp(int iEdge) const {
   const std::vector<int>& borders = _Net->BordersOf(iEdge);
   return borders.size() == 2 && !_Net->IsSmooth(borders[0]);

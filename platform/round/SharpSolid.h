@@ -36,6 +36,8 @@ class SharpSolid {
     gp_Vec Way;        // to there
   };
   EdgeWay WayAlong(int iEdge, int iFrom) const;
+  // Along which a cap of the edge there meets the faces beside that one.
+  std::vector<EdgeWay> FindSidesOfCap(int iVertex, int iEdge, int iCap) const;
   int BorderOn(int iEdge, int iFace) const;  // -1: not beside it
   std::vector<int> SmoothEdgesBetween(int iFace, int iOther) const;
 

@@ -8,48 +8,43 @@
 #include <algorithm>
 #include <cmath>
 
+#include "round/ChainStrips.h"
 #include "round/SolidRounderRun.h"
+#include "round/StripCells.h"
 
 namespace {
 
-std::vector<EdgeToRound> SizesOf(const std::vector<EdgeToChamfer>& iEdges) {
-  std::vector<EdgeToRound> sizes;
-  for (const EdgeToChamfer& edge : iEdges) sizes.push_back({edge.Edge, edge.Size.Largest()});
-  return sizes;
-}
-
-class SolidChamferRun : public SolidRounderRun {
+class ChamferKind : public StripKind {
  public:
-  SolidChamferRun(const TopoDS_Shape& iSolid, const std::vector<EdgeToChamfer>& iEdges)
-      : SolidRounderRun(iSolid, SizesOf(iEdges)), _Chamfers(iEdges) {
+  ChamferKind(const RoundingView& iView, const std::vector<EdgeToChamfer>& iEdges)
+      : _View(iView), _Solid(iView.Solid), _Chamfers(iEdges) {
     for (int k = 0; k < int(iEdges.size()); ++k) _ChamferOf.Bind(iEdges[k].Edge, k);
   }
+  bool IsRolled() const override { return false; }
+  bool Roll(StripChain& ioChain) const override;
+  double SizeAt(const TipRef& iTip, const std::vector<TipRef>& iAll) const override;
+  BallStation Between(const StripChain& iChain, const BallStation& iFrom, const BallStation& iTo, double iShare) const override;
+  EndMakerPtr EndAtCorner(const StripCorner& iCorner, HoldUps&) const override;
 
  private:
-  bool Roll(StripChain& ioChain) const override;
-  double SizeAt(const ChainEnd& iEnding, const std::vector<ChainEnd>& iAll) const override;
-  BallStation Between(const StripChain& iChain, const BallStation& iFrom, const BallStation& iTo, double iShare) const override;
-  bool FitBall(int, gp_Vec&) override { return true; }
-  bool EndAtCorner(int iVertex) override;
-  bool MayTurn() const override { return false; }
-  TopoDS_Face MakeCorner(int iVertex, const gp_Vec& iCentre, const std::vector<TopoDS_Edge>& iEdges) const override;
-
   std::vector<ChamferEdge> ArrangeEdges(const StripChain& iChain) const;
   const EdgeToChamfer* FindChamfer(const TopoDS_Shape& iEdge) const;
 
-  std::vector<EdgeToChamfer> _Chamfers;
+  const RoundingView _View;
+  const SharpSolid& _Solid;
+  const std::vector<EdgeToChamfer> _Chamfers;
   TopTools_DataMapOfShapeInteger _ChamferOf;  // by edge of the solid given
 };
 
-const EdgeToChamfer* SolidChamferRun::FindChamfer(const TopoDS_Shape& iEdge) const {
-  if (!_Progress.Radii.IsBound(iEdge)) return nullptr;
-  for (const TopoDS_Shape& origin : _Progress.OriginsOf(iEdge))
+const EdgeToChamfer* ChamferKind::FindChamfer(const TopoDS_Shape& iEdge) const {
+  if (!_View.Progress.Radii.IsBound(iEdge)) return nullptr;
+  for (const TopoDS_Shape& origin : _View.Progress.OriginsOf(iEdge))
     if (const int* const chamfer = _ChamferOf.Seek(origin)) return &_Chamfers[*chamfer];
   return nullptr;
 }
 
 // In order, with the supports of one side first for all.
-std::vector<ChamferEdge> SolidChamferRun::ArrangeEdges(const StripChain& iChain) const {
+std::vector<ChamferEdge> ChamferKind::ArrangeEdges(const StripChain& iChain) const {
   std::vector<ChamferEdge> way;
   std::set<int> rest(iChain.Of.Edges.begin(), iChain.Of.Edges.end());
   int edge = iChain.IsClosed ? iChain.Of.Edges[0] : iChain.Tips[0].Edge, vertex = iChain.IsClosed ? 0 : iChain.Tips[0].Vertex;
@@ -80,7 +75,7 @@ std::vector<ChamferEdge> SolidChamferRun::ArrangeEdges(const StripChain& iChain)
 }
 
 // Edges of one chain must have been given one size, from the same side.
-bool SolidChamferRun::Roll(StripChain& ioChain) const {
+bool ChamferKind::Roll(StripChain& ioChain) const {
   std::vector<ChamferEdge> way = ArrangeEdges(ioChain);
   const EdgeToChamfer* chamfer = nullptr;
   int first = -1;
@@ -90,7 +85,7 @@ bool SolidChamferRun::Roll(StripChain& ioChain) const {
     int side = -1;
     for (int i = 0; i < 2 && !own->First.IsNull(); ++i)
       for (const TopoDS_Shape& origin :
-           _Progress.OriginsOf(_Solid.Net().GetFace(_Solid.Net().GetBorder(edge.Borders[i]).Face).Face))
+           _View.Progress.OriginsOf(_Solid.Net().GetFace(_Solid.Net().GetBorder(edge.Borders[i]).Face).Face))
         if (origin.IsSame(own->First)) side = i;
     if (!own->First.IsNull() && side < 0) return false;
     if (chamfer && (side != first || own->Size.Angle != chamfer->Size.Angle || own->Size.Lengths[0] != chamfer->Size.Lengths[0] ||
@@ -107,20 +102,17 @@ bool SolidChamferRun::Roll(StripChain& ioChain) const {
 }
 
 // Of two strips on one face: how far they go down beside it. Where three meet their sizes don't matter.
-double SolidChamferRun::SizeAt(const ChainEnd& iEnding, const std::vector<ChainEnd>& iAll) const {
+double ChamferKind::SizeAt(const TipRef& iTip, const std::vector<TipRef>& iAll) const {
   if (iAll.size() != 2) return 1;
-  const auto endOf = [&](const ChainEnd& iOf) -> const BallStation& {
-    const std::vector<BallPatch>& patches = _Plan.Chains[iOf.Chain].Way.Patches;
-    return iOf.Tip == 1 ? patches.back().Stations.back() : patches.front().Stations.front();
-  };
-  const BallStation &own = endOf(iEnding), &other = endOf(iAll[iAll[0].Chain == iEnding.Chain && iAll[0].Tip == iEnding.Tip]);
+  const TipRef& mate = iAll[iAll[0].Chain == iTip.Chain && iAll[0].End == iTip.End];
+  const BallStation &own = iTip.Chain->BallAt(iTip.End), &other = mate.Chain->BallAt(mate.End);
   for (int i = 0; i < 2; ++i)
     for (int j = 0; j < 2; ++j)
       if (own.On[i].Face == other.On[j].Face) return (own.Centre - own.Point[i]).Magnitude();
   return own.Radius;
 }
 
-BallStation SolidChamferRun::Between(const StripChain&, const BallStation& iFrom, const BallStation& iTo, double iShare) const {
+BallStation ChamferKind::Between(const StripChain&, const BallStation& iFrom, const BallStation& iTo, double iShare) const {
   const double length = BallStep(iFrom, iTo);
   BallStation middle = iFrom;
   middle.Centre = CentreBetween(iFrom, iTo, length, iShare);
@@ -135,12 +127,24 @@ BallStation SolidChamferRun::Between(const StripChain&, const BallStation& iFrom
   return middle;
 }
 
-// Each strip ends on the plane through the three crossings of tracks.
-bool SolidChamferRun::EndAtCorner(int iVertex) {
-  const std::vector<ChainEnd>& endings = _Plan.Endings[iVertex];
+// Three strips end on the plane through the crossings of their tracks.
+class ChamferCorner : public EndMaker {
+ public:
+  ChamferCorner(const SharpSolid& iSolid, const StripCorner& iCorner) : _Solid(iSolid), _Corner(iCorner) {}
+  bool EndSurfaces(StripCluster&) override;
+  bool Close(StripCluster& ioCluster) override;
+
+ private:
+  TopoDS_Face MakePlane(const std::vector<TopoDS_Edge>& iEdges) const;
+
+  const SharpSolid& _Solid;
+  const StripCorner _Corner;
+};
+
+bool ChamferCorner::EndSurfaces(StripCluster&) {
+  const std::vector<TipRef>& strips = _Corner.Strips;
   const auto fail = [&] {
-    for (const ChainEnd& ending : endings)
-      _Plan.Chains[ending.Chain].IsRefused = _Plan.Chains[ending.Chain].Tips[ending.Tip].IsBad = true;
+    for (const TipRef& strip : strips) strip.Refuse();
     return false;
   };
   struct End {
@@ -151,10 +155,10 @@ bool SolidChamferRun::EndAtCorner(int iVertex) {
   gp_Vec corners[3];
   for (int k = 0; k < 3; ++k) {
     const int pair[2] = {k, (k + 1) % 3};
-    const StripChain* const chains[2] = {&_Plan.Chains[endings[pair[0]].Chain], &_Plan.Chains[endings[pair[1]].Chain]};
+    const StripChain* const chains[2] = {strips[pair[0]].Chain, strips[pair[1]].Chain};
     StripSpot at[2];
     int walls[2];
-    if (chains[0] == chains[1] || !FindCrossing(chains, iVertex, at, walls)) return fail();
+    if (chains[0] == chains[1] || !FindCrossing(_Solid, chains, _Corner.Vertex, at, walls)) return fail();
     MitreSide sides[2] = {SideAt(*chains[0], at[0], walls[0]), SideAt(*chains[1], at[1], walls[1])};
     if (!CrossTracks(sides[0], sides[1], std::min(chains[0]->Radius, chains[1]->Radius))) return fail();
     const gp_Pnt2d place = sides[0].Patch->PlaceAt(walls[0], sides[0].Length);
@@ -173,14 +177,14 @@ bool SolidChamferRun::EndAtCorner(int iVertex) {
   const gp_Vec across = (corners[1] - corners[0]) ^ (corners[2] - corners[0]);
   if (!(across.Magnitude() > 0)) return fail();
   for (int k = 0; k < 3; ++k) {
-    StripChain& chain = _Plan.Chains[endings[k].Chain];
-    StripEnd& own = chain.Tips[endings[k].Tip].End;
+    StripChain& chain = *strips[k].Chain;
+    StripEnd& own = strips[k].Tip().End;
     const int patch = ends[k].Patches[0];
     if (patch != ends[k].Patches[1]) return fail();
     own.Places = CutPatchByPlane(chain.Surfaces[patch], corners[0], across.Normalized(), ends[k].Lengths, chain.Radius);
     if (own.Places.empty()) return fail();
     for (int i = 0; i < 2; ++i) own.Corners[i] = ends[k].Corners[i];
-    DropBeyond(chain, endings[k].Tip, patch);
+    DropBeyond(chain, strips[k].End, patch);
     // Shorter than its corners it stays sharp, and the others end before it.
     const std::vector<StripEnd::Place>&from = chain.Tips[0].End.Places, &to = chain.Tips[1].End.Places;
     const auto isLeft = [&](double iShare) {
@@ -196,16 +200,31 @@ bool SolidChamferRun::EndAtCorner(int iVertex) {
   return true;
 }
 
-TopoDS_Face SolidChamferRun::MakeCorner(int iVertex, const gp_Vec&, const std::vector<TopoDS_Edge>& iEdges) const {
+TopoDS_Face ChamferCorner::MakePlane(const std::vector<TopoDS_Edge>& iEdges) const {
   gp_Vec corners[3];
   const std::vector<TopoDS_Edge> ring = ArrangeRing(iEdges);
   if (ring.size() != 3) return {};
   for (int k = 0; k < 3; ++k) corners[k] = gp_Vec(BRep_Tool::Pnt(TopExp::FirstVertex(ring[k], true)).XYZ());
   const gp_Vec normal = (corners[1] - corners[0]) ^ (corners[2] - corners[0]);
   // Of a convex corner it looks to the vertex that is gone.
-  const double sense =
-      (_Solid.PointOf(iVertex) - corners[0]) * normal * -_Plan.Chains[_Plan.Endings.at(iVertex)[0].Chain].Of.Sign;
+  const double sense = (_Solid.PointOf(_Corner.Vertex) - corners[0]) * normal * -_Corner.Strips[0].Chain->Of.Sign;
   return MakeFlatFace(corners[0], sense > 0 ? normal : normal.Reversed(), iEdges);
+}
+
+bool ChamferCorner::Close(StripCluster& ioCluster) {
+  std::vector<TopoDS_Edge> edges;
+  for (const TipRef& strip : _Corner.Strips) edges.push_back(strip.Tip().End.Edge);
+  const TopoDS_Face face = MakePlane(edges);
+  if (face.IsNull()) {
+    for (const TipRef& strip : _Corner.Strips) strip.Refuse();
+    return false;
+  }
+  AddCorner(_Solid, face, _Corner.Strips, ioCluster);
+  return true;
+}
+
+EndMakerPtr ChamferKind::EndAtCorner(const StripCorner& iCorner, HoldUps&) const {
+  return std::make_unique<ChamferCorner>(_Solid, iCorner);
 }
 
 }  // namespace
@@ -228,7 +247,9 @@ RoundedSolid ChamferEdges(const TopoDS_Shape& iSolid, const std::vector<EdgeToCh
   }
   RoundedSolid result{iSolid, {}, {}};
   if (!edges.empty()) {
-    SolidChamferRun run(iSolid, edges);
+    RoundingTask task;
+    for (const EdgeToChamfer& edge : edges) task.Asked.push_back({edge.Edge, edge.Size.Largest()});
+    SolidRounderRun run(iSolid, task, [&](const RoundingView& iView) { return std::make_unique<ChamferKind>(iView, edges); });
     run.Run();
     result = run.GetResult();
   }

@@ -13,6 +13,7 @@
 #include <ranges>
 #include <utility>
 
+#include "round/ChainStrips.h"
 #include "round/DividedEdges.h"
 #include "round/SolidRounderRun.h"
 #include "stream/ZorWatchedRun.h"
@@ -21,23 +22,24 @@
 // at the others.
 RoundedSolid RoundEdges(const TopoDS_Shape& iSolid, const std::vector<EdgeToRound>& iEdges, bool iIsGainWanted,
                         const SkinCheck& iFindFaults) {
-  auto run = std::make_unique<SolidRounderRun>(iSolid, iEdges, iIsGainWanted);
+  const bool hasVarying = std::ranges::any_of(iEdges, [](const EdgeToRound& iEdge) { return iEdge.Varying != nullptr; });
+  RoundingTask task{iEdges, hasVarying, iIsGainWanted};
+  auto run = std::make_unique<SolidRounderRun>(iSolid, task);
   run->Run();
   if (!iIsGainWanted) return run->GetResult();
   constexpr std::size_t fewEdges = 64, manyEdges = 200;  // many take too long for that, and others where little is to be won
   constexpr double littleShare = 0.04;
   const bool isWorthOthers = iEdges.size() <= fewEdges || (iEdges.size() <= manyEdges && run->FindShareWithRoom() > littleShare);
-  const std::vector<SolidRounderRun::Order> others =
-      isWorthOthers ? run->FindOtherOrders() : std::vector<SolidRounderRun::Order>();
+  const std::vector<RoundingOrder> others = isWorthOthers ? run->FindOtherOrders() : std::vector<RoundingOrder>();
   SolidRounderRun::Rest left = others.empty() ? SolidRounderRun::Rest() : run->FindRest();
-  for (const SolidRounderRun::Order order : others) {
+  for (const RoundingOrder order : others) {
     if (left.Length == 0) break;
-    auto other = std::make_unique<SolidRounderRun>(iSolid, iEdges, iIsGainWanted);
-    other->SetOrder(order);
+    task.Order = order;
+    auto other = std::make_unique<SolidRounderRun>(iSolid, task);
     other->Run();
     const SolidRounderRun::Rest otherLeft = other->FindRest();
     // Fewer edges may leave a little more between them, of stops for one.
-    const double alike = order == SolidRounderRun::Order::Coarse ? 0.9 : 0.999;  // its kinks must be worth it
+    const double alike = order == RoundingOrder::Coarse ? 0.9 : 0.999;  // its kinks must be worth it
     const double most = otherLeft.Edges < left.Edges ? 1.1 : otherLeft.Edges == left.Edges ? alike : 0;
     if (otherLeft.Length >= most * left.Length) continue;
     run = std::move(other);
@@ -54,29 +56,31 @@ RoundedSolid RoundEdges(const TopoDS_Shape& iSolid, const std::vector<EdgeToRoun
   return result;
 }
 
-std::vector<SolidRounderRun::Order> SolidRounderRun::FindOtherOrders() const {
-  std::vector<Order> orders;
-  if (_HasOddOnes) orders.push_back(Order::OddLast);
-  if (_HasLedges[0]) orders.push_back(Order::ConvexLast);
-  if (_HasLedges[1]) orders.push_back(Order::ConcaveLast);
-  if (_HasSmallOnes) orders.push_back(Order::SmallLast);
-  if (_IsAnyHeld) orders.push_back(Order::Unheld);
-  if (_IsAnyFine) orders.push_back(Order::Coarse);
-  if (_IsAnySteep && !_IsAnyCut) orders.push_back(Order::Steep);
+std::vector<RoundingOrder> SolidRounderRun::FindOtherOrders() const {
+  std::vector<RoundingOrder> orders;
+  if (_HasOddOnes) orders.push_back(RoundingOrder::OddLast);
+  if (_HasLedges[0]) orders.push_back(RoundingOrder::ConvexLast);
+  if (_HasLedges[1]) orders.push_back(RoundingOrder::ConcaveLast);
+  if (_HasSmallOnes) orders.push_back(RoundingOrder::SmallLast);
+  if (_IsAnyHeld) orders.push_back(RoundingOrder::Unheld);
+  if (_IsAnyFine) orders.push_back(RoundingOrder::Coarse);
+  if (_IsAnySteep && !_IsAnyCut) orders.push_back(RoundingOrder::Steep);
   return orders;
 }
 
-SolidRounderRun::SolidRounderRun(const TopoDS_Shape& iSolid, const std::vector<EdgeToRound>& iEdges, bool iIsGainWanted)
-    : _Asked(iEdges),
-      _HasVarying(std::ranges::any_of(iEdges, [](const EdgeToRound& iEdge) { return iEdge.Varying != nullptr; })),
-      _IsGainWanted(iIsGainWanted) {
+SolidRounderRun::SolidRounderRun(const TopoDS_Shape& iSolid, const RoundingTask& iTask, const MakeKind& iMakeKind)
+    : _Task(iTask),
+      _View{_Solid, _Task, _Progress, _Plan},
+      _Kind(iMakeKind ? iMakeKind(_View) : std::make_unique<BallKind>(_View, _Rolled)),
+      _HoldUps(_View, *_Kind),
+      _Maker(_View, *_Kind, _Plan, _HoldUps) {
   _Progress.Shape = iSolid;
-  for (const EdgeToRound& edge : iEdges) _Progress.Radii.Bind(edge.Edge, edge.Radius);
+  for (const EdgeToRound& edge : _Task.Asked) _Progress.Radii.Bind(edge.Edge, edge.Radius);
   // An edge that isn't followed ends where others go on.
-  if (std::ranges::all_of(iEdges, &EdgeToRound::IsFollowed)) return;
+  if (std::ranges::all_of(_Task.Asked, &EdgeToRound::IsFollowed)) return;
   TopTools_IndexedDataMapOfShapeListOfShape around;
   TopExp::MapShapesAndAncestors(iSolid, TopAbs_VERTEX, TopAbs_EDGE, around);
-  for (const EdgeToRound& edge : iEdges)
+  for (const EdgeToRound& edge : _Task.Asked)
     for (TopoDS_Iterator end(edge.Edge); end.More() && !edge.IsFollowed; end.Next())
       for (const TopoDS_Shape& next : around.FindFromKey(end.Value()))
         if (!_Progress.Radii.IsBound(next)) _Progress.Refused.Add(next);
@@ -91,7 +95,7 @@ void SolidRounderRun::Run() {
     _Progress.Links.clear();
     ReadSolid();
   }
-  if (!_IsGainWanted || !MayTurn()) return;
+  if (!_Task.IsGainWanted || !_Kind->IsRolled()) return;
   RejoinDivided();
   ReadSolid();
   RoundRidges();
@@ -124,9 +128,9 @@ void SolidRounderRun::CloseSlits() {
 }
 
 void SolidRounderRun::RunRounds() {
-  const int mostRounds = 40 + int(_Asked.size()) / 2;
+  const int mostRounds = 40 + int(_Task.Asked.size()) / 2;
   try {
-    for (int round = 0; round < mostRounds && !_Asked.empty() && (RunRound() || ReviveSteps()); ++round) {
+    for (int round = 0; round < mostRounds && !_Task.Asked.empty() && (RunRound() || ReviveSteps()); ++round) {
     }
   } catch (const Standard_Failure&) {  // what has been sewn stays
   }
@@ -136,7 +140,7 @@ void SolidRounderRun::RunRounds() {
 RoundedSolid SolidRounderRun::GetResult() const {
   RoundedSolid result{_Progress.Shape, {}, _Progress.Links, _Progress.Strips};
   // No more than its corners may be left of a rounded edge.
-  for (const EdgeToRound& asked : _Asked) {
+  for (const EdgeToRound& asked : _Task.Asked) {
     const auto lengthOf = [](const TopoDS_Shape& iEdge) {
       return GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(TopoDS::Edge(iEdge)));
     };
@@ -168,7 +172,7 @@ bool SolidRounderRun::RunRound() {
   for (int index = 0; index < int(_Plan.Chains.size()); ++index) {
     ZorGoOn();
     StripChain& chain = _Plan.Chains[index];
-    const bool isRolled = !chain.IsRefused && Roll(chain);
+    const bool isRolled = !chain.IsRefused && _Kind->Roll(chain);
     if (isRolled && UsesUpWall(chain))
       if (const std::optional<ChainStep> step = FindStepOf(index)) {
         steps.push_back(*step);
@@ -194,7 +198,7 @@ bool SolidRounderRun::RunRound() {
   const auto make = [&](StripCluster& ioCluster) {
     ZorGoOn();
     try {
-      return Make(ioCluster);
+      return _Maker.Make(ioCluster);
     } catch (const Standard_Failure&) {  // the others go on
       for (const int chain : ioCluster.Chains) _Plan.Chains[chain].IsRefused = true;
       return false;
@@ -203,13 +207,14 @@ bool SolidRounderRun::RunRound() {
   // Edges between the openings of one rim all have the strip along the whole rim: the first is tried for all.
   std::vector<int> pastOpenings;
   const auto isTried = [&](int iChain) {
-    return std::ranges::any_of(pastOpenings, [&](int iFirst) { return RunsOver(_Plan.Chains[iFirst], _Plan.Chains[iChain]); });
+    return std::ranges::any_of(pastOpenings,
+                               [&](int iFirst) { return RunsOver(_Solid, _Plan.Chains[iFirst], _Plan.Chains[iChain]); });
   };
   for (StripCluster& cluster : FindClusters()) {
     if (std::ranges::any_of(cluster.Chains, isTried)) continue;
     const bool isWaiting = std::ranges::any_of(cluster.Chains, [&](int iChain) { return _Plan.Chains[iChain].IsWaiting; });
     if (!isWaiting && make(cluster)) {
-      if (_Order != Order::Unheld && IsLedgeTaken(cluster, ready)) {
+      if (_Task.Order != RoundingOrder::Unheld && IsLedgeTaken(cluster, ready)) {
         _IsAnyHeld = true;
         held.push_back(std::move(cluster));
         continue;
@@ -249,14 +254,14 @@ void SolidRounderRun::ReadSolid() {
   _IsChanged = false;
   _Changed.clear();
   double smallest = 1e300;
-  for (const EdgeToRound& edge : _Asked) smallest = std::min(smallest, edge.Radius);
+  for (const EdgeToRound& edge : _Task.Asked) smallest = std::min(smallest, edge.Radius);
   _Solid.Read(_Progress.Shape, 1e-3 * smallest);
 }
 
 // A chain has the radius of the edges in it that were asked for: also new edges that prolong them.
 void SolidRounderRun::FindChains() {
   _Plan = {};
-  _HoldUps = {};
+  _HoldUps.Forget();
   _Plan.Dead.assign(_Solid.CountVertices() + 1, 0);
   _Plan.Signs.assign(_Solid.Net().GetEdgeCount(), 0);
   const auto isRefused = [&](int iEdge) { return _Progress.Refused.Contains(_Solid.Net().GetEdge(iEdge)); };
@@ -316,7 +321,7 @@ static void LeaveOut(const std::set<int>& iLate, std::vector<SharpChain>& ioChai
 // At a corner the ball of two edges doesn't get round the fillet of a third one with a smaller radius. That one's ball finds its
 // way over theirs.
 void SolidRounderRun::LeaveOutSmallOnes(std::vector<SharpChain>& ioChains) {
-  if (_HasVarying || _Cycle > 0) return;
+  if (_Task.HasVarying || _Cycle > 0) return;
   std::map<int, int> chainOf = FindChainsByEdge(ioChains);
   std::set<int> small;
   for (int vertex = 1; vertex <= _Solid.CountVertices(); ++vertex) {
@@ -333,7 +338,7 @@ void SolidRounderRun::LeaveOutSmallOnes(std::vector<SharpChain>& ioChains) {
       small.insert(sharp[0].second);
   }
   _HasSmallOnes = _HasSmallOnes || !small.empty();
-  if (_Order == Order::SmallLast) LeaveOut(small, ioChains);
+  if (_Task.Order == RoundingOrder::SmallLast) LeaveOut(small, ioChains);
 }
 
 // Where two edges of one kind meet a third one of the other kind, that is usually rounded first and they become one. But round
@@ -341,7 +346,7 @@ void SolidRounderRun::LeaveOutSmallOnes(std::vector<SharpChain>& ioChains) {
 // them. A ledge about as high as the ball has such corners at both ends of a short edge, where the fillets of both odd edges
 // would take each other's place: there all edges of their kind come last, as those that meet at a corner go together.
 void SolidRounderRun::LeaveOutOddOnes(std::vector<SharpChain>& ioChains) {
-  if (_HasVarying || _Cycle > 0) return;
+  if (_Task.HasVarying || _Cycle > 0) return;
   constexpr double lowLedge = 2.5;  // in radii
   std::map<int, int> chainOf = FindChainsByEdge(ioChains);
   std::set<int> late;
@@ -357,14 +362,14 @@ void SolidRounderRun::LeaveOutOddOnes(std::vector<SharpChain>& ioChains) {
       if (std::ranges::count(sharp, signOf(odd), signOf) != 1 || _Early.Contains(_Solid.GetVertex(vertex))) continue;
       late.insert(chainOf[odd]);
       for (const int edge : sharp)
-        if (edge != odd && ++pairs[edge] == 2 && _Solid.LengthOf(edge) < lowLedge * _Asked[0].Radius)
+        if (edge != odd && ++pairs[edge] == 2 && _Solid.LengthOf(edge) < lowLedge * _Task.Asked[0].Radius)
           _HasLedges[signOf(edge) > 0 ? 0 : 1] = true;
     }
   }
   _HasOddOnes = _HasOddOnes || !late.empty();
-  if (_Order == Order::ConvexLast || _Order == Order::ConcaveLast)
-    late = FindAllOf(_Order == Order::ConvexLast ? -1 : 1, ioChains);
-  if (IsOneKindLast()) LeaveOut(late, ioChains);
+  if (_Task.Order == RoundingOrder::ConvexLast || _Task.Order == RoundingOrder::ConcaveLast)
+    late = FindAllOf(_Task.Order == RoundingOrder::ConvexLast ? -1 : 1, ioChains);
+  if (_Task.IsOneKindLast()) LeaveOut(late, ioChains);
 }
 
 // The chains of one kind, without those that are joined to a corner where they have to go first.
@@ -422,156 +427,6 @@ void SolidRounderRun::FindTips(int iChain) {
     _Plan.Endings[chain.Tips[tip].Vertex].push_back({iChain, tip, chain.Tips[tip].Edge});
 }
 
-BallRoller SolidRounderRun::MakeRoller(const StripChain& iChain, double iRadius) const {
-  BallRoller roller(_Solid.Net(), iRadius, iChain.Of.Sign);
-  if (!_Solid.IsMarked(_Progress.Narrow, iChain.Of)) return roller;
-  roller.Allowed[0].assign(_Solid.Net().GetFaceCount(), 0);
-  for (const int edge : iChain.Of.Edges)
-    for (const int border : _Solid.Net().BordersOf(edge)) roller.Allowed[0][_Solid.Net().GetBorder(border).Face] = 1;
-  roller.Allowed[1] = roller.Allowed[0];
-  return roller;
-}
-
-bool SolidRounderRun::Roll(StripChain& ioChain) const {
-  const std::vector<RadiusPlace> places = FindPlaces(ioChain);
-  RolledStrips::Way way{{}, ioChain.Radius, ioChain.IsClosed};
-  for (const int edge : ioChain.Of.Edges) way.Edges.push_back(_Solid.Net().GetEdge(edge));
-  for (const TopTools_MapOfShape* const marks : {&_Progress.Long, &_Progress.Narrow, &_Progress.Shut})
-    way.Options = 2 * way.Options + _Solid.IsMarked(*marks, ioChain.Of);
-  if (const std::optional<RolledStrips::Strip> known = _Rolled.Find(_Solid.Net(), way)) {
-    ioChain.Way = known->Rolled;
-    ioChain.Start = ioChain.Of.Edges[known->Start];
-  } else {
-    if (!RollAnew(ioChain, places)) return false;
-    const auto isAtStep = [&](const StripTip& iTip) { return _Plan.Steps.contains(iTip.Vertex); };
-    if (places.empty() && std::ranges::none_of(ioChain.Tips, isAtStep))
-      _Rolled.Keep(_Solid.Net(), way,
-                   {ioChain.Way, int(std::ranges::find(ioChain.Of.Edges, ioChain.Start) - ioChain.Of.Edges.begin())});
-  }
-  if (!ioChain.IsClosed) AlignTips(ioChain);
-  return true;
-}
-
-bool SolidRounderRun::RollAnew(StripChain& ioChain, const std::vector<RadiusPlace>& iPlaces) const {
-  double size = iPlaces.empty() ? ioChain.Radius : 0;
-  for (const RadiusPlace& place : iPlaces) size += place.Radius / double(iPlaces.size());
-  BallRoller roller = MakeRoller(ioChain, size);
-  roller.Overrun = ioChain.IsClosed ? 0 : (_Solid.IsMarked(_Progress.Long, ioChain.Of) ? 16 : 4) * ioChain.Radius;
-  if (iPlaces.empty() && !_Solid.IsMarked(_Progress.Shut, ioChain.Of)) roller.LongestOpening = 3 * ioChain.Radius;
-  std::vector<std::pair<double, int>> edges;
-  for (const int edge : ioChain.Of.Edges) edges.emplace_back(-_Solid.LengthOf(edge), edge);
-  std::ranges::sort(edges);
-  BallStation start;
-  double at = 0;
-  for (const double ratio : {0.5, 0.3, 0.7})
-    for (const auto& [length, edge] : edges) {
-      if (start.IsGood()) break;
-      start = roller.StartAtEdge(_Solid.Net().BordersOf(edge)[0], ratio);
-      ioChain.Start = edge;
-      at = ratio;
-    }
-  if (!start.IsGood()) {
-    start = StartAtStep(ioChain);
-    ioChain.Start = ioChain.Of.Edges[0];
-  }
-  if (!start.IsGood()) return false;
-  const auto startWith = [&](double iRadius) {
-    return MakeRoller(ioChain, iRadius).StartAtEdge(_Solid.Net().BordersOf(ioChain.Start)[0], at);
-  };
-  const auto roll = [&] {
-    return iPlaces.empty() ? roller.Roll(start) : RollThrough(roller, startWith, iPlaces, FindVarying(ioChain)->IsLinear);
-  };
-  ioChain.Way = roll();
-  // Past openings only where the ball has room beside them.
-  const auto countFits = [&] {
-    int count = 0;
-    for (const int edge : ioChain.Of.Edges) count += CountFits(ioChain, edge);
-    return count;
-  };
-  if (!ioChain.Way.Openings.empty() && 2 * countFits() < 3 * int(ioChain.Of.Edges.size())) {
-    roller.LongestOpening = 0;
-    ioChain.Way = roll();
-  }
-  if (ioChain.Way.IsClosed && !ioChain.IsClosed && !_IsGainWanted) {  // the rest of the rim stays sharp
-    double whole = 0;
-    for (const BallPatch& patch : ioChain.Way.Patches) whole += patch.Length.back();
-    roller.StaysOpen = true;
-    roller.LongestWay = std::min(0.499 * whole, _Solid.LengthOf(ioChain.Of) + roller.Overrun);
-    ioChain.Way = roll();
-  }
-  return !ioChain.Way.Patches.empty();
-}
-
-const VaryingRadius* SolidRounderRun::FindVarying(const StripChain& iChain) const {
-  if (!_HasVarying) return nullptr;
-  for (const int edge : iChain.Of.Edges)
-    for (const TopoDS_Shape& origin : _Progress.OriginsOf(_Solid.Net().GetEdge(edge)))
-      for (const EdgeToRound& asked : _Asked)
-        if (asked.Varying && asked.Edge.IsSame(origin)) return asked.Varying.get();
-  return nullptr;
-}
-
-// At corners with other strips the radius is held, for all to have one ball there.
-std::vector<RadiusPlace> SolidRounderRun::FindPlaces(const StripChain& iChain) const {
-  const VaryingRadius* const varying = FindVarying(iChain);
-  if (!varying) return {};
-  std::vector<TopoDS_Edge> edges, origins;
-  for (const int edge : iChain.Of.Edges) {
-    edges.push_back(_Solid.Net().GetEdge(edge));
-    for (const TopoDS_Shape& origin : _Progress.OriginsOf(edges.back())) origins.push_back(TopoDS::Edge(origin));
-  }
-  std::vector<RadiusPlace> places = FindRadiusPlaces(*varying, edges, origins);
-  for (RadiusPlace& place : places)
-    for (const StripTip& tip : iChain.Tips)
-      if (tip.Edge >= 0 && (_Solid.PointOf(tip.Vertex) - place.Point).Magnitude() < 1e-6 &&
-          _Plan.Endings.at(tip.Vertex).size() > 1)
-        place.Hold = 2 * place.Radius;
-  return places;
-}
-
-// Whether the strip runs from the second tip to the first, by the edge on which the ball set out. None where that isn't known.
-std::optional<bool> SolidRounderRun::IsTurned(const StripChain& iChain) const {
-  int vertex = iChain.Tips[0].Vertex;
-  for (const int edge : ArrangeEdges(iChain)) {
-    TopoDS_Vertex ends[2];
-    TopExp::Vertices(_Solid.Net().GetEdge(edge), ends[0], ends[1]);
-    const bool isForward = _Solid.FindVertex(ends[0]) == vertex;
-    vertex = _Solid.FindVertex(ends[isForward ? 1 : 0]);
-    if (edge != iChain.Start) continue;
-    StripSpot start;
-    if (ends[0].IsSame(ends[1]) || !SpotAt(iChain.Way, iChain.Way.StartLength, false, start)) return {};
-    const BallStation& station = iChain.Way.Patches[start.Patch].Stations[start.Interval];
-    const BRepAdaptor_Curve curve(_Solid.Net().GetEdge(edge));
-    gp_Vec along;
-    double nearest = 1e300;
-    constexpr int samples = 20;
-    for (int k = 1; k < samples; ++k) {
-      gp_Pnt point;
-      gp_Vec way;
-      curve.D1(curve.FirstParameter() + (curve.LastParameter() - curve.FirstParameter()) * k / samples, point, way);
-      const double away = (gp_Vec(point.XYZ()) - station.Centre).Magnitude();
-      if (away >= nearest) continue;
-      nearest = away;
-      along = way;
-    }
-    return station.Along * along * (isForward ? 1 : -1) < 0;
-  }
-  return {};
-}
-
-// Which tip is which end of the strip.
-void SolidRounderRun::AlignTips(StripChain& ioChain) const {
-  if (const std::optional<bool> isTurned = IsTurned(ioChain)) {
-    if (*isTurned) std::swap(ioChain.Tips[0], ioChain.Tips[1]);
-    return;
-  }
-  const gp_Vec first = ioChain.Way.Patches.front().Stations.front().Centre,
-               last = ioChain.Way.Patches.back().Stations.back().Centre;
-  const gp_Vec from = _Solid.PointOf(ioChain.Tips[0].Vertex), to = _Solid.PointOf(ioChain.Tips[1].Vertex);
-  if ((first - to).Magnitude() + (last - from).Magnitude() < (first - from).Magnitude() + (last - to).Magnitude())
-    std::swap(ioChain.Tips[0], ioChain.Tips[1]);
-}
-
 // Whether the ball passes the middle of the edge. One that has left the edge's own faces must pass it as near as it would between
 // them: the other side of a narrow pocket isn't meant.
 bool SolidRounderRun::IsPassed(const StripChain& iChain, int iEdge) const {
@@ -594,26 +449,6 @@ bool SolidRounderRun::IsPassed(const StripChain& iChain, int iEdge) const {
           return true;
     }
   return false;
-}
-
-std::vector<int> SolidRounderRun::ArrangeEdges(const StripChain& iChain) const {
-  std::vector<int> way{iChain.IsClosed ? iChain.Of.Edges[0] : iChain.Tips[0].Edge}, rest = iChain.Of.Edges;
-  std::erase(rest, way[0]);
-  const auto isAt = [&](int iEdge, int iVertex) {
-    return std::ranges::find(_Solid.EdgesAt(iVertex), iEdge) != _Solid.EdgesAt(iVertex).end();
-  };
-  TopoDS_Vertex ends[2];
-  TopExp::Vertices(_Solid.Net().GetEdge(way[0]), ends[0], ends[1]);
-  int vertex = _Solid.FindVertex(ends[iChain.IsClosed || _Solid.FindVertex(ends[0]) == iChain.Tips[0].Vertex ? 1 : 0]);
-  while (!rest.empty()) {
-    const auto next = std::ranges::find_if(rest, [&](int iEdge) { return isAt(iEdge, vertex); });
-    if (next == rest.end()) break;
-    TopExp::Vertices(_Solid.Net().GetEdge(*next), ends[0], ends[1]);
-    vertex = _Solid.FindVertex(ends[_Solid.FindVertex(ends[0]) == vertex ? 1 : 0]);
-    way.push_back(*next);
-    rest.erase(next);
-  }
-  return way;
 }
 
 // Whether a ring's ball runs past its corner, as if there were none, and is held up elsewhere.
@@ -645,7 +480,7 @@ bool SolidRounderRun::KeepRolled(int iChain) {
   }
   if (chain.Way.IsFlat || chain.Way.IsClosed) return true;
   // In running order, a ring from behind its longest gap on.
-  std::vector<int> way = ArrangeEdges(chain);
+  std::vector<int> way = ArrangeEdges(_Solid, chain);
   const auto isPassed = [&](int iEdge) { return IsPassed(chain, iEdge); };
   if (chain.IsClosed) {
     double longest = 0, gap = 0;
@@ -683,7 +518,7 @@ bool SolidRounderRun::KeepRolled(int iChain) {
           return std::ranges::find(whole, iEdge) != whole.end() && std::ranges::find(passed, iEdge) == passed.end();
         }))
       _Plan.CutOff.insert({tip.Vertex, tip.Edge});
-  AlignTips(chain);
+  AlignTips(_Solid, chain);
   // Between its stops the ball may have room again.
   std::vector<SharpChain> rest;
   bool isGap = false;
@@ -706,8 +541,9 @@ void SolidRounderRun::ChooseFinishes() {
     }
     std::map<double, int> counts;  // edges of chains that pass through count too
     for (const int edge : _Solid.EdgesAt(vertex)) ++counts[_Plan.Signs[edge]];
+    const std::vector<TipRef> tips = _Plan.TipsOf(endings);
     std::vector<double> sizes;
-    for (const ChainEnd& ending : endings) sizes.push_back(SizeAt(ending, endings));
+    for (const ChainEnd& ending : endings) sizes.push_back(_Kind->SizeAt({&_Plan.Chains[ending.Chain], ending.Tip}, tips));
     const double largest = *std::ranges::max_element(sizes);
     const bool isOneSize = largest - *std::ranges::min_element(sizes) <= 1e-9 * largest;
     int largestTaken = -1;
@@ -725,20 +561,21 @@ void SolidRounderRun::ChooseFinishes() {
       const int same = counts[chain.Of.Sign], other = counts[-chain.Of.Sign], dead = _Plan.Dead[vertex];
       const bool isAlone = dead == 0 && endings.size() == 3;
       tip.How = StripFinish::Stop;
-      if (IsToStop(vertex, tip.Edge)) continue;
-      if (_Progress.FindOpenEnd(_Solid.PointOf(vertex))) {
+      if (_View.IsToStop(vertex, tip.Edge)) continue;
+      if (_View.FindOpenEnd(vertex)) {
         tip.How = StripFinish::Joint;
       } else if (_Plan.Steps.contains(vertex)) {
         tip.How = StripFinish::Step;
-      } else if (FindStrait(endings[k].Chain, vertex)) {
+      } else if (_Plan.FindStrait(endings[k].Chain, vertex)) {
         tip.How = StripFinish::Strait;
-      } else if (FindTurn(vertex)) {
+      } else if (_Plan.FindTurn(vertex)) {
         if (endings.size() == 1) tip.How = StripFinish::Ball;
-      } else if (RunsOut(chain, endings[k].Tip)) {
+      } else if (RunsOut(_Solid, chain, endings[k].Tip)) {
         tip.How = StripFinish::Point;
       } else if (same == 3 && other == 0 && isAlone && isOneSize) {
         tip.How = StripFinish::Ball;
-      } else if (same == 4 && other == 0 && dead == 0 && endings.size() == 4 && isOneSize && !_HasVarying && MayTurn()) {
+      } else if (same == 4 && other == 0 && dead == 0 && endings.size() == 4 && isOneSize && !_Task.HasVarying &&
+                 _Kind->IsRolled()) {
         tip.How = StripFinish::Ball;
       } else if (same == 3 && other == 0 && isAlone) {  // it makes one smooth chain of the others
         takeLargestFirst();
@@ -765,12 +602,12 @@ void SolidRounderRun::ChooseFinishes() {
   }
   for (const TightTurn& turn : _Plan.Turns) {
     if (!turn.IsExact) continue;
-    const std::vector<ChainEnd> endings = EndingsAt(turn.Ends[0]);
+    const std::vector<ChainEnd> endings = _Plan.EndingsAt(turn.Ends[0]);
     const auto tipOf = [&](const ChainEnd& iEnding) -> StripTip& { return _Plan.Chains[iEnding.Chain].Tips[iEnding.Tip]; };
     if (!std::ranges::all_of(endings, [&](const ChainEnd& iEnding) { return tipOf(iEnding).How == StripFinish::Ball; }))
       for (const ChainEnd& ending : endings) tipOf(ending).How = StripFinish::Stop;
   }
-  if (_Cycle == 1 && MayTurn()) PutOffBalls();
+  if (_Cycle == 1 && _Kind->IsRolled()) PutOffBalls();
 }
 
 // Strips that share a ball wait for each other. One that could go alone ends on the face at such a corner instead, and the others
@@ -793,15 +630,6 @@ void SolidRounderRun::PutOffBalls() {
   }
 }
 
-double SolidRounderRun::SizeAt(const ChainEnd& iEnding, const std::vector<ChainEnd>&) const {
-  const StripChain& chain = _Plan.Chains[iEnding.Chain];
-  const std::vector<RadiusPlace> places = FindPlaces(chain);
-  if (places.empty()) return chain.Radius;
-  const gp_Vec tip = _Solid.PointOf(chain.Tips[iEnding.Tip].Vertex);
-  return std::ranges::min_element(places, {}, [&](const RadiusPlace& iPlace) { return (iPlace.Point - tip).Magnitude(); })
-      ->Radius;
-}
-
 std::vector<StripCluster> SolidRounderRun::FindClusters() {
   std::vector<int> roots(_Plan.Chains.size());
   std::iota(roots.begin(), roots.end(), 0);
@@ -813,7 +641,7 @@ std::vector<StripCluster> SolidRounderRun::FindClusters() {
     for (const ChainEnd& ending : endings) {
       const StripFinish how = _Plan.Chains[ending.Chain].Tips[ending.Tip].How;
       if (how == StripFinish::Ball || how == StripFinish::Mitre || how == StripFinish::Step)
-        roots[rootOf(ending.Chain)] = rootOf(EndingsAt(vertex)[0].Chain);
+        roots[rootOf(ending.Chain)] = rootOf(_Plan.EndingsAt(vertex)[0].Chain);
     }
   for (const Strait& strait : _Plan.Straits) roots[rootOf(strait.Chains[0])] = rootOf(strait.Chains[1]);
   std::map<int, StripCluster> clusters;
@@ -846,7 +674,7 @@ bool SolidRounderRun::Retry(const StripCluster& iCluster) {
     for (const StripTip& tip : chain.Tips) {
       if (!tip.IsBad || tip.How == StripFinish::Stop) continue;
       isHelped = true;
-      if (IsOneKindLast() && tip.How == StripFinish::Mitre && _Early.Add(_Solid.GetVertex(tip.Vertex))) continue;
+      if (_Task.IsOneKindLast() && tip.How == StripFinish::Mitre && _Early.Add(_Solid.GetVertex(tip.Vertex))) continue;
       if (tip.IsShort && _Solid.Mark(_Progress.Long, chain.Of)) continue;
       if (tip.How == StripFinish::Mitre && PartMitre(tip.Vertex)) continue;
       if ((tip.How != StripFinish::Cap && tip.How != StripFinish::Border) || !_Solid.Mark(_Progress.Narrow, chain.Of))
@@ -863,11 +691,8 @@ bool SolidRounderRun::Retry(const StripCluster& iCluster) {
   return isAnyChanged;
 }
 
-bool SolidRounderRun::IsToStop(int iVertex, int iEdge) const {
-  return _Plan.CutOff.contains({iVertex, iEdge}) || _Progress.StopsBefore(_Solid.GetVertex(iVertex), _Solid.Net().GetEdge(iEdge));
-}
 bool SolidRounderRun::LetStop(const StripTip& iTip) {
-  if (IsToStop(iTip.Vertex, iTip.Edge)) return false;
+  if (_View.IsToStop(iTip.Vertex, iTip.Edge)) return false;
   _Progress.StopBefore(_Solid.GetVertex(iTip.Vertex), _Solid.Net().GetEdge(iTip.Edge));
   return true;
 }
@@ -891,7 +716,7 @@ SolidRounderRun::Rest SolidRounderRun::FindRest() const {
   Rest rest;
   for (int edge = 0; edge < _Solid.Net().GetEdgeCount(); ++edge)
     if (_Solid.IsSharp(edge)) rest.Length += _Solid.LengthOf(edge);
-  for (const EdgeToRound& asked : _Asked) {
+  for (const EdgeToRound& asked : _Task.Asked) {
     std::vector<TopoDS_Shape> images{asked.Edge};
     for (const RoundedSolid::Link& link : _Progress.Links)
       if (!link.IsNew && link.Origin.IsSame(asked.Edge)) images.push_back(link.Image);
@@ -910,11 +735,11 @@ SolidRounderRun::Rest SolidRounderRun::FindRest() const {
 
 double SolidRounderRun::FindShareWithRoom() const {
   double all = 0, left = 0;
-  for (const EdgeToRound& asked : _Asked) all += GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(asked.Edge));
+  for (const EdgeToRound& asked : _Task.Asked) all += GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(asked.Edge));
   for (int edge = 0; edge < _Solid.Net().GetEdgeCount(); ++edge)
     if (const double radius = _Progress.RadiusOf(_Solid.Net().GetEdge(edge));
         radius > 0 && _Solid.IsSharp(edge) && _Solid.Net().KindOf(edge) != 0)
-      for (const Stretch& stretch : FindStretches(edge, radius, false))
+      for (const Stretch& stretch : FindStretches(_Solid, edge, radius, false))
         left += (stretch.To - stretch.From) * _Solid.LengthOf(edge);
   return left / all;
 }

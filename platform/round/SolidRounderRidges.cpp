@@ -3,6 +3,7 @@
 
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
+#include "round/ChainStrips.h"
 #include "round/SolidRounderRun.h"
 
 // Where a wall between two edges is for a while a little narrower than both strips need, they cross each other: a low ridge stays
@@ -47,7 +48,7 @@ void SolidRounderRun::CutClosedFaces() {
 void SolidRounderRun::RoundRidges() {
   const std::vector<int> ridges = FindRidges();
   if (ridges.empty()) return;
-  const std::vector<EdgeToRound> asked = _Asked;
+  const std::vector<EdgeToRound> asked = _Task.Asked;
   const double radius = std::ranges::min(asked, {}, &EdgeToRound::Radius).Radius;
   _Progress.Refused.Clear();
   _Progress.Radii.Clear();
@@ -59,29 +60,29 @@ void SolidRounderRun::RoundRidges() {
     return true;
   });
   _Phase = Phase::Rounds;
-  _Asked = asked;
+  _Task.Asked = asked;
   ReadSolid();
 }
 
 // As they stand in the radii. Only as a whole, without stops.
 void SolidRounderRun::RoundRidges(double iRadius) {
-  _Asked.clear();
+  _Task.Asked.clear();
   for (const TopoDS_Edge& edge : EdgesIn(_Progress.Shape))
-    if (double* const radius = _Progress.Radii.ChangeSeek(edge)) _Asked.push_back({edge, *radius = iRadius});
-  if (_Asked.empty()) return;
+    if (double* const radius = _Progress.Radii.ChangeSeek(edge)) _Task.Asked.push_back({edge, *radius = iRadius});
+  if (_Task.Asked.empty()) return;
   ReadSolid();
   FindChains();
   std::vector<StripCluster> ready;
   for (int index = 0; index < int(_Plan.Chains.size()); ++index) {
     StripChain& chain = _Plan.Chains[index];
     const auto isWhole = [&] {
-      return Roll(chain) && (chain.IsClosed ? chain.Way.IsClosed : RunsOut(chain, 0) && RunsOut(chain, 1));
+      return _Kind->Roll(chain) && (chain.IsClosed ? chain.Way.IsClosed : RunsOut(_Solid, chain, 0) && RunsOut(_Solid, chain, 1));
     };
     if (chain.IsRefused || !Attempt(isWhole)) continue;
     for (StripTip& tip : chain.Tips) tip.How = StripFinish::Point;
     StripCluster cluster;
     cluster.Chains.push_back(index);
-    if (Attempt([&] { return Make(cluster); })) ready.push_back(std::move(cluster));
+    if (Attempt([&] { return _Maker.Make(cluster); })) ready.push_back(std::move(cluster));
   }
   Sew(ready);
 }

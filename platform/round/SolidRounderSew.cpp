@@ -36,6 +36,7 @@
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
 #include "offset/MovedSheet.h"
+#include "round/ChainStrips.h"
 #include "round/JoinedFaces.h"
 #include "round/SolidRounderRun.h"
 #include "stream/ZorWatchedRun.h"
@@ -425,7 +426,7 @@ bool SolidRounderRun::SewInto(const TopoDS_Shape& iTarget, const std::vector<Str
     for (const int chain : cluster.Chains) smallest = std::min(smallest, _Plan.Chains[chain].Radius);
   }
   constexpr double usualTolerance = 2e-3;
-  const bool isOneSize = std::ranges::all_of(_Asked, [&](const EdgeToRound& iEdge) { return iEdge.Radius == smallest; });
+  const bool isOneSize = std::ranges::all_of(_Task.Asked, [&](const EdgeToRound& iEdge) { return iEdge.Radius == smallest; });
   if (isOneSize) options.Cuts = &_Cuts;
   const auto sew = [&](double iTolerance) {
     oBadPlaces.clear();
@@ -448,7 +449,7 @@ bool SolidRounderRun::SewInto(const TopoDS_Shape& iTarget, const std::vector<Str
   // Beside its contact a strip leaves the face at a small angle, and for a while both are taken for one.
   int kinks = CountNewKinks(oResult, smallest);
   for (const double tolerance : {3e-4, 4e-5}) {
-    if (kinks == 0 || _IsAnyCut || _Order == Order::Coarse) break;
+    if (kinks == 0 || _IsAnyCut || _Task.Order == RoundingOrder::Coarse) break;
     const TrimSewResult before = oResult;
     const int left = sew(tolerance) ? CountNewKinks(oResult, smallest) : kinks;
     if (left < kinks) {
@@ -560,13 +561,13 @@ void SolidRounderRun::LearnFromFailure(const StripCluster& iCluster, std::vector
     return;
   }
   bool isHeldUp = false;
-  for (const int chain : iCluster.Chains) isHeldUp = FindHoldUps(_Plan.Chains[chain], iBadPlaces) || isHeldUp;
+  for (const int chain : iCluster.Chains) isHeldUp = _HoldUps.FindAlong(_Plan.Chains[chain], iBadPlaces) || isHeldUp;
   if (isHeldUp) return;
   std::vector<int> edges, tight;
   for (const int chain : iCluster.Chains)
     for (const int edge : _Plan.Chains[chain].Of.Edges) {
       edges.push_back(edge);
-      if (!HasRoom(_Plan.Chains[chain], edge)) tight.push_back(edge);
+      if (!HasRoom(_Solid, _Plan.Chains[chain], edge)) tight.push_back(edge);
     }
   if (!tight.empty() && tight.size() < edges.size()) {
     for (const int edge : tight) _Progress.Refused.Add(_Solid.Net().GetEdge(edge));
@@ -614,19 +615,10 @@ bool SolidRounderRun::ShutOpenings(const StripCluster& iCluster) {
     if (_Plan.Chains[index].Way.Openings.empty()) continue;
     isAny = true;
     for (const StripChain& chain : _Plan.Chains)
-      if (&chain == &_Plan.Chains[index] || RunsOver(_Plan.Chains[index], chain))
+      if (&chain == &_Plan.Chains[index] || RunsOver(_Solid, _Plan.Chains[index], chain))
         for (const int edge : chain.Of.Edges) _Progress.Shut.Add(_Solid.Net().GetEdge(edge));
   }
   return isAny;
-}
-
-// Whether both run past openings, and the other's ball beside its own edge lies on the strip.
-bool SolidRounderRun::RunsOver(const StripChain& iChain, const StripChain& iOther) const {
-  if (iChain.Way.Openings.empty() || iOther.Way.Openings.empty() || iChain.Of.Sign != iOther.Of.Sign) return false;
-  const std::optional<StripSpot> spot = SpotBeside(iOther, iOther.Start, 0.5);
-  if (!spot) return false;
-  StripSpot own;
-  return NearestSpot(SpotsNear(iChain.Way, spot->Point, iChain.Radius), spot->Point, iChain.Radius, own) < 0.02 * iChain.Radius;
 }
 
 // Only the edges beside the place, if it is small.
@@ -668,39 +660,6 @@ bool SolidRounderRun::StopAtCorner(const StripCluster& iCluster, const std::vect
     }
   }
   return isAnyNew;
-}
-
-// Where the ball is beside that place of the edge.
-std::optional<StripSpot> SolidRounderRun::SpotBeside(const StripChain& iChain, int iEdge, double iRatio) const {
-  const BRepAdaptor_Curve curve(_Solid.Net().GetEdge(iEdge));
-  const gp_Vec place(curve.Value((1 - iRatio) * curve.FirstParameter() + iRatio * curve.LastParameter()).XYZ());
-  const std::vector<StripSpot> spots = SpotsNear(iChain.Way, place, 10 * iChain.Radius);
-  if (spots.empty()) return {};
-  const StripSpot nearest =
-      *std::ranges::min_element(spots, {}, [&](const StripSpot& iSpot) { return (iSpot.Point - place).Magnitude(); });
-  const auto isBeyond = [&](const BallStation& iEnd, double iWay) {
-    return (nearest.Point - iEnd.Centre).Magnitude() < 1e-6 * iChain.Radius &&
-           (place - iEnd.Centre) * iEnd.Along * iWay > 1e-3 * iChain.Radius;
-  };
-  if (!iChain.Way.IsClosed &&
-      (isBeyond(iChain.Way.Patches.front().Stations.front(), -1) || isBeyond(iChain.Way.Patches.back().Stations.back(), 1)))
-    return {};
-  return nearest;
-}
-
-// Whether no face lies within the ball there.
-bool SolidRounderRun::HasRoom(const StripChain& iChain, int iEdge, double iRatio) const {
-  const std::optional<StripSpot> spot = SpotBeside(iChain, iEdge, iRatio);
-  return !spot || _Solid.IsBallFree(spot->Point, 0.98 * iChain.Radius);
-}
-
-// How many of three places along the edge the ball passes between its own faces and with room.
-int SolidRounderRun::CountFits(const StripChain& iChain, int iEdge) const {
-  return int(std::ranges::count_if(std::array{0.25, 0.5, 0.75}, [&](double iRatio) {
-    const std::optional<StripSpot> spot = SpotBeside(iChain, iEdge, iRatio);
-    return spot && _Solid.BorderOn(iEdge, ContactAt(iChain.Way, *spot, 0).Face) >= 0 &&
-           _Solid.BorderOn(iEdge, ContactAt(iChain.Way, *spot, 1).Face) >= 0 && HasRoom(iChain, iEdge, iRatio);
-  }));
 }
 
 // Where a strip doesn't touch what it ends on: two that overlap by little may be sewn together, with a kink between them. Also
@@ -822,7 +781,7 @@ TrimSewResult SolidRounderRun::WithoutLids(const TrimSewResult& iResult, const s
 }
 
 void SolidRounderRun::Accept(const TrimSewResult& iResult, const std::vector<StripCluster>& iClusters) {
-  if ((_IsGainWanted || _Phase != Phase::Rounds) && !iClusters.empty()) KeepWayBack(iClusters);
+  if ((_Task.IsGainWanted || _Phase != Phase::Rounds) && !iClusters.empty()) KeepWayBack(iClusters);
   const auto visitImages = [&](const TopoDS_Shape& iOld, const auto& iVisit) {
     if (!iResult.Images.IsBound(iOld)) return iVisit(iOld);
     for (const TopoDS_Shape& image : iResult.Images.Find(iOld)) iVisit(image);
@@ -847,7 +806,7 @@ void SolidRounderRun::Accept(const TrimSewResult& iResult, const std::vector<Str
       for (const int tip : {0, 1}) {
         if (!chain.IsClosed && chain.Tips[tip].How == StripFinish::Stop) KeepOpenEnd(chain, tip);
         const OpenEnd* const joined =
-            chain.Tips[tip].How == StripFinish::Joint ? _Progress.FindOpenEnd(_Solid.PointOf(chain.Tips[tip].Vertex)) : nullptr;
+            chain.Tips[tip].How == StripFinish::Joint ? _View.FindOpenEnd(chain.Tips[tip].Vertex) : nullptr;
         if (joined) _Progress.OpenEnds.erase(_Progress.OpenEnds.begin() + (joined - _Progress.OpenEnds.data()));
       }
       const auto isStop = [](const StripTip& iTip) { return iTip.How == StripFinish::Stop && !iTip.IsHalfway; };

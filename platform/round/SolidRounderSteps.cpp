@@ -17,7 +17,7 @@ SolidRounderRun::Rim SolidRounderRun::ReadRim(const StripChain& iChain, bool iIs
     TopExp::Vertices(_Solid.Net().GetEdge(iEdge), ends[0], ends[1]);
     return std::pair(_Solid.FindVertex(ends[0]), _Solid.FindVertex(ends[1]));
   };
-  const std::vector<int> edges = ArrangeEdges(iChain);
+  const std::vector<int> edges = ArrangeEdges(_Solid, iChain);
   Rim rim{{}, iChain.IsClosed ? endsOf(edges[0]).first : iChain.Tips[0].Vertex, 0};
   rim.End = rim.Start;
   for (const int edge : edges) {
@@ -37,23 +37,19 @@ SolidRounderRun::Rim SolidRounderRun::ReadRim(const StripChain& iChain, bool iIs
   return rim;
 }
 
-int SolidRounderRun::TipAt(const ChainStep& iStep, int iWhich) const {
-  return _Plan.Chains[iStep.Chains[iWhich]].Tips[0].Vertex == iStep.Vertex ? 0 : 1;
-}
-
 std::vector<ChainStep> SolidRounderRun::FindSteps() {
   std::vector<ChainStep> whole;
   _Plan.Steps.clear();
   for (const auto& [vertex, endings] : _Plan.Endings) {
     if (endings.size() != 2 || endings[0].Chain == endings[1].Chain || _Plan.Dead[vertex] > 0) continue;
     const auto isSharp = [&](int iEdge) { return _Plan.Signs[iEdge] != 0; };
-    const auto isStopped = [&](const ChainEnd& iEnding) { return IsToStop(vertex, iEnding.Edge); };
+    const auto isStopped = [&](const ChainEnd& iEnding) { return _View.IsToStop(vertex, iEnding.Edge); };
     if (std::ranges::count_if(_Solid.EdgesAt(vertex), isSharp) != 2 || std::ranges::any_of(endings, isStopped)) continue;
     ChainStep step{vertex, {endings[0].Chain, endings[1].Chain}, {}, {}};
     if (_Plan.Chains[step.Chains[0]].Of.Sign > 0) std::swap(step.Chains[0], step.Chains[1]);
-    if (!ReadStep(step.Chains, TipAt(step, 0) == 1, step)) continue;
+    if (!ReadStep(step.Chains, _Plan.TipsOf(step)[0].End == 1, step)) continue;
     step.End = FindStepBalls(_Solid.Net(), step.Shape);
-    if (step.End && step.End->IsBelowSteepRim && _Order != Order::Steep) {
+    if (step.End && step.End->IsBelowSteepRim && _Task.Order != RoundingOrder::Steep) {
       _IsAnySteep = true;
       step.End.reset();
     }
@@ -68,8 +64,8 @@ std::vector<ChainStep> SolidRounderRun::FindSteps() {
 // Both rims in one sense, with the wall between them. At a vertex its first face is enough, else it is the same all along.
 bool SolidRounderRun::ReadStep(const int (&iChains)[2], bool iIsTurned, ChainStep& ioStep) const {
   const StripChain *const convex = &_Plan.Chains[iChains[0]], *const concave = &_Plan.Chains[iChains[1]];
-  if (convex->Of.Sign > 0 || concave->Of.Sign < 0 || convex->IsClosed != concave->IsClosed || FindVarying(*convex) ||
-      FindVarying(*concave))
+  if (convex->Of.Sign > 0 || concave->Of.Sign < 0 || convex->IsClosed != concave->IsClosed || _View.FindVarying(*convex) ||
+      _View.FindVarying(*concave))
     return false;
   const auto wallsOf = [&](const Rim& iRim, bool iIsLeft) {
     std::set<int> walls;
@@ -174,7 +170,7 @@ bool SolidRounderRun::RoundSteps(const std::vector<ChainStep>& iSteps) {
       }
       for (StripTip& tip : _Plan.Chains[chain].Tips) tip.How = StripFinish::Step;
     }
-    if (Attempt([&] { return MakeStep(step, cluster); })) ready.push_back(std::move(cluster));
+    if (Attempt([&] { return EndAtStep(_Solid, step, _Plan.TipsOf(step))->Close(cluster); })) ready.push_back(std::move(cluster));
   }
   Sew(ready);
   return isAnyNew;
@@ -195,85 +191,5 @@ bool SolidRounderRun::ReviveSteps() {
   if (!isAny) return false;
   for (TopTools_MapOfShape::Iterator edge(_Progress.EdgesOfSteps); edge.More(); edge.Next()) _Progress.Refused.Remove(edge.Key());
   _Progress.TriedSteps.Clear();
-  return true;
-}
-
-// The ball of one chain where the step has become high enough.
-BallStation SolidRounderRun::StationAt(const ChainStep& iStep, int iWhich, BallStation iGuess) const {
-  const gp_Vec& between = iStep.End->Between;
-  const int wall =
-      iGuess.On[0].Face >= 0 && (iGuess.Point[0] - between).Magnitude() < (iGuess.Point[1] - between).Magnitude() ? 0 : 1;
-  iGuess.On[wall] = iStep.End->Wall;
-  iGuess.On[1 - wall] = iStep.End->Floors[iWhich];
-  iGuess.Radius = iStep.Shape.Radii[iWhich];
-  iGuess.Growth = iGuess.Swell = 0;
-  BallRoller(_Solid.Net(), iGuess.Radius, _Plan.Chains[iStep.Chains[iWhich]].Of.Sign).Complete(iGuess);
-  return iGuess;
-}
-
-BallStation SolidRounderRun::StartAtStep(const StripChain& iChain) const {
-  for (const StripTip& tip : iChain.Tips)
-    if (const auto step = _Plan.Steps.find(tip.Vertex); !iChain.IsClosed && step != _Plan.Steps.end())
-      for (const int which : {0, 1})
-        if (&_Plan.Chains[step->second.Chains[which]] == &iChain) return StationAt(step->second, which, {});
-  return {};
-}
-
-// Both strips end where their balls touch the wall at one point, and each other.
-bool SolidRounderRun::EndAtStep(int iVertex) {
-  const ChainStep& step = _Plan.Steps.at(iVertex);
-  const auto fail = [&] {
-    for (const int which : {0, 1}) {
-      StripChain& chain = _Plan.Chains[step.Chains[which]];
-      chain.IsRefused = chain.Tips[TipAt(step, which)].IsBad = true;
-    }
-    return false;
-  };
-  TopoDS_Vertex between;
-  BRep_Builder().MakeVertex(between, gp_Pnt(step.End->Between.XYZ()), 1e-7);
-  for (const int which : {0, 1}) {
-    StripChain& chain = _Plan.Chains[step.Chains[which]];
-    std::optional<StripPlace> place = PlaceOf(chain, step.End->Centres[which]);
-    if (!place) return fail();
-    const BallStation station = place->Station = StationAt(step, which, place->Station);
-    if (!station.IsGood() || !EndWay(chain, TipAt(step, which), *place)) return fail();
-    const bool isFirst = (station.Point[0] - step.End->Between).Magnitude() < (station.Point[1] - step.End->Between).Magnitude();
-    chain.Tips[TipAt(step, which)].End.Corners[isFirst ? 0 : 1] = between;
-  }
-  return true;
-}
-
-// What lies between both strips and the vertex, or all of it.
-bool SolidRounderRun::MakeStep(const ChainStep& iStep, StripCluster& ioCluster) const {
-  TopoDS_Edge sections[2];
-  for (const int which : {0, 1})
-    if (iStep.End) sections[which] = _Plan.Chains[iStep.Chains[which]].Tips[TipAt(iStep, which)].End.Edge;
-  const StepFaces faces = MakeStepFaces(_Solid.Net(), iStep.Shape, iStep.End ? &*iStep.End : nullptr, sections);
-  if (faces.Faces[0].empty()) return false;
-  double length = 0;
-  for (const int which : {0, 1}) {
-    std::set<int> walls, floors;
-    for (const StepEdge& edge : iStep.Shape.Rims[which]) {
-      walls.insert(edge.Wall);
-      floors.insert(edge.Floor);
-      if (iStep.End) break;
-    }
-    std::vector<TopoDS_Shape> supports, tracked;
-    for (const int face : floors) tracked.push_back(_Solid.Net().GetFace(face).Face);
-    supports = tracked;
-    for (const int face : walls) supports.push_back(_Solid.Net().GetFace(face).Face);
-    for (const TopoDS_Face& face : faces.Faces[which]) {
-      ioCluster.Faces.push_back(face);
-      ioCluster.New.push_back({face, supports});
-    }
-    for (const TopoDS_Edge& track : faces.Tracks[which]) ioCluster.New.push_back({track, tracked, 1});
-    length += _Solid.LengthOf(_Plan.Chains[iStep.Chains[which]].Of);
-  }
-  for (std::size_t i = 0; i < faces.Ends.size(); ++i) {
-    const int cap = iStep.Shape.Caps[iStep.Shape.Caps[0] >= 0 && i < 2 ? 0 : 1];
-    ioCluster.New.push_back({faces.Ends[i], {_Solid.Net().GetFace(cap).Face}});
-  }
-  const double size = iStep.Shape.Radii[0] + iStep.Shape.Radii[1];
-  ioCluster.Slack += 0.1 * length * size * size;  // both balls nearly make up for each other
   return true;
 }

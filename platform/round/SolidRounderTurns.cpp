@@ -8,6 +8,7 @@
 #include <gp_Cylinder.hxx>
 #include <gp_Pln.hxx>
 
+#include "round/ChainStrips.h"
 #include "round/SolidRounderRun.h"
 
 namespace {
@@ -112,7 +113,7 @@ bool SolidRounderRun::FitTurn(TightTurn& ioTurn, const std::set<int>& iRim) cons
 
 // The rim without the turns where the ball stays in its place.
 std::vector<SharpChain> SolidRounderRun::PartAtTurns(const SharpChain& iChain, double iRadius) {
-  if (!MayTurn() || iRadius <= 0) return {iChain};
+  if (!_Kind->IsRolled() || iRadius <= 0) return {iChain};
   std::set<int> rim;
   std::map<int, int> tight;  // edges, with their faces
   for (const int edge : iChain.Edges) {
@@ -155,23 +156,6 @@ std::vector<SharpChain> SolidRounderRun::PartAtTurns(const SharpChain& iChain, d
   if (!isAnyExact) return {iChain};
   return FindSharpChains(
       _Solid.Net(), [&](int iEdge) { return !rim.contains(iEdge); }, &iChain.Edges);
-}
-
-TightTurn* SolidRounderRun::FindTurn(int iVertex) {
-  const auto found = std::ranges::find_if(_Plan.Turns, [&](const TightTurn& iTurn) {
-    return iTurn.IsExact && (iTurn.Ends[0] == iVertex || iTurn.Ends[1] == iVertex);
-  });
-  return found == _Plan.Turns.end() ? nullptr : &*found;
-}
-
-std::vector<ChainEnd> SolidRounderRun::EndingsAt(int iVertex) {
-  const TightTurn* const turn = FindTurn(iVertex);
-  if (!turn) return _Plan.Endings[iVertex];
-  std::vector<ChainEnd> all;
-  for (const int vertex : turn->Ends)
-    if (const auto found = _Plan.Endings.find(vertex); found != _Plan.Endings.end())
-      all.insert(all.end(), found->second.begin(), found->second.end());
-  return all;
 }
 
 // Round holes that are narrower than the ball, and bosses: their floor, or top, goes for half a ball of their own radius. The
@@ -255,7 +239,7 @@ bool SolidRounderRun::MakeDome(const StripChain& iChain, StripCluster& ioCluster
 
 // Turns tighter than the ball get its radius, between the same walls. Only where all that is sharp may change: else they stay.
 bool SolidRounderRun::WidenTurns() {
-  if (!_IsGainWanted) return false;
+  if (!_Task.IsGainWanted) return false;
   const std::size_t count = _Plan.Chains.size();
   std::vector<StripCluster> clusters;
   for (int index = 0; index < int(count); ++index)
@@ -297,8 +281,8 @@ bool SolidRounderRun::WidenTurns() {
     cluster.Chains.push_back(int(_Plan.Chains.size()) - 1);
     bool isMade = !chain.Way.Patches.empty() && !chain.Way.IsClosed;
     if (isMade) {
-      AlignTips(chain);
-      isMade = Attempt([&] { return Make(cluster); });
+      AlignTips(_Solid, chain);
+      isMade = Attempt([&] { return _Maker.Make(cluster); });
     }
     if (!isMade) {
       Refuse(_Plan.Chains.back());

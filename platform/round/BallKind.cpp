@@ -1,0 +1,114 @@
+#include "round/BallKind.h"
+
+#include <algorithm>
+
+#include "round/BallCorners.h"
+#include "round/ChainStrips.h"
+#include "round/LowSteps.h"
+
+bool BallKind::Roll(StripChain& ioChain) const {
+  const std::vector<RadiusPlace> places = _View.FindPlaces(ioChain);
+  RolledStrips::Way way{{}, ioChain.Radius, ioChain.IsClosed};
+  for (const int edge : ioChain.Of.Edges) way.Edges.push_back(_Solid.Net().GetEdge(edge));
+  for (const TopTools_MapOfShape* const marks : {&_View.Progress.Long, &_View.Progress.Narrow, &_View.Progress.Shut})
+    way.Options = 2 * way.Options + _Solid.IsMarked(*marks, ioChain.Of);
+  if (const std::optional<RolledStrips::Strip> known = _Rolled.Find(_Solid.Net(), way)) {
+    ioChain.Way = known->Rolled;
+    ioChain.Start = ioChain.Of.Edges[known->Start];
+  } else {
+    if (!RollAnew(ioChain, places)) return false;
+    const auto isAtStep = [&](const StripTip& iTip) { return _View.Plan.Steps.contains(iTip.Vertex); };
+    if (places.empty() && std::ranges::none_of(ioChain.Tips, isAtStep))
+      _Rolled.Keep(_Solid.Net(), way,
+                   {ioChain.Way, int(std::ranges::find(ioChain.Of.Edges, ioChain.Start) - ioChain.Of.Edges.begin())});
+  }
+  if (!ioChain.IsClosed) AlignTips(_Solid, ioChain);
+  return true;
+}
+
+bool BallKind::RollAnew(StripChain& ioChain, const std::vector<RadiusPlace>& iPlaces) const {
+  double size = iPlaces.empty() ? ioChain.Radius : 0;
+  for (const RadiusPlace& place : iPlaces) size += place.Radius / double(iPlaces.size());
+  BallRoller roller = MakeRoller(ioChain, size);
+  roller.Overrun = ioChain.IsClosed ? 0 : (_Solid.IsMarked(_View.Progress.Long, ioChain.Of) ? 16 : 4) * ioChain.Radius;
+  if (iPlaces.empty() && !_Solid.IsMarked(_View.Progress.Shut, ioChain.Of)) roller.LongestOpening = 3 * ioChain.Radius;
+  std::vector<std::pair<double, int>> edges;
+  for (const int edge : ioChain.Of.Edges) edges.emplace_back(-_Solid.LengthOf(edge), edge);
+  std::ranges::sort(edges);
+  BallStation start;
+  double at = 0;
+  for (const double ratio : {0.5, 0.3, 0.7})
+    for (const auto& [length, edge] : edges) {
+      if (start.IsGood()) break;
+      start = roller.StartAtEdge(_Solid.Net().BordersOf(edge)[0], ratio);
+      ioChain.Start = edge;
+      at = ratio;
+    }
+  if (!start.IsGood()) {
+    start = StartAtStep(ioChain);
+    ioChain.Start = ioChain.Of.Edges[0];
+  }
+  if (!start.IsGood()) return false;
+  const auto startWith = [&](double iRadius) {
+    return MakeRoller(ioChain, iRadius).StartAtEdge(_Solid.Net().BordersOf(ioChain.Start)[0], at);
+  };
+  const auto roll = [&] {
+    return iPlaces.empty() ? roller.Roll(start) : RollThrough(roller, startWith, iPlaces, _View.FindVarying(ioChain)->IsLinear);
+  };
+  ioChain.Way = roll();
+  // Past openings only where the ball has room beside them.
+  const auto countFits = [&] {
+    int count = 0;
+    for (const int edge : ioChain.Of.Edges) count += CountFits(_Solid, ioChain, edge);
+    return count;
+  };
+  if (!ioChain.Way.Openings.empty() && 2 * countFits() < 3 * int(ioChain.Of.Edges.size())) {
+    roller.LongestOpening = 0;
+    ioChain.Way = roll();
+  }
+  if (ioChain.Way.IsClosed && !ioChain.IsClosed && !_View.Task.IsGainWanted) {  // the rest of the rim stays sharp
+    double whole = 0;
+    for (const BallPatch& patch : ioChain.Way.Patches) whole += patch.Length.back();
+    roller.StaysOpen = true;
+    roller.LongestWay = std::min(0.499 * whole, _Solid.LengthOf(ioChain.Of) + roller.Overrun);
+    ioChain.Way = roll();
+  }
+  return !ioChain.Way.Patches.empty();
+}
+
+BallRoller BallKind::MakeRoller(const StripChain& iChain, double iRadius) const {
+  BallRoller roller(_Solid.Net(), iRadius, iChain.Of.Sign);
+  if (!_Solid.IsMarked(_View.Progress.Narrow, iChain.Of)) return roller;
+  roller.Allowed[0].assign(_Solid.Net().GetFaceCount(), 0);
+  for (const int edge : iChain.Of.Edges)
+    for (const int border : _Solid.Net().BordersOf(edge)) roller.Allowed[0][_Solid.Net().GetBorder(border).Face] = 1;
+  roller.Allowed[1] = roller.Allowed[0];
+  return roller;
+}
+
+BallStation BallKind::StartAtStep(const StripChain& iChain) const {
+  for (const StripTip& tip : iChain.Tips)
+    if (const auto step = _View.Plan.Steps.find(tip.Vertex); !iChain.IsClosed && step != _View.Plan.Steps.end())
+      for (const int which : {0, 1})
+        if (&_View.Plan.Chains[step->second.Chains[which]] == &iChain) return BallAtStep(_Solid, step->second, which);
+  return {};
+}
+
+double BallKind::SizeAt(const TipRef& iTip, const std::vector<TipRef>&) const {
+  const StripChain& chain = *iTip.Chain;
+  const std::vector<RadiusPlace> places = _View.FindPlaces(chain);
+  if (places.empty()) return chain.Radius;
+  const gp_Vec tip = _Solid.PointOf(iTip.Tip().Vertex);
+  return std::ranges::min_element(places, {}, [&](const RadiusPlace& iPlace) { return (iPlace.Point - tip).Magnitude(); })
+      ->Radius;
+}
+
+BallStation BallKind::Between(const StripChain& iChain, const BallStation& iFrom, const BallStation& iTo, double iShare) const {
+  return BallRoller(_Solid.Net(), iChain.Radius, iChain.Of.Sign).Between(iFrom, iTo, iShare);
+}
+
+EndMakerPtr BallKind::EndAtCorner(const StripCorner& iCorner, HoldUps& ioHoldUps) const {
+  const double radius = SizeAt(iCorner.Strips[0], iCorner.Strips);
+  return !iCorner.Turn && iCorner.Strips.size() == 4 ? EndAtBallPair(_Solid, iCorner, radius, ioHoldUps)
+                                                     : EndAtBall(_Solid, iCorner, radius, ioHoldUps);
+}

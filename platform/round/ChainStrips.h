@@ -1,0 +1,37 @@
+#pragma once
+
+#include <optional>
+
+#include "round/RoundingPlan.h"
+#include "round/SharpSolid.h"
+#include "round/StripCorners.h"
+#include "round/StripSpots.h"
+
+// The strips of chains, and where they lie beside the edges.
+
+std::vector<int> ArrangeEdges(const SharpSolid& iSolid, const StripChain& iChain);  // in running order
+// Lets the tips know which is which end of the strip.
+void AlignTips(const SharpSolid& iSolid, StripChain& ioChain);
+
+// Where the ball is beside that place of the edge.
+std::optional<StripSpot> SpotBeside(const SharpSolid& iSolid, const StripChain& iChain, int iEdge, double iRatio);
+// Whether no face lies within the ball there.
+bool HasRoom(const SharpSolid& iSolid, const StripChain& iChain, int iEdge, double iRatio = 0.5);
+// At how many of three places along the edge the ball passes between its own faces and with room.
+int CountFits(const SharpSolid& iSolid, const StripChain& iChain, int iEdge);
+// Whether both run past openings, and the other's ball beside its own edge lies on the strip.
+bool RunsOver(const SharpSolid& iSolid, const StripChain& iChain, const StripChain& iOther);
+// Whether the edge fades out there, and the ball came as near as it can.
+bool RunsOut(const SharpSolid& iSolid, const StripChain& iChain, int iEnd);
+
+// Where the ball has its centre there.
+std::optional<StripPlace> PlaceOf(const StripChain& iChain, const gp_Vec& iCentre);
+// What lies beyond goes. False where nothing is left.
+bool EndStripAt(StripChain& ioChain, int iEnd, StripPlace iPlace);
+// The strip then begins, or ends, with that patch; also of its surfaces.
+void DropBeyond(StripChain& ioChain, int iEnd, int iPatch);
+
+// Where tracks of two strips cross near a vertex, on a face that both touch.
+bool FindCrossing(const SharpSolid& iSolid, const StripChain* const (&iChains)[2], int iVertex, StripSpot (&oAt)[2],
+                  int (&oWalls)[2]);
+MitreSide SideAt(const StripChain& iChain, const StripSpot& iSpot, int iWall);

@@ -1,0 +1,79 @@
+#include "round/HoldUps.h"
+
+#include <BRepAdaptor_Curve.hxx>
+#include <TopExp.hxx>
+#include <algorithm>
+
+#include "round/ChainStrips.h"
+
+bool HoldUps::FindAt(const std::vector<TipRef>& iCorner) {
+  if (!IsWanted()) return false;
+  bool isAny = false;
+  for (const TipRef& strip : iCorner) {
+    const StripChain& chain = *strip.Chain;
+    std::vector<int> edges = ArrangeEdges(_Solid, chain);
+    if (strip.End == 1) std::ranges::reverse(edges);
+    int vertex = strip.Tip().Vertex;
+    for (const int edge : edges) {
+      const bool isForward = _Solid.FindVertex(TopExp::FirstVertex(_Solid.Net().GetEdge(edge))) == vertex;
+      std::vector<Stretch> stretches = FindStretches(_Solid, edge, chain.Radius, true);
+      if (stretches.empty()) break;
+      const Stretch first = isForward ? stretches.front() : stretches.back();  // from the corner on
+      const bool isWhole = first.From == 0 && first.To == 1;
+      if (!isWhole && (isForward ? first.From == 0 : first.To == 1) && !_Tried.Contains(_Solid.Net().GetEdge(edge)) &&
+          !IsPassedAt(chain, edge, isForward ? 0.2 * first.From + 0.8 * first.To : 0.8 * first.From + 0.2 * first.To)) {
+        // The other strip finds its way through the rest as before.
+        if (stretches.size() > 1)
+          stretches = isForward ? std::vector<Stretch>{first, {stretches[1].From, 1}}
+                                : std::vector<Stretch>{{0, std::prev(stretches.end(), 2)->To}, first};
+        AddStretches(_Solid, edge, stretches, _Found);
+        isAny = true;
+      }
+      if (!isWhole || edge == chain.Start) break;
+      vertex = _Solid.WayAlong(edge, vertex).Vertex;
+    }
+  }
+  return isAny;
+}
+
+bool HoldUps::FindAlong(const StripChain& iChain, const std::vector<Bnd_Box>& iBadPlaces) {
+  const auto isShared = [](const StripTip& iTip) { return iTip.How == StripFinish::Ball || iTip.How == StripFinish::Mitre; };
+  if (!IsWanted() || std::ranges::none_of(iChain.Tips, isShared)) return false;
+  bool isAny = false;
+  for (const int edge : iChain.Of.Edges) {
+    if (_Tried.Contains(_Solid.Net().GetEdge(edge))) continue;
+    const std::vector<Stretch> stretches = FindStretches(_Solid, edge, iChain.Radius, true);
+    if (stretches.empty() || (stretches[0].From == 0 && stretches[0].To == 1)) continue;
+    const BRepAdaptor_Curve curve(_Solid.Net().GetEdge(edge));
+    const auto isBadAt = [&](double iRatio) {
+      Bnd_Box beside;
+      beside.Set(curve.Value((1 - iRatio) * curve.FirstParameter() + iRatio * curve.LastParameter()));
+      beside.Enlarge(2 * iChain.Radius);
+      return std::ranges::any_of(iBadPlaces, [&](const Bnd_Box& iPlace) { return !beside.IsOut(iPlace); });
+    };
+    constexpr int samples = 32;
+    bool isBad = false;
+    for (int k = 0; k <= samples && !isBad; ++k) {
+      const double ratio = double(k) / samples;
+      const auto isWithin = [&](const Stretch& iStretch) { return iStretch.From <= ratio && ratio <= iStretch.To; };
+      isBad = std::ranges::none_of(stretches, isWithin) && isBadAt(ratio);
+    }
+    if (!isBad) continue;
+    AddStretches(_Solid, edge, stretches, _Found);
+    isAny = true;
+  }
+  return isAny;
+}
+
+Division HoldUps::Take() {
+  for (EdgeParams::Iterator edge(_Found.At); edge.More(); edge.Next()) _Tried.Add(edge.Key());
+  return std::exchange(_Found, {});
+}
+
+// Whether the strip lies where a ball would that grows at that place of the edge.
+bool HoldUps::IsPassedAt(const StripChain& iChain, int iEdge, double iRatio) const {
+  const BallStation ball =
+      BallRoller(_Solid.Net(), iChain.Radius, iChain.Of.Sign).StartAtEdge(_Solid.Net().BordersOf(iEdge)[0], iRatio);
+  const std::optional<StripSpot> spot = SpotBeside(_Solid, iChain, iEdge, iRatio);
+  return ball.IsGood() && spot && (spot->Point - ball.Centre).Magnitude() < 0.1 * iChain.Radius;
+}

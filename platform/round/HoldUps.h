@@ -1,0 +1,29 @@
+#pragma once
+
+#include "round/Stretches.h"
+#include "round/StripKind.h"
+
+// Where something is in a strip's way to a corner, though the ball has room there: the part at the corner gets a strip of its
+// own, for those of the other edges to meet it there. Each edge is divided once for that.
+class HoldUps {
+ public:
+  HoldUps(const RoundingView& iView, const StripKind& iKind) : _View(iView), _Kind(iKind), _Solid(iView.Solid) {}
+  // Both answer false where nothing is.
+  bool FindAt(const std::vector<TipRef>& iCorner);
+  // Of a strip that can't be sewn as something stands in its way, the parts beside that go on to the corners that it shares with
+  // others.
+  bool FindAlong(const StripChain& iChain, const std::vector<Bnd_Box>& iBadPlaces);
+
+  void Forget() { _Found = {}; }  // what was found in a round
+  Division Take();                // to divide the edges there; none where nothing was found
+
+ private:
+  bool IsWanted() const { return _View.Task.IsGainWanted && !_View.Task.HasVarying && _Kind.IsRolled(); }
+  bool IsPassedAt(const StripChain& iChain, int iEdge, double iRatio) const;
+
+  const RoundingView _View;
+  const StripKind& _Kind;
+  const SharpSolid& _Solid;
+  Division _Found;
+  TopTools_MapOfShape _Tried;  // edges
+};

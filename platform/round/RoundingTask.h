@@ -1,0 +1,21 @@
+#pragma once
+
+#include <algorithm>
+
+#include "round/SolidRounder.h"
+
+// Where edges of both kinds meet, or of several radii. Unheld: strips don't wait for each other at low ledges. Coarse: none is
+// sewn with a finer tolerance for the sake of a kink. Steep: strips begin at steps below steep rims too.
+enum class RoundingOrder { Usual, OddLast, ConvexLast, ConcaveLast, SmallLast, Unheld, Coarse, Steep };
+
+// What a run is asked for.
+struct RoundingTask {
+  std::vector<EdgeToRound> Asked;
+  bool HasVarying = false, IsGainWanted = false;
+  RoundingOrder Order = RoundingOrder::Usual;
+
+  bool IsOneKindLast() const {
+    return Order == RoundingOrder::OddLast || Order == RoundingOrder::ConvexLast || Order == RoundingOrder::ConcaveLast;
+  }
+  double SmallestRadius() const { return std::ranges::min(Asked, {}, &EdgeToRound::Radius).Radius; }
+};

@@ -1,0 +1,198 @@
+#include <BRepAdaptor_Curve.hxx>
+#include <algorithm>
+#include <cmath>
+
+#include "round/ChainStrips.h"
+#include "round/EndMaker.h"
+#include "round/StopFaces.h"
+#include "round/StripCells.h"
+#include "round/StripKind.h"
+
+namespace {
+
+class StopEnd : public OneStripEnd {
+ public:
+  StopEnd(const RoundingView& iView, const StripKind& iKind, const TipRef& iTip)
+      : OneStripEnd(iView.Solid, iTip), _View(iView), _Kind(iKind) {}
+  bool EndWays() override { return _Tip.IsHalfway ? EndHalfway() : CutBack(); }
+  bool Close(StripCluster& ioCluster) override;
+
+ private:
+  bool CutBack();
+  bool EndHalfway();
+
+  const RoundingView _View;  // for what lies beside it
+  const StripKind& _Kind;
+};
+
+// Ends a strip before its contacts leave their faces, and before its tracks meet those of others.
+bool StopEnd::CutBack() {
+  const double radius = _Chain.Radius;
+  gp_Vec vertex = _Solid.PointOf(_Tip.Vertex);
+  // Between a short strip and the end of another one no more than a fin would be left.
+  constexpr double leastBeyondFin = 1.5;  // in radii
+  if (_View.FindOpenEnd(_Tip.Vertex) && _Solid.LengthOf(_Chain.Of) < leastBeyondFin * radius) return false;
+  const auto findSpots = [&] {
+    std::vector<StripSpot> spots = SpotsNear(_Chain.Way, vertex, 12 * radius);
+    const double start = _Chain.Way.StartLength;
+    if (start <= 0) return spots;
+    // What lies beyond the place where the ball set out may be near, too. It didn't get there where it left that way only.
+    std::erase_if(spots, [&](const StripSpot& iSpot) { return (LengthFrom(_Chain.Way, iSpot, false) < start) == (_End == 1); });
+    const auto awayFrom = [&](const StripSpot& iSpot) { return (iSpot.Point - vertex).Magnitude(); };
+    const double atStart = spots.empty() ? 0 : awayFrom(_End ? spots.front() : spots.back()) - 1e-6 * radius;
+    if (std::ranges::none_of(spots, [&](const StripSpot& iSpot) { return awayFrom(iSpot) < atStart; })) spots.clear();
+    return spots;
+  };
+  std::vector<StripSpot> spots = findSpots();
+  if (spots.empty()) {  // the ball didn't get there
+    vertex = _Chain.BallAt(_End).Centre;
+    spots = findSpots();
+  }
+  if (spots.size() < 2) return false;
+  // Where the edge was divided its faces go on beyond that, and the strip with them.
+  StripSpot atVertex;
+  NearestSpot(spots, vertex, radius, atVertex);
+  if (_End == 0) std::ranges::reverse(spots);  // from the middle to the tip
+  const auto isInside = [&](const StripSpot& iSpot) {
+    for (int i = 0; i < 2; ++i) {
+      const BallContact contact = ContactAt(_Chain.Way, iSpot, i);
+      if (!_Solid.Net().IsInside(contact.Face, contact.Params, 1e-3 * radius)) return false;  // not where the next face begins
+    }
+    return true;
+  };
+  // A strip that is longer than its chain may lie on other faces beyond the chain's other end: these don't count.
+  const auto isBesideChain = [&](const StripSpot& iSpot) {
+    int count = 0;
+    for (int i = 0; i < 2; ++i)
+      count += std::ranges::any_of(_Chain.Of.Edges, [&](int iEdge) {
+        return std::ranges::any_of(_Solid.Net().BordersOf(iEdge), [&](int iBorder) {
+          return _Solid.Net().GetBorder(iBorder).Face == ContactAt(_Chain.Way, iSpot, i).Face;
+        });
+      });
+    return count == 2 && isInside(iSpot);
+  };
+  const auto beside = std::ranges::find_if(spots, isBesideChain);
+  std::size_t last = 0;
+  for (std::size_t k = beside == spots.end() ? 0 : std::size_t(beside - spots.begin()); k < spots.size(); ++k) {
+    if (!isInside(spots[k])) {
+      if (last > 0) break;
+    } else if (beside == spots.end() || isBesideChain(spots[k])) {
+      last = k;
+    }
+  }
+  StripSpot end = spots[last];
+  if (last + 1 < spots.size() && spots[last + 1].Patch == end.Patch && spots[last + 1].Interval == end.Interval) {
+    double outside = spots[last + 1].Share;
+    for (int turn = 0; turn < 20; ++turn) {
+      StripSpot middle = end;
+      middle.Share = (end.Share + outside) / 2;
+      (isInside(middle) ? end.Share : outside) = middle.Share;
+    }
+  }
+  double back = LengthFrom(_Chain.Way, end, _End == 1);
+  back = std::max(back, LengthFrom(_Chain.Way, atVertex, _End == 1) - radius);
+  const auto givesWay = [&](const StripChain& iOther, int iOtherTip) {  // of two stops the longer strip's goes first
+    return iOther.Tips[iOtherTip].How == StripFinish::Stop && _Solid.LengthOf(iOther.Of) < 0.99 * _Solid.LengthOf(_Chain.Of);
+  };
+  // Those that end at the same vertex, and stops near it: over an edge too short for the ball even the strip's own other end.
+  for (const auto& [place, endings] : _View.Plan.Endings)
+    for (const ChainEnd& other : endings) {
+      const bool isSame = place == _Tip.Vertex, isOwn = &_View.Plan.Chains[other.Chain] == &_Chain;
+      if ((isOwn && other.Tip == _End) || (!isOwn && givesWay(_View.Plan.Chains[other.Chain], other.Tip)) ||
+          (!isSame && (_View.Plan.Chains[other.Chain].Tips[other.Tip].How != StripFinish::Stop ||
+                       (_Solid.PointOf(place) - vertex).Magnitude() > 2 * radius)))
+        continue;
+      const BallStrip& way = _View.Plan.Chains[other.Chain].Way;
+      std::vector<StripSpot> theirs = SpotsNear(way, _Solid.PointOf(place), 12 * radius), ours = spots;
+      if (isOwn) {  // its ends alone: both halves meet in the middle anyway
+        const auto isFarFrom = [&](int iEnd) {
+          return [&, iEnd](const StripSpot& iSpot) {
+            return LengthFrom(way, iSpot, iEnd == 1) > LengthFrom(way, iSpot, iEnd != 1) - radius;
+          };
+        };
+        std::erase_if(theirs, isFarFrom(other.Tip));
+        std::erase_if(ours, isFarFrom(_End));
+      }
+      const std::vector<StripSpot> tracks[] = {OnTrack(_Solid.Net(), way, theirs, 0), OnTrack(_Solid.Net(), way, theirs, 1)};
+      for (int i = 0; i < 2; ++i) {
+        const std::vector<StripSpot> track = OnTrack(_Solid.Net(), _Chain.Way, ours, i);
+        for (const std::vector<StripSpot>& theirTrack : tracks) {
+          StripSpot own, their;
+          if (NearestSpots(track, theirTrack, own, their, &vertex, 0.02 * radius) <= 0.02 * radius)
+            back = std::max(back, LengthFrom(_Chain.Way, own, _End == 1));
+        }
+      }
+    }
+  // The section there, or further in until it lies between the edge's own faces. An edge that fades out is left where it still is
+  // just sharp enough for a stop that can be sewn, if it is anywhere.
+  constexpr int mostTries = 48, fineTries = 24, halvings = 6;
+  constexpr double noDepth = 0.002, safeDepth = 0.008, safeGap = 0.1;  // in radii; sewing moves things by 0.002
+  const bool isSafe = _Solid.IsMarked(_View.Progress.Safe, _Chain.Of);
+  const double leastDepth = isSafe ? safeDepth : safeDepth / 2, least = back + safeGap * radius;
+  const auto placeAt = [&](double iBack) -> std::optional<StripPlace> {
+    StripSpot spot;
+    if (!SpotAt(_Chain.Way, iBack, _End == 1, spot)) return {};
+    const BallPatch& patch = _Chain.Way.Patches[spot.Patch];
+    const BallStation station =
+        _Kind.Between(_Chain, patch.Stations[spot.Interval], patch.Stations[spot.Interval + 1], spot.Share);
+    if (!station.IsGood() || !TraceStop(_Solid, _Chain, station)) return {};
+    return StripPlace{spot.Patch, spot.Interval, station};
+  };
+  const auto depthOf = [](const StripPlace& iPlace) {
+    return 1 / std::cos(iPlace.Station.Normal[0].Angle(iPlace.Station.Normal[1]) / 2) - 1;
+  };
+  const auto isDeep = [&](const StripPlace& iPlace) { return depthOf(iPlace) > leastDepth; };
+  std::optional<StripPlace> place;
+  for (int tries = 0; tries < mostTries; ++tries) {
+    const double before = back;
+    back += (tries == 0 && !isSafe ? 0.3 * safeGap : tries < fineTries ? 0.1 : 0.4) * radius;  // contacts may lie far away
+    const std::optional<StripPlace> next = placeAt(back);
+    if (!next) continue;
+    const bool isFading = place && !isDeep(*place);
+    if (!place || isDeep(*next)) place = next;
+    if (!isDeep(*place)) continue;
+    double shallow = before;
+    for (int turn = 0; turn < halvings && isFading; ++turn) {
+      const double middle = (shallow + back) / 2;
+      const std::optional<StripPlace> between = placeAt(middle);
+      const bool isBetter = between && isDeep(*between);
+      if (isBetter) place = between;
+      (isBetter ? back : shallow) = middle;
+    }
+    break;
+  }
+  _Tip.IsRisky = place && (depthOf(*place) < safeDepth || back < least);
+  return place && depthOf(*place) >= noDepth && EndStripAt(_Chain, _End, *place);
+}
+
+// Ends a strip beside the middle of its longest edge.
+bool StopEnd::EndHalfway() {
+  const int edge = *std::ranges::max_element(_Chain.Of.Edges, {}, [&](int iEdge) { return _Solid.LengthOf(iEdge); });
+  for (const double ratio : {0.5, 0.4, 0.6, 0.3, 0.7}) {
+    const std::optional<StripSpot> spot = SpotBeside(_Solid, _Chain, edge, ratio);
+    if (!spot) continue;
+    const std::vector<BallStation>& stations = _Chain.Way.Patches[spot->Patch].Stations;
+    const BallStation station = _Kind.Between(_Chain, stations[spot->Interval], stations[spot->Interval + 1], spot->Share);
+    if (station.IsGood() && TraceStop(_Solid, _Chain, station))
+      return EndStripAt(_Chain, _End, {spot->Patch, spot->Interval, station});
+  }
+  return false;
+}
+
+// The flat face between the strip's end and the edge that goes on sharp.
+bool StopEnd::Close(StripCluster& ioCluster) {
+  const BallStation& station = _Chain.BallAt(_End);
+  const std::optional<StopLines> lines = TraceStop(_Solid, _Chain, station);
+  const TopoDS_Face face = lines ? MakeStopFace(_Chain, _End, *lines, station.SectionCentre(), station.Along) : TopoDS_Face();
+  if (face.IsNull()) return false;
+  ioCluster.Faces.push_back(face);
+  ioCluster.Stops.push_back(face);
+  ioCluster.New.push_back({face, SupportsAt(_Solid, _Chain, _End)});
+  return true;
+}
+
+}  // namespace
+
+EndMakerPtr EndAtStop(const RoundingView& iView, const StripKind& iKind, const TipRef& iTip) {
+  return std::make_unique<StopEnd>(iView, iKind, iTip);
+}

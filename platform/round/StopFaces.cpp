@@ -1,0 +1,138 @@
+#include "round/StopFaces.h"
+
+#include <BRepAdaptor_Curve.hxx>
+#include <BRep_Builder.hxx>
+#include <algorithm>
+
+#include "round/CurvesThrough.h"
+#include "round/SmallSystem.h"
+#include "round/StripCorners.h"
+
+// Where the section's plane meets an edge, if that is nearer than what is known.
+static bool MeetSection(const SharpSolid& iSolid, int iEdge, const BallStation& iStation, double& ioNearest, double& oParam) {
+  constexpr int samples = 64, halvings = 60;
+  const gp_Vec centre = iStation.SectionCentre(), normal = iStation.SectionNormal();
+  const BRepAdaptor_Curve curve(iSolid.Net().GetEdge(iEdge));
+  const auto fromCentre = [&](double iParam) { return gp_Vec(curve.Value(iParam).XYZ()) - centre; };
+  const auto isAhead = [&](double iParam) { return fromCentre(iParam) * normal > 0; };
+  const double step = (curve.LastParameter() - curve.FirstParameter()) / samples;
+  bool isMet = false;
+  for (int j = 0; j < samples; ++j) {
+    double low = curve.FirstParameter() + step * j, high = low + step;
+    const bool isLowAhead = isAhead(low);
+    if (isLowAhead == isAhead(high)) continue;
+    for (int turn = 0; turn < halvings; ++turn) (isAhead((low + high) / 2) == isLowAhead ? low : high) = (low + high) / 2;
+    const double away = fromCentre(low).Magnitude();
+    if (away >= ioNearest) continue;
+    ioNearest = away;
+    oParam = (low + high) / 2;
+    isMet = true;
+  }
+  return isMet;
+}
+
+// The edge's border on the side of a contact. One contact may have left the edge's face for the next one: the fillet of another
+// edge. -1 where the ball lies elsewhere.
+static int BorderBeside(const SharpSolid& iSolid, int iEdge, const BallStation& iStation, int iContact) {
+  const int own = iSolid.BorderOn(iEdge, iStation.On[iContact].Face),
+            other = iSolid.BorderOn(iEdge, iStation.On[1 - iContact].Face);
+  if (own >= 0 || other < 0) return own;
+  for (const int border : iSolid.Net().BordersOf(iEdge))
+    if (border != other && !iSolid.SmoothEdgesBetween(iStation.On[iContact].Face, iSolid.Net().GetBorder(border).Face).empty())
+      return border;
+  return -1;
+}
+
+std::optional<StopPlace> FindStopPlace(const SharpSolid& iSolid, const StripChain& iChain, const BallStation& iStation) {
+  double nearest = 20 * iChain.Radius, param = 0;
+  std::optional<StopPlace> place;
+  for (const int edge : iChain.Of.Edges) {
+    const int first = BorderBeside(iSolid, edge, iStation, 0), second = BorderBeside(iSolid, edge, iStation, 1);
+    if (first >= 0 && second >= 0 && first != second && MeetSection(iSolid, edge, iStation, nearest, param))
+      place = StopPlace{edge, param, {}};
+  }
+  if (place) place->Point = BRepAdaptor_Curve(iSolid.Net().GetEdge(place->Edge)).Value(place->Param);
+  return place;
+}
+
+std::vector<gp_Pnt> LineInPlane(const FaceNet& iNet, const BallContact& iFrom, const gp_Pnt2d& iTo, const gp_Vec& iNormal,
+                                double iSlack) {
+  constexpr int steps = 12, mostTurns = 20;
+  std::vector<gp_Pnt> points;
+  const gp_Vec start = iNet.Evaluate(iFrom.Face, iFrom.Params).Point, chord = iNet.Evaluate(iFrom.Face, iTo).Point - start;
+  for (int j = 0; j <= steps; ++j) {
+    const double share = double(j) / steps;
+    gp_Pnt2d at(iFrom.Params.XY() * (1 - share) + iTo.XY() * share);
+    const gp_Vec target = start + chord * share;
+    for (int turn = 0; turn < mostTurns; ++turn) {
+      const SurfacePoint point = iNet.Evaluate(iFrom.Face, at);
+      const gp_Vec gap = target - point.Point;
+      double rows[2][3] = {{point.U * iNormal, point.V * iNormal, gap * iNormal},
+                           {point.U * chord, point.V * chord, gap * chord}};
+      double step[2];
+      if (!SolveSmallSystem(rows, step)) return {};
+      at.Translate(gp_Vec2d(step[0], step[1]));
+      if ((point.U * step[0] + point.V * step[1]).Magnitude() < 1e-10 * chord.Magnitude()) break;
+    }
+    const gp_Vec point = iNet.Evaluate(iFrom.Face, at).Point;
+    if ((point - target).Magnitude() > 0.5 * chord.Magnitude() || !iNet.IsInside(iFrom.Face, at, iSlack)) return {};
+    points.emplace_back(point.XYZ());
+  }
+  return points;
+}
+
+std::optional<StopLines> TraceStop(const SharpSolid& iSolid, const StripChain& iChain, const BallStation& iStation) {
+  const gp_Vec normal = iStation.SectionNormal();
+  const double slack = 2e-3 * iChain.Radius;
+  const std::optional<StopPlace> stop = FindStopPlace(iSolid, iChain, iStation);
+  if (!stop) return {};
+  StopLines lines;
+  lines.Corner = stop->Point;
+  for (int i = 0; i < 2; ++i) {
+    const int border = BorderBeside(iSolid, stop->Edge, iStation, i);
+    BallContact from = iStation.On[i];
+    if (const int face = iSolid.Net().GetBorder(border).Face; face != from.Face) {
+      int crossed = -1;
+      double nearest = 20 * iChain.Radius, at = 0;
+      for (const int between : iSolid.SmoothEdgesBetween(from.Face, face))
+        if (MeetSection(iSolid, between, iStation, nearest, at)) crossed = between;
+      if (crossed < 0) return {};
+      const BallContact place{face, iSolid.Net().ParamsOn(iSolid.BorderOn(crossed, face), at)};
+      // A contact may lie just on the edge between, where nothing is left of the old face's width.
+      if ((iSolid.Net().Evaluate(face, place.Params).Point - iStation.Point[i]).Magnitude() > 1e-4 * iChain.Radius)
+        lines.Sides[i].push_back(
+            LineInPlane(iSolid.Net(), from, iSolid.Net().ParamsOn(iSolid.BorderOn(crossed, from.Face), at), normal, slack));
+      from = place;
+    }
+    lines.Sides[i].push_back(LineInPlane(iSolid.Net(), from, iSolid.Net().ParamsOn(border, stop->Param), normal, slack));
+    if (std::ranges::any_of(lines.Sides[i], &std::vector<gp_Pnt>::empty)) return {};
+    lines.Sides[i].front().front() = gp_Pnt(iStation.Point[i].XYZ());
+  }
+  return lines;
+}
+
+TopoDS_Face MakeStopFace(const StripChain& iChain, int iEnd, const StopLines& iLines, const gp_Vec& iAt, const gp_Vec& iAlong) {
+  BRep_Builder make;
+  const auto makeVertex = [&](const gp_Pnt& iPoint) {
+    TopoDS_Vertex vertex;
+    make.MakeVertex(vertex, iPoint, 1e-7);
+    return vertex;
+  };
+  const TopoDS_Vertex corner = makeVertex(iLines.Corner);
+  std::vector<TopoDS_Edge> ring{iChain.Tips[iEnd].End.Edge};
+  for (int i = 0; i < 2; ++i) {
+    TopoDS_Vertex start = iChain.Tips[iEnd].End.Corners[i];
+    for (const std::vector<gp_Pnt>& points : iLines.Sides[i]) {
+      const TopoDS_Vertex end = &points == &iLines.Sides[i].back() ? corner : makeVertex(points.back());
+      TopoDS_Edge& line = ring.emplace_back();
+      make.MakeEdge(line, CurveThrough(points, 0, 1), 1e-7);
+      make.Add(line, start.Oriented(TopAbs_FORWARD));
+      make.Add(line, end.Oriented(TopAbs_REVERSED));
+      make.Range(line, 0, 1);
+      start = end;
+    }
+  }
+  // Convex: the stop looks to the strip. Concave: away from it.
+  const double sense = (iEnd ? -1 : 1) * -iChain.Of.Sign;
+  return MakeFlatFace(iAt, iAlong * sense, ring);
+}

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "round/DividedEdges.h"
+#include "round/SharpSolid.h"
+
+// Something that stands beside an edge, or a strip that stopped before it, leaves the rest of the edge sharp, though the ball may
+// have room there again.
+
+struct Stretch {  // of an edge, as shares
+  double From, To;
+};
+constexpr double LeastStretch = 0.2;  // in radii: for a strip of its own
+
+// Where a ball that touches both faces beside the edge has room. Near corners others end it in their own ways.
+std::vector<Stretch> FindStretches(const SharpSolid& iSolid, int iEdge, double iRadius, bool iIsToCorners, bool iMayGoOn = false);
+
+struct Division {  // of edges, at the ends of their stretches
+  EdgeParams At;
+  struct Piece {
+    TopoDS_Edge Edge;
+    int Number;
+  };
+  std::vector<Piece> WithRoom;
+};
+void AddStretches(const SharpSolid& iSolid, int iEdge, const std::vector<Stretch>& iStretches, Division& ioDivision);
