@@ -23,10 +23,17 @@ class BorderEnd : public OneStripEnd {
     double Length;
     gp_Vec Point;
   };
+  struct Stop {  // where one contact alone comes to the border: a flat face closes the strip until it is sewn in
+    int Leaving;
+    BallContact On[2] = {};
+    gp_Vec At = {}, Normal = {};
+  };
   std::optional<Place> LeaveSkin(int iContact) const;
   bool EndAtBoth(const Place& iFirst, const Place& iSecond, StripCluster& ioCluster);
   bool EndBeside(const Place& iPlace);
   TopoDS_Face MakeLid() const;
+
+  std::optional<Stop> _Stop;
 };
 
 // Where a contact comes to the border on its way to the tip; the nearest such place to the tip's vertex.
@@ -93,7 +100,6 @@ std::optional<BorderEnd::Place> BorderEnd::LeaveSkin(int iContact) const {
 
 bool BorderEnd::EndSurfaces(StripCluster& ioCluster) {
   const std::optional<Place> first = LeaveSkin(0), second = LeaveSkin(1);
-  _Tip.Beside = {};
   _Tip.IsShort = !first && !second;
   if (_Tip.IsShort) return false;
   if (first && second && first->Patch == second->Patch && EndAtBoth(*first, *second, ioCluster)) return true;
@@ -136,7 +142,7 @@ bool BorderEnd::EndBeside(const Place& iPlace) {
   const StripSurface& surface = _Chain.Surfaces[iPlace.Patch];
   StripSpot spot = SpotOnPatch(_Chain.Way, iPlace.Patch, iPlace.Length);
   spot.Share = std::clamp(spot.Share, 0.0, 1.0);
-  BorderStop stop{iPlace.Contact};
+  Stop stop{iPlace.Contact};
   gp_Vec points[2];
   for (int i = 0; i < 2; ++i) {
     stop.On[i] = ContactAt(_Chain.Way, spot, i);
@@ -154,22 +160,22 @@ bool BorderEnd::EndBeside(const Place& iPlace) {
   if (stop.Normal * along < 0) stop.Normal.Reverse();
   _Tip.End.Places = CutPatchByPlane(surface, stop.At, stop.Normal, {iPlace.Length, iPlace.Length}, _Chain.Radius);
   if (_Tip.End.Places.empty()) return false;
-  _Tip.Beside = stop;
+  _Stop = stop;
   DropBeyond(_Chain, _End, iPlace.Patch);
   return true;
 }
 
 TopoDS_Face BorderEnd::MakeLid() const {
   StopLines lines;
-  lines.Corner = gp_Pnt(_Tip.Beside->At.XYZ());
+  lines.Corner = gp_Pnt(_Stop->At.XYZ());
   for (int i = 0; i < 2; ++i) {
-    const BallContact& from = _Tip.Beside->On[i];
+    const BallContact& from = _Stop->On[i];
     lines.Sides[i].push_back(
-        LineInPlane(_Solid.Net(), from, _Solid.PlaceOfVertex(_Tip.Vertex, from.Face), _Tip.Beside->Normal, 2e-3 * _Chain.Radius));
+        LineInPlane(_Solid.Net(), from, _Solid.PlaceOfVertex(_Tip.Vertex, from.Face), _Stop->Normal, 2e-3 * _Chain.Radius));
     if (lines.Sides[i][0].empty()) return {};
   }
   // Else a sliver of the wall would stay beyond it.
-  const BallContact& end = _Tip.Beside->On[_Tip.Beside->Leaving];
+  const BallContact& end = _Stop->On[_Stop->Leaving];
   const auto isOnBorder = [&](const gp_Pnt& iPoint) {
     return std::ranges::any_of(_Solid.Net().GetFace(end.Face).Borders, [&](int iBorder) {
       if (_Solid.Net().GetBorder(iBorder).Mate >= 0) return false;
@@ -181,12 +187,12 @@ TopoDS_Face BorderEnd::MakeLid() const {
       return std::sqrt(nearest) < 2e-3 * _Chain.Radius;
     });
   };
-  if (!std::ranges::all_of(lines.Sides[_Tip.Beside->Leaving][0], isOnBorder)) return {};
-  return MakeStopFace(_Chain, _End, lines, _Tip.Beside->At, _Tip.Beside->Normal);
+  if (!std::ranges::all_of(lines.Sides[_Stop->Leaving][0], isOnBorder)) return {};
+  return MakeStopFace(_Chain, _End, lines, _Stop->At, _Stop->Normal);
 }
 
 bool BorderEnd::Close(StripCluster& ioCluster) {
-  if (!_Tip.Beside) return true;
+  if (!_Stop) return true;
   const TopoDS_Face lid = MakeLid();
   if (lid.IsNull()) return false;
   ioCluster.Faces.push_back(lid);

@@ -3,6 +3,7 @@
 #include <BRepAdaptor_Curve.hxx>
 #include <TopExp.hxx>
 #include <algorithm>
+#include <utility>
 
 #include "round/ChainStrips.h"
 

@@ -24,12 +24,6 @@ enum class StripFinish {
   Stop     // a flat face across, from which the edge goes on sharp
 };
 
-struct BorderStop {  // where one contact alone comes to the border of a skin: a flat face closes the strip until that is sewn
-  int Leaving;
-  BallContact On[2] = {};
-  gp_Vec At = {}, Normal = {};
-};
-
 struct StripTip {
   int Vertex = 0, Edge = -1;
   StripFinish How = StripFinish::Stop;
@@ -39,7 +33,6 @@ struct StripTip {
   bool IsShort = false;    // the strip ends before what shall close it
   bool IsRisky = false;    // a stop where the edge has nearly faded out, or next to other strips
   bool IsHalfway = false;  // a stop from which another strip goes on later
-  std::optional<BorderStop> Beside = {};
 };
 
 struct StripChain {

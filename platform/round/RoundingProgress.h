@@ -14,6 +14,8 @@ struct OpenEnd {
   bool IsHalfway;  // the rest has to come
 };
 
+enum class RoundingPhase { Rounds, Ridges, StretchesToCorners, Stretches };
+
 // All that rounds leave to the next ones. A copy is a way back.
 struct RoundingProgress {
   TopoDS_Shape Shape;
@@ -32,6 +34,8 @@ struct RoundingProgress {
   TopTools_MapOfShape EdgesOfSteps, FacesAtSteps;  // that were tried, as they were then
   bool AreStepsRevived = false;
   std::vector<gp_Pnt> DividedAt;  // places on edges
+  RoundingPhase Phase = RoundingPhase::Rounds;
+  int Cycle = 0;  // all wait for each other: 1 balls at corners wait too, 2 none does
 
   double RadiusOf(const TopoDS_Shape& iEdge) const;                      // that it was asked for with, else 0
   std::vector<TopoDS_Shape> OriginsOf(const TopoDS_Shape& iCell) const;  // in the solid given; itself where it is as it was

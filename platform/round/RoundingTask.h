@@ -17,5 +17,9 @@ struct RoundingTask {
   bool IsOneKindLast() const {
     return Order == RoundingOrder::OddLast || Order == RoundingOrder::ConvexLast || Order == RoundingOrder::ConcaveLast;
   }
-  double SmallestRadius() const { return std::ranges::min(Asked, {}, &EdgeToRound::Radius).Radius; }
+  double SmallestRadius() const {
+    double smallest = 1e300;
+    for (const EdgeToRound& edge : Asked) smallest = std::min(smallest, edge.Radius);
+    return smallest;
+  }
 };

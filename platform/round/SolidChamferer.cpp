@@ -9,6 +9,7 @@
 #include <cmath>
 
 #include "round/ChainStrips.h"
+#include "round/RoundingResult.h"
 #include "round/SolidRounderRun.h"
 #include "round/StripCells.h"
 
@@ -84,8 +85,7 @@ bool ChamferKind::Roll(StripChain& ioChain) const {
     if (!own) continue;
     int side = -1;
     for (int i = 0; i < 2 && !own->First.IsNull(); ++i)
-      for (const TopoDS_Shape& origin :
-           _View.Progress.OriginsOf(_Solid.Net().GetFace(_Solid.Net().GetBorder(edge.Borders[i]).Face).Face))
+      for (const TopoDS_Shape& origin : _View.Progress.OriginsOf(_Solid.FaceOf(edge.Borders[i])))
         if (origin.IsSame(own->First)) side = i;
     if (!own->First.IsNull() && side < 0) return false;
     if (chamfer && (side != first || own->Size.Angle != chamfer->Size.Angle || own->Size.Lengths[0] != chamfer->Size.Lengths[0] ||
@@ -251,7 +251,7 @@ RoundedSolid ChamferEdges(const TopoDS_Shape& iSolid, const std::vector<EdgeToCh
     for (const EdgeToChamfer& edge : edges) task.Asked.push_back({edge.Edge, edge.Size.Largest()});
     SolidRounderRun run(iSolid, task, [&](const RoundingView& iView) { return std::make_unique<ChamferKind>(iView, edges); });
     run.Run();
-    result = run.GetResult();
+    result = MakeResult(run.GetView(), run.GetNotes());
   }
   result.Left.insert(result.Left.end(), left.begin(), left.end());
   return result;

@@ -1,4 +1,3 @@
-#include <BRepAdaptor_Curve.hxx>
 #include <algorithm>
 #include <cmath>
 

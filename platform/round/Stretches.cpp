@@ -5,6 +5,8 @@
 #include <cmath>
 #include <utility>
 
+#include "round/BallRoller.h"
+
 std::vector<Stretch> FindStretches(const SharpSolid& iSolid, int iEdge, double iRadius, bool iIsToCorners, bool iMayGoOn) {
   constexpr double step = 0.4, corner = 3, leastRest = 0.05;  // in radii
   constexpr int mostSteps = 400, halvings = 5;

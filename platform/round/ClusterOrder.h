@@ -1,0 +1,16 @@
+#pragma once
+
+#include "round/RoundingView.h"
+
+std::vector<StripCluster> FindClusters(const RoundingPlan& iPlan);
+
+// Whether the ends of two strips take each other's place on a short edge between them, at a ledge: the later one then goes on
+// over the fillet of the first. One that takes all of it waits for the other.
+bool IsLedgeTaken(const SharpSolid& iSolid, const RoundingPlan& iPlan, const StripCluster& iCluster,
+                  const std::vector<StripCluster>& iReady);
+// A rim that takes the faces from a longer strip, which would then have no room: it waits too.
+bool IsRimInTheWay(const SharpSolid& iSolid, const RoundingPlan& iPlan, const StripCluster& iCluster, const StripChain& iLater);
+
+// Strips may all wait for each other: one turns round a corner on the strip that ends there, whose other end waits for the first.
+// The longest such strip, with the end that waits, can be made from the corner to its middle.
+std::optional<ChainEnd> FindStripToPart(const RoundingView& iView);

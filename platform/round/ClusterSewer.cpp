@@ -1,0 +1,132 @@
+#include "round/ClusterSewer.h"
+
+#include <BRepBndLib.hxx>
+#include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
+#include <Standard_Failure.hxx>
+#include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
+#include <TopoDS_Shell.hxx>
+#include <algorithm>
+
+#include "cut/SewnFaces.h"
+#include "engine/ZorEngineAccess.h"
+#include "engine/ZorShapeParts.h"
+#include "round/PlaceBoxes.h"
+#include "round/SkinExchange.h"
+
+std::vector<Bnd_Box> FindReach(const RoundingPlan& iPlan, const StripCluster& iCluster) {
+  double largest = 0;
+  for (const int chain : iCluster.Chains) largest = std::max(largest, iPlan.Chains[chain].Radius);
+  std::vector<Bnd_Box> reach;
+  for (const TopoDS_Face& face : iCluster.Faces) reach.emplace_back(BoxOf({face})).Enlarge(2 * largest);
+  return reach;
+}
+
+// The faces of the solid that the cluster can change, as a skin: what lies farther away only costs time. The solid itself where
+// they are most of it, or where it isn't plain that the rest stays.
+TopoDS_Shape ClusterSewer::FindSkinAround(const StripCluster& iCluster) const {
+  if (!iCluster.Lids.empty() || _View.Progress.Shape.ShapeType() != TopAbs_SOLID || _View.Progress.Shape.NbChildren() != 1)
+    return _View.Progress.Shape;
+  std::vector<ZorMathBox> boxes;
+  for (const Bnd_Box& box : FindReach(_View.Plan, iCluster)) boxes.push_back(FromEngine(box));
+  const ZorBoxTree reach(boxes);
+  TopoDS_Shell skin;
+  BRep_Builder().MakeShell(skin);
+  int count = 0, near = 0;
+  for (TopExp_Explorer face(_View.Progress.Shape, TopAbs_FACE); face.More(); face.Next(), ++count) {
+    if (reach.FindMeeting(FromEngine(_Solid.BoxOfFace(face.Current()))).empty()) continue;
+    BRep_Builder().Add(skin, face.Current());
+    ++near;
+  }
+  return 2 * near < count ? TopoDS_Shape(skin) : _View.Progress.Shape;
+}
+
+// The clusters' faces in place of what they cut off, sound or not. Kinks are worth finer tolerances.
+bool ClusterSewer::SewInto(const TopoDS_Shape& iTarget, const std::vector<StripCluster>& iClusters, TrimSewResult& oResult,
+                           std::vector<Bnd_Box>& oBadPlaces) {
+  std::vector<TopoDS_Shape> faces;
+  TrimSewOptions options;
+  options.Surfaces = &_Surfaces;
+  double smallest = 1e300;
+  for (const StripCluster& cluster : iClusters) {
+    faces.insert(faces.end(), cluster.Faces.begin(), cluster.Faces.end());
+    options.Curves.insert(options.Curves.end(), cluster.Curves.begin(), cluster.Curves.end());
+    for (const int chain : cluster.Chains) smallest = std::min(smallest, _View.Plan.Chains[chain].Radius);
+  }
+  constexpr double usualTolerance = 2e-3;
+  const bool isOneSize =
+      std::ranges::all_of(_View.Task.Asked, [&](const EdgeToRound& iEdge) { return iEdge.Radius == smallest; });
+  if (isOneSize) options.Cuts = &_Cuts;
+  const auto sew = [&](double iTolerance) {
+    oBadPlaces.clear();
+    if (iTolerance != usualTolerance) options.Cuts = nullptr;
+    try {
+      oResult = TrimAndSew(iTarget, GatherShapes(faces), iTolerance * smallest, options);
+      return _Judge.IsSound(oResult, iTarget, iClusters, oBadPlaces);
+    } catch (const Standard_Failure&) {  // as if refused
+      return false;
+    }
+  };
+  bool isSound = sew(usualTolerance);
+  // Borders that meet at a small angle cross each other beside their common vertex, unless it is larger.
+  if (!isSound && iClusters.size() == 1 && !oResult.Shape.IsNull()) {
+    const std::vector<Bnd_Box> before = oBadPlaces;
+    isSound = sew(6e-3);
+    if (!isSound && SmallestExtent(before) < SmallestExtent(oBadPlaces)) oBadPlaces = before;
+  }
+  if (!isSound) return false;
+  // Beside its contact a strip leaves the face at a small angle, and for a while both are taken for one.
+  int kinks = _Judge.CountNewKinks(oResult, smallest);
+  for (const double tolerance : {3e-4, 4e-5}) {
+    if (kinks == 0 || _Notes.IsAnyCut || _View.Task.Order == RoundingOrder::Coarse) break;
+    const TrimSewResult before = oResult;
+    const int left = sew(tolerance) ? _Judge.CountNewKinks(oResult, smallest) : kinks;
+    if (left < kinks) {
+      kinks = left;
+      _Notes.IsAnyFine = true;
+    } else {
+      oResult = before;
+    }
+  }
+  return true;
+}
+
+static TrimSewResult WithoutLids(const TrimSewResult& iResult, const std::vector<StripCluster>& iClusters) {
+  TrimSewResult result = iResult;
+  TopTools_DataMapOfShapeShape lids;
+  for (const StripCluster& cluster : iClusters)
+    for (const TopoDS_Face& lid : cluster.Lids)
+      if (TopTools_ListOfShape* const images = result.Images.ChangeSeek(lid)) {
+        for (const TopoDS_Shape& image : *images) lids.Bind(image, TopoDS_Shape());
+        images->Clear();
+      }
+  if (!lids.IsEmpty()) result.Shape = ExchangeFaces(result.Shape, lids);
+  return result;
+}
+
+// Where a skin that should be closed has come open.
+static void AddOpenPlaces(const TopoDS_Shape& iSkin, std::vector<Bnd_Box>& ioPlaces) {
+  TopTools_IndexedDataMapOfShapeListOfShape faces;
+  TopExp::MapShapesAndAncestors(iSkin, TopAbs_EDGE, TopAbs_FACE, faces);  // a seam's face stands there twice
+  for (int k = 1; k <= faces.Extent(); ++k)
+    if (faces(k).Extent() == 1 && !BRep_Tool::Degenerated(TopoDS::Edge(faces.FindKey(k))))
+      BRepBndLib::Add(faces.FindKey(k), ioPlaces.emplace_back());
+}
+
+std::optional<TrimSewResult> ClusterSewer::Sew(const std::vector<StripCluster>& iClusters, std::vector<Bnd_Box>& oBadPlaces) {
+  const TopoDS_Shape& solid = _View.Progress.Shape;
+  TrimSewResult result;
+  const TopoDS_Shape target = iClusters.size() == 1 ? FindSkinAround(iClusters[0]) : solid;
+  bool isSound = SewInto(target, iClusters, result, oBadPlaces);
+  if (isSound && !target.IsSame(solid)) {
+    result.Shape = ExchangeSkin(solid, target, result.Shape);
+    if (result.Shape.IsNull()) isSound = SewInto(solid, iClusters, result, oBadPlaces);  // it reaches farther
+  }
+  if (!isSound) return {};
+  result = WithoutLids(result, iClusters);
+  if (HasFreeEdges(solid) || !HasFreeEdges(result.Shape)) return result;
+  AddOpenPlaces(result.Shape, oBadPlaces);
+  return {};
+}

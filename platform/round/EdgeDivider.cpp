@@ -1,0 +1,95 @@
+#include "round/EdgeDivider.h"
+
+#include <BRepAdaptor_Curve.hxx>
+#include <BRepBuilderAPI_MakeVertex.hxx>
+#include <BRepExtrema_DistShapeShape.hxx>
+#include <TopoDS_Iterator.hxx>
+#include <algorithm>
+
+#include "cut/SewnFaces.h"
+
+void EdgeDivider::Rejoin() {
+  if (_Progress.DividedAt.empty()) return;
+  while (Exchange(RejoinEdges(_Progress.Shape, _Progress.DividedAt))) _Sewing.Read();
+  _Progress.DividedAt.clear();
+}
+
+bool EdgeDivider::Exchange(const TrimSewResult& iResult) {
+  if (iResult.Images.IsEmpty()) return false;
+  const double radius = _View.Task.SmallestRadius();
+  if (!SettleNewFaces(FindFacesOnlyIn(iResult.Shape, _Progress.Shape), _Progress.Shape, 2e-2 * radius).empty()) return false;
+  _Sewing.Accept(iResult);
+  return true;
+}
+
+bool EdgeDivider::IsSpoilt(const TopoDS_Shape& iPiece) const {
+  return std::ranges::any_of(_Notes.SpoiltAt, [&](const gp_Pnt& iPlace) {
+    const BRepExtrema_DistShapeShape distance(BRepBuilderAPI_MakeVertex(iPlace).Vertex(), iPiece);
+    return distance.IsDone() && distance.Value() < _Solid.Net().GetDeflection();
+  });
+}
+
+bool EdgeDivider::Divide(const Division& iDivision) {
+  const TrimSewResult result = DivideEdges(_Progress.Shape, iDivision.At);
+  const bool isDivided = Exchange(result);
+  for (EdgeParams::Iterator edge(iDivision.At); edge.More() && isDivided; edge.Next()) {
+    const BRepAdaptor_Curve curve(TopoDS::Edge(edge.Key()));
+    for (const double param : edge.Value()) _Progress.DividedAt.push_back(curve.Value(param));
+    for (const TopoDS_Shape& piece : result.Images.Find(edge.Key())) _Progress.Refused.Add(piece);
+  }
+  for (const auto& [edge, number] : iDivision.WithRoom) {
+    const TopTools_ListOfShape* const pieces = isDivided ? result.Images.Seek(edge) : nullptr;
+    const TopoDS_Shape piece = pieces ? *std::next(pieces->begin(), number) : TopoDS_Shape(edge);
+    if (!IsSpoilt(piece)) _Progress.Refused.Remove(piece);
+  }
+  return isDivided;
+}
+
+bool EdgeDivider::ReviveStretches(bool iIsToCorners) {
+  _Sewing.Read();
+  TopTools_DataMapOfShapeReal asked;
+  for (const EdgeToRound& edge : _View.Task.Asked)
+    if (!_Notes.Spoilers.Contains(edge.Edge)) asked.Bind(edge.Edge, edge.Radius);
+  _Progress.Radii = asked;
+  for (const RoundedSolid::Link& link : _Progress.Links)
+    if (const double* const radius = link.IsNew ? nullptr : asked.Seek(link.Origin)) _Progress.Radii.Bind(link.Image, *radius);
+  Division division;
+  _Progress.Refused.Clear();
+  for (int edge = 0; edge < _Solid.Net().GetEdgeCount(); ++edge) {
+    const double radius = _View.RadiusOf(edge);
+    if (!_Solid.IsSharp(edge) || radius == 0) continue;  // round a fillet that ended at a corner the others go on
+    _Progress.Refused.Add(_Solid.Net().GetEdge(edge));
+    if (_Solid.Net().KindOf(edge) != 0)
+      AddStretches(_Solid, edge, FindStretches(_Solid, edge, radius, iIsToCorners, true), division);
+  }
+  if (division.WithRoom.empty()) return false;
+  Divide(division);
+  _Progress.Cycle = 0;
+  return RefuseShortStretches();
+}
+
+// One that ends with its edge may go on along the next one, and from the ends of strips: then a short one is worth it, too. False
+// where none is left.
+bool EdgeDivider::RefuseShortStretches() {
+  constexpr double leastBesideStrip = 0.12;  // in radii: between two it closes the gap, however small
+  _Sewing.Read();
+  std::vector<int> asked;
+  for (int edge = 0; edge < _Solid.Net().GetEdgeCount(); ++edge)
+    if (_View.RadiusOf(edge) > 0) asked.push_back(edge);
+  bool isAny = false;
+  for (const SharpChain& chain : FindSharpChains(
+           _Solid.Net(), [&](int iEdge) { return _View.IsRefused(iEdge); }, &asked)) {
+    double length = 0;  // in radii
+    int strips = 0;
+    for (const int edge : chain.Edges) {
+      if (_View.RadiusOf(edge) > 0) length += _Solid.LengthOf(edge) / _View.RadiusOf(edge);
+      for (TopoDS_Iterator end(_Solid.Net().GetEdge(edge)); end.More(); end.Next())
+        strips += _View.FindOpenEnd(_Solid.FindVertex(end.Value())) != nullptr;
+    }
+    const bool isWorthIt = length >= (strips == 0 ? LeastStretch : strips == 1 ? leastBesideStrip : 0);
+    isAny = isAny || isWorthIt;
+    for (const int edge : chain.Edges)
+      if (!isWorthIt) _Progress.Refused.Add(_Solid.Net().GetEdge(edge));
+  }
+  return isAny;
+}

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "round/SolidSewing.h"
+
+// When all else is done each stretch that stayed sharp though the ball has room there gets a strip of its own: the edge is
+// divided at its ends, and in the end put together again where nothing came of it.
+class EdgeDivider {
+ public:
+  EdgeDivider(const RoundingView& iView, RoundingProgress& ioProgress, const RoundingNotes& iNotes, SolidSewing& ioSewing)
+      : _View(iView), _Solid(iView.Solid), _Progress(ioProgress), _Notes(iNotes), _Sewing(ioSewing) {}
+  // All pieces but the stretches stay sharp. False where no edge could be divided: those with stretches are then rounded whole.
+  bool Divide(const Division& iDivision);
+  void Rejoin();
+  // False where nothing was exchanged, or the faces can't do with it: edges may claim to be nearer to these than they are.
+  bool Exchange(const TrimSewResult& iResult);
+  // Lets the next rounds round the stretches. False where there is none.
+  bool ReviveStretches(bool iIsToCorners);
+
+ private:
+  bool RefuseShortStretches();
+  bool IsSpoilt(const TopoDS_Shape& iPiece) const;
+
+  const RoundingView _View;
+  const SharpSolid& _Solid;
+  RoundingProgress& _Progress;
+  const RoundingNotes& _Notes;
+  SolidSewing& _Sewing;
+};

@@ -1,0 +1,198 @@
+#include "round/FailedClusters.h"
+
+#include <BRepAdaptor_Curve.hxx>
+#include <BRep_Tool.hxx>
+#include <algorithm>
+
+#include "round/ChainStrips.h"
+#include "round/ClusterSewer.h"
+#include "round/PlaceBoxes.h"
+
+bool FailedClusters::Failure::IsOf(const Failure& iOther) const {
+  return Ends == iOther.Ends && std::ranges::equal(Edges, iOther.Edges, [](const TopoDS_Shape& iOne, const TopoDS_Shape& iTwo) {
+           return iOne.IsSame(iTwo);
+         });
+}
+
+FailedClusters::Failure FailedClusters::Describe(const StripCluster& iCluster) const {
+  Failure failure;
+  for (const int chain : iCluster.Chains) {
+    for (const int edge : _View.Plan.Chains[chain].Of.Edges) failure.Edges.push_back(_Solid.Net().GetEdge(edge));
+    for (const StripTip& tip : _View.Plan.Chains[chain].Tips) failure.Ends.push_back(tip.How);
+  }
+  return failure;
+}
+
+const std::vector<Bnd_Box>* FailedClusters::FindKnown(const StripCluster& iCluster) const {
+  const Failure own = Describe(iCluster);
+  const auto known = std::ranges::find_if(_Failures, [&](const Failure& iFailure) { return iFailure.IsOf(own); });
+  return known == _Failures.end() ? nullptr : &known->BadPlaces;
+}
+void FailedClusters::ForgetAt(const std::vector<Bnd_Box>& iPlaces) {
+  std::erase_if(_Failures, [&](const Failure& iFailure) { return IsAnyMeeting(iFailure.Reach, iPlaces); });
+}
+
+bool FailedClusters::Retry(const StripCluster& iCluster) {
+  bool isAnyChanged = false;
+  for (const int index : iCluster.Chains) {
+    const StripChain& chain = _View.Plan.Chains[index];
+    if (!chain.IsRefused) continue;
+    isAnyChanged = true;
+    bool isHelped = false;
+    for (const StripTip& tip : chain.Tips) {
+      if (!tip.IsBad || tip.How == StripFinish::Stop) continue;
+      isHelped = true;
+      if (_View.Task.IsOneKindLast() && tip.How == StripFinish::Mitre && _Notes.Early.Add(_Solid.GetVertex(tip.Vertex))) continue;
+      if (tip.IsShort && _Solid.Mark(_Progress.Long, chain.Of)) continue;
+      if (tip.How == StripFinish::Mitre && PartMitre(tip.Vertex)) continue;
+      if ((tip.How != StripFinish::Cap && tip.How != StripFinish::Border) || !_Solid.Mark(_Progress.Narrow, chain.Of))
+        LetStop(tip);
+    }
+    if (isHelped) continue;
+    // Where it can't even stop its last edge stays sharp.
+    const auto isLost = [](const StripTip& iTip) { return iTip.IsBad && iTip.How == StripFinish::Stop; };
+    if (const auto lost = std::ranges::find_if(chain.Tips, isLost); lost != std::end(chain.Tips) && chain.Of.Edges.size() > 1)
+      _Progress.Refused.Add(_Solid.Net().GetEdge(lost->Edge));
+    else
+      Refuse(chain);
+  }
+  return isAnyChanged;
+}
+
+// Of a cluster that can't be sewn the strip that the trouble lies at stays sharp, or ends before it. The others try again in the
+// next round.
+void FailedClusters::LearnFrom(const StripCluster& iCluster, std::vector<Bnd_Box> iBadPlaces,
+                               const std::vector<Bnd_Box>& iChanged) {
+  // To cut a strip at its openings takes longer than all else: not twice in vain.
+  if (ShutOpenings(iCluster)) return;
+  if (iCluster.IsTrial) return;
+  // The others have changed the solid: it may fit later.
+  if (!iChanged.empty()) {
+    Failure failure = Describe(iCluster);
+    failure.Reach = FindReach(_View.Plan, iCluster);
+    failure.BadPlaces = std::move(iBadPlaces);
+    if (!IsAnyMeeting(failure.Reach, iChanged)) _Failures.push_back(std::move(failure));
+    return;
+  }
+  bool isHeldUp = false;
+  for (const int chain : iCluster.Chains) isHeldUp = _HoldUps.FindAlong(_View.Plan.Chains[chain], iBadPlaces) || isHeldUp;
+  if (isHeldUp) return;
+  std::vector<int> edges, tight;
+  for (const int chain : iCluster.Chains)
+    for (const int edge : _View.Plan.Chains[chain].Of.Edges) {
+      edges.push_back(edge);
+      if (!HasRoom(_Solid, _View.Plan.Chains[chain], edge)) tight.push_back(edge);
+    }
+  if (!tight.empty() && tight.size() < edges.size()) {
+    for (const int edge : tight) _Progress.Refused.Add(_Solid.Net().GetEdge(edge));
+    return;
+  }
+  bool isAnyRisky = false;
+  for (const int chain : iCluster.Chains)
+    if (std::ranges::any_of(_View.Plan.Chains[chain].Tips, &StripTip::IsRisky))
+      isAnyRisky = _Solid.Mark(_Progress.Safe, _View.Plan.Chains[chain].Of) || isAnyRisky;
+  if (isAnyRisky) return;
+  for (const int chain : iCluster.Chains)
+    for (const StripTip& tip : _View.Plan.Chains[chain].Tips)
+      if (tip.Edge >= 0 && (tip.How == StripFinish::Point || tip.How == StripFinish::Step || tip.How == StripFinish::Strait))
+        isAnyRisky = LetStop(tip) || isAnyRisky;
+  if (isAnyRisky) return;
+  if (StopAtCorner(iCluster, iBadPlaces)) return;
+  // Of those at the smallest bad cell the shortest stays sharp.
+  if (iBadPlaces.empty()) iBadPlaces.emplace_back().SetWhole();
+  std::ranges::sort(iBadPlaces, {}, ExtentOf);
+  const StripChain* worst = nullptr;
+  std::size_t place = 0;
+  for (; place < iBadPlaces.size() && !worst; ++place)
+    for (const int index : iCluster.Chains)
+      if (const StripChain& chain = _View.Plan.Chains[index];
+          IsAnyAt(chain.Cells.Faces, iBadPlaces[place]) && (!worst || _Solid.LengthOf(chain.Of) < _Solid.LengthOf(worst->Of)))
+        worst = &chain;
+  if (!worst) {
+    for (const int chain : iCluster.Chains) Refuse(_View.Plan.Chains[chain]);
+    return;
+  }
+  // It may still do between stops, unless the trouble lies far from its ends.
+  Bnd_Box beside = iBadPlaces[place - 1];
+  if (!beside.IsWhole()) beside.Enlarge(10 * worst->Radius);
+  bool isAnyNew = false;
+  for (const StripTip& tip : worst->Tips)
+    if (tip.Edge >= 0 && tip.How != StripFinish::Stop && !beside.IsOut(gp_Pnt(_Solid.PointOf(tip.Vertex).XYZ())))
+      isAnyNew = LetStop(tip) || isAnyNew;
+  if (!isAnyNew) RefuseAt(*worst, iBadPlaces[place - 1]);
+}
+
+// False where no strip runs past an opening.
+bool FailedClusters::ShutOpenings(const StripCluster& iCluster) {
+  bool isAny = false;
+  for (const int index : iCluster.Chains) {
+    if (_View.Plan.Chains[index].Way.Openings.empty()) continue;
+    isAny = true;
+    for (const StripChain& chain : _View.Plan.Chains)
+      if (&chain == &_View.Plan.Chains[index] || RunsOver(_Solid, _View.Plan.Chains[index], chain))
+        for (const int edge : chain.Of.Edges) _Progress.Shut.Add(_Solid.Net().GetEdge(edge));
+  }
+  return isAny;
+}
+
+// Where trouble lies at a corner the strips end before it, each for itself. Small bad cells tell the places. False where there is
+// no such corner.
+bool FailedClusters::StopAtCorner(const StripCluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces) {
+  bool isAnyNew = false;
+  for (const int index : iCluster.Chains) {
+    const StripChain& chain = _View.Plan.Chains[index];
+    const double reach = 3 * chain.Radius;
+    for (const StripTip& tip : chain.Tips) {
+      if (tip.Edge < 0 || tip.How == StripFinish::Stop) continue;
+      Bnd_Box corner;
+      corner.Set(BRep_Tool::Pnt(_Solid.GetVertex(tip.Vertex)));
+      corner.Enlarge(reach);
+      if (std::ranges::any_of(iBadPlaces, [&](const Bnd_Box& iPlace) {
+            return !iPlace.IsWhole() && iPlace.SquareExtent() <= reach * reach && !corner.IsOut(iPlace);
+          }))
+        isAnyNew = (tip.How == StripFinish::Mitre && PartMitre(tip.Vertex)) || LetStop(tip) || isAnyNew;
+    }
+  }
+  return isAnyNew;
+}
+
+bool FailedClusters::LetStop(const StripTip& iTip) {
+  if (_View.IsToStop(iTip.Vertex, iTip.Edge)) return false;
+  _Progress.StopBefore(_Solid.GetVertex(iTip.Vertex), _Solid.Net().GetEdge(iTip.Edge));
+  return true;
+}
+
+// One strip goes first there, the other turns round it, up to the edge that stays sharp: it would go on along that. Not where
+// this one was tried before.
+bool FailedClusters::PartMitre(int iVertex) {
+  if (_Progress.Unmitred.Contains(_Solid.GetVertex(iVertex))) return true;
+  TopTools_MapOfShape others;
+  for (const int edge : _Solid.EdgesAt(iVertex))
+    if (_View.Plan.Signs[edge] == 0) others.Add(_Solid.Net().GetEdge(edge));
+  for (TopTools_MapOfShape::Iterator edge(others); edge.More(); edge.Next())
+    if (_Progress.Radii.IsBound(edge.Value())) return false;
+  _Progress.Refused.Unite(others);
+  return _Progress.Unmitred.Add(_Solid.GetVertex(iVertex));
+}
+
+void FailedClusters::Refuse(const StripChain& iChain) { _Solid.AddEdges(iChain.Of, _Progress.Refused); }
+
+// Only the edges beside the place, if it is small.
+void FailedClusters::RefuseAt(const StripChain& iChain, const Bnd_Box& iPlace) {
+  constexpr int samples = 32;
+  const double reach = 3 * iChain.Radius;
+  std::vector<int> near;
+  if (!iPlace.IsWhole() && iPlace.SquareExtent() <= reach * reach)
+    for (const int edge : iChain.Of.Edges) {
+      const BRepAdaptor_Curve curve(_Solid.Net().GetEdge(edge));
+      const double from = curve.FirstParameter(), step = (curve.LastParameter() - from) / samples;
+      for (int k = 0; k <= samples && (near.empty() || near.back() != edge); ++k) {
+        Bnd_Box beside;
+        beside.Set(curve.Value(from + k * step));
+        beside.Enlarge(reach);
+        if (!beside.IsOut(iPlace)) near.push_back(edge);
+      }
+    }
+  if (near.empty()) return Refuse(iChain);
+  for (const int edge : near) _Progress.Refused.Add(_Solid.Net().GetEdge(edge));
+}

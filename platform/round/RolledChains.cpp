@@ -1,0 +1,114 @@
+#include "round/RolledChains.h"
+
+#include <BRepAdaptor_Curve.hxx>
+#include <BRep_Tool.hxx>
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "round/ChainFinder.h"
+#include "round/ChainStrips.h"
+
+// Whether the ball passes the middle of the edge. One that has left the edge's own faces must pass it as near as it would between
+// them: the other side of a narrow pocket isn't meant.
+static bool IsPassed(const SharpSolid& iSolid, const StripChain& iChain, int iEdge) {
+  const BRepAdaptor_Curve curve(iSolid.Net().GetEdge(iEdge));
+  const gp_Vec middle(curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2).XYZ());
+  const BallStation& start = iChain.Way.Patches[0].Stations[0];
+  const double depth = iChain.Radius / std::cos(std::min(3.0, start.Normal[0].Angle(start.Normal[1])) / 2);
+  for (const BallPatch& patch : iChain.Way.Patches)
+    for (std::size_t k = 0; k + 1 < patch.Stations.size(); ++k) {
+      const BallStation &from = patch.Stations[k], &to = patch.Stations[k + 1];
+      const double slack = 1e-3 * iChain.Radius;
+      if ((middle - from.Centre) * from.Along < -slack || (middle - to.Centre) * to.Along > slack) continue;
+      const bool isBetween = std::ranges::all_of(iSolid.Net().BordersOf(iEdge), [&](int iBorder) {
+        return iSolid.Net().GetBorder(iBorder).Face == from.On[0].Face || iSolid.Net().GetBorder(iBorder).Face == from.On[1].Face;
+      });
+      constexpr int steps = 64;
+      for (int step = 0; step <= steps; ++step)
+        if ((CentreBetween(from, to, patch.Length[k + 1] - patch.Length[k], double(step) / steps) - middle).Magnitude() <
+            (isBetween ? 2 : 1.2) * depth + (patch.Length[k + 1] - patch.Length[k]) / steps)
+          return true;
+    }
+  return false;
+}
+
+// Whether a ring's ball runs past its corner, as if there were none, and is held up elsewhere.
+static bool PassesCorner(const StripChain& iChain) {
+  if (iChain.Of.Corner.IsNull() || iChain.Way.Patches.empty() || iChain.Way.IsFlat) return false;
+  const double away = 20 * iChain.Radius;  // farther than strips overrun their ends
+  const std::vector<StripSpot> spots = SpotsNear(iChain.Way, gp_Vec(BRep_Tool::Pnt(iChain.Of.Corner).XYZ()), 3 * iChain.Radius);
+  return !spots.empty() && std::ranges::all_of(spots, [&](const StripSpot& iSpot) {
+    return LengthFrom(iChain.Way, iSpot, false) > away && LengthFrom(iChain.Way, iSpot, true) > away;
+  });
+}
+
+bool KeepRolled(const SharpSolid& iSolid, int iChain, RoundingPlan& ioPlan) {
+  StripChain& chain = ioPlan.Chains[iChain];
+  const auto forgetTips = [&] {
+    for (auto place = ioPlan.Endings.begin(); place != ioPlan.Endings.end();) {
+      std::erase_if(place->second, [&](const ChainEnd& iEnding) { return iEnding.Chain == iChain; });
+      place = place->second.empty() ? ioPlan.Endings.erase(place) : std::next(place);
+    }
+    chain.Tips[0] = chain.Tips[1] = {};
+  };
+  if (chain.Way.IsClosed && !std::exchange(chain.IsClosed, true)) forgetTips();  // past a gap too small for the ball
+  if (!chain.IsClosed && PassesCorner(chain)) {
+    chain.IsClosed = true;
+    chain.Of.Corner.Nullify();
+    forgetTips();
+  }
+  if (chain.Way.IsFlat || chain.Way.IsClosed) return true;
+  // In running order, a ring from behind its longest gap on.
+  std::vector<int> way = ArrangeEdges(iSolid, chain);
+  const auto isPassed = [&](int iEdge) { return IsPassed(iSolid, chain, iEdge); };
+  if (chain.IsClosed) {
+    double longest = 0, gap = 0;
+    auto start = way.begin();
+    std::vector<int> twice(way);
+    twice.insert(twice.end(), way.begin(), way.end());
+    for (std::size_t k = 0; k < twice.size(); ++k) {
+      gap = isPassed(twice[k]) ? 0 : gap + iSolid.LengthOf(twice[k]);
+      if (gap <= longest) continue;
+      longest = gap;
+      start = way.begin() + std::ptrdiff_t((k + 1) % way.size());
+    }
+    std::rotate(way.begin(), start, way.end());
+  }
+  const auto isAtStep = [&](int iTip) { return !chain.IsClosed && ioPlan.Steps.contains(chain.Tips[iTip].Vertex); };
+  const auto first = isAtStep(0) ? way.begin() : std::ranges::find_if(way, isPassed);
+  const auto last = isAtStep(1) ? way.end() : std::find_if(way.rbegin(), way.rend(), isPassed).base();
+  std::vector<int> passed(first, std::max(first, last));
+  if (passed.size() == way.size() && !chain.IsClosed) return true;
+  if (passed.size() == way.size()) {  // a ring that is interrupted within one edge
+    const gp_Pnt end(chain.Way.Patches.back().Stations.back().Centre.XYZ());
+    const auto awayFromEnd = [&](int iEdge) {
+      const BRepAdaptor_Curve curve(iSolid.Net().GetEdge(iEdge));
+      return curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2).Distance(end);
+    };
+    passed.erase(std::ranges::min_element(passed, {}, awayFromEnd));
+  }
+  if (passed.empty()) passed.push_back(chain.Start);  // no more than a piece of it
+  forgetTips();
+  const std::vector<int> whole = std::exchange(chain.Of.Edges, passed);
+  FindTips(iSolid, iChain, ioPlan);
+  if (chain.IsRefused || chain.IsClosed) return false;
+  for (const StripTip& tip : chain.Tips)
+    if (std::ranges::any_of(iSolid.EdgesAt(tip.Vertex), [&](int iEdge) {
+          return std::ranges::find(whole, iEdge) != whole.end() && std::ranges::find(passed, iEdge) == passed.end();
+        }))
+      ioPlan.CutOff.insert({tip.Vertex, tip.Edge});
+  AlignTips(iSolid, chain);
+  // Between its stops the ball may have room again.
+  std::vector<SharpChain> rest;
+  bool isGap = false;
+  for (const int edge : way) {
+    const bool isRest = std::ranges::find(passed, edge) == passed.end();
+    if (isRest && !std::exchange(isGap, true)) rest.push_back({{}, chain.Of.Sign});
+    if (isRest) rest.back().Edges.push_back(edge);
+    isGap = isRest;
+  }
+  const double radius = chain.Radius;
+  for (const SharpChain& part : rest) AddChain(iSolid, part, radius, ioPlan);
+  return true;
+}

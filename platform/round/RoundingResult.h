@@ -1,0 +1,14 @@
+#pragma once
+
+#include "round/RoundingNotes.h"
+#include "round/RoundingView.h"
+
+RoundedSolid MakeResult(const RoundingView& iView, const RoundingNotes& iNotes);
+
+struct RoundingRest {
+  int Edges = 0;      // of those asked for: stayed sharp in the middle, or a quarter from an end
+  double Length = 0;  // of all sharp edges
+};
+RoundingRest FindRest(const RoundingView& iView);
+// Of the length asked for: stayed sharp though the ball has room there.
+double FindShareWithRoom(const RoundingView& iView);

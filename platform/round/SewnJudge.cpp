@@ -1,0 +1,256 @@
+#include "round/SewnJudge.h"
+
+#include <BRepAdaptor_Curve.hxx>
+#include <BRepAdaptor_Surface.hxx>
+#include <BRepBndLib.hxx>
+#include <BRepGProp_Domain.hxx>
+#include <BRepGProp_Face.hxx>
+#include <BRepGProp_Vinert.hxx>
+#include <BRepTools_WireExplorer.hxx>
+#include <BRep_Tool.hxx>
+#include <GCPnts_AbscissaPoint.hxx>
+#include <Geom2dAdaptor_Curve.hxx>
+#include <Geom_Plane.hxx>
+#include <OSD_Parallel.hxx>
+#include <Standard_Failure.hxx>
+#include <TColStd_Array1OfReal.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS_Iterator.hxx>
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <limits>
+#include <numeric>
+
+#include "cut/SewnFaces.h"
+
+namespace {
+
+// By its outlines, exactly where these are lines and arcs.
+double AreaOfFlat(const TopoDS_Face& iFace) {
+  static constexpr double places[] = {0.1834346424956498, 0.5255324099163290, 0.7966664774136267, 0.9602898564975363};
+  static constexpr double weights[] = {0.3626837833783620, 0.3137066458778873, 0.2223810344533745, 0.1012285362903763};
+  double area = 0;
+  for (TopExp_Explorer edge(iFace, TopAbs_EDGE); edge.More(); edge.Next()) {
+    if (edge.Current().Orientation() != TopAbs_FORWARD && edge.Current().Orientation() != TopAbs_REVERSED) continue;
+    double from = 0, to = 0;
+    const Handle(Geom2d_Curve) line = BRep_Tool::CurveOnSurface(TopoDS::Edge(edge.Current()), iFace, from, to);
+    const Geom2dAdaptor_Curve curve(line, from, to);
+    TColStd_Array1OfReal knots(1, curve.NbIntervals(GeomAbs_CN) + 1);
+    curve.Intervals(knots, GeomAbs_CN);
+    const int parts = curve.GetType() == GeomAbs_Line ? 1 : 4;
+    double swept = 0;
+    for (int knot = 1; knot < knots.Upper(); ++knot)
+      for (int part = 0; part < parts; ++part) {
+        const double half = (knots(knot + 1) - knots(knot)) / (2 * parts), middle = knots(knot) + (2 * part + 1) * half;
+        for (int k = 0; k < 8; ++k) {
+          gp_Pnt2d point;
+          gp_Vec2d way;
+          curve.D1(middle + (k % 2 == 0 ? half : -half) * places[k / 2], point, way);
+          swept += weights[k / 2] * half * (point.X() * way.Y() - point.Y() * way.X()) / 2;
+        }
+      }
+    area += edge.Current().Orientation() == TopAbs_REVERSED ? -swept : swept;
+  }
+  return area;
+}
+
+// Only the faces that differ are measured.
+double VolumeChange(const std::vector<TopoDS_Shape>& iGone, const std::vector<TopoDS_Shape>& iNew,
+                    const std::vector<MissingFace>& iMissing, double iPrecision) {
+  if (iNew.empty()) return 0;
+  Bnd_Box box;
+  BRepBndLib::Add(GatherShapes(iNew), box, false);
+  const gp_Pnt centre((box.CornerMin().XYZ() + box.CornerMax().XYZ()) / 2);
+  const auto volumeUnder = [&](const TopoDS_Shape& iFace) {
+    const TopoDS_Face forward = TopoDS::Face(iFace.Oriented(TopAbs_FORWARD));
+    if (const auto plane = Handle(Geom_Plane)::DownCast(BRep_Tool::Surface(forward)); !plane.IsNull()) {
+      const gp_Ax3& axes = plane->Position();
+      const double height = gp_Vec(centre, axes.Location()) * (gp_Vec(axes.XDirection()) ^ gp_Vec(axes.YDirection()));
+      return AreaOfFlat(forward) * height / (iFace.Orientation() == TopAbs_REVERSED ? -3 : 3);
+    }
+    BRepGProp_Face integrand(forward);
+    BRepGProp_Domain domain(forward);
+    const double volume = iPrecision > 0 ? BRepGProp_Vinert(integrand, domain, centre, iPrecision).Mass()
+                                         : BRepGProp_Vinert(integrand, domain, centre).Mass();
+    return iFace.Orientation() == TopAbs_REVERSED ? -volume : volume;
+  };
+  // Splines take long: several threads share them.
+  const int gone = int(iGone.size()), count = gone + int(iNew.size());
+  std::vector<double> volumes(count, std::numeric_limits<double>::quiet_NaN());
+  OSD_Parallel::For(0, count, [&](int iFace) {
+    try {
+      volumes[iFace] = iFace < gone ? -volumeUnder(iGone[iFace]) : volumeUnder(iNew[iFace - gone]);
+    } catch (const Standard_Failure&) {  // no change is right then
+    }
+  });
+  double change = std::accumulate(volumes.begin(), volumes.end(), 0.0);
+  for (const MissingFace& face : iMissing) change += face.Area * (face.At - gp_Vec(centre.XYZ())) / 3;
+  return change;
+}
+
+double FindLargestAngle(const FaceNet& iNet, int iEdge, std::initializer_list<double> iRatios) {
+  double largest = 0;
+  for (const double ratio : iRatios) largest = std::max(largest, std::abs(iNet.AngleAt(iNet.BordersOf(iEdge)[0], ratio)));
+  return largest;
+}
+
+// Along hardly anything a little more isn't worth a strip.
+double LeastKink(const TopoDS_Edge& iEdge, double iRadius) {
+  return GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(iEdge)) < 0.05 * iRadius ? 0.02 : SmoothAngle;
+}
+
+// Where borders of the faces among these cells run across each other: strips that want the same place.
+std::vector<Bnd_Box> FindCrossings(const std::vector<TopoDS_Shape>& iCells, double iDeflection) {
+  std::vector<TopoDS_Shape> faces = iCells;
+  std::erase_if(faces, [](const TopoDS_Shape& iCell) { return iCell.ShapeType() != TopAbs_FACE; });
+  const FaceNet net(GatherShapes(faces), iDeflection);
+  std::vector<Bnd_Box> places;
+  const auto cross = [&](int iFace, int iFirst, int iSecond) {
+    const std::vector<gp_Pnt2d>&first = net.GetLine(iFirst).Points, &second = net.GetLine(iSecond).Points;
+    for (std::size_t i = 0; i + 1 < first.size(); ++i)
+      for (std::size_t j = 0; j + 1 < second.size(); ++j) {
+        const gp_Vec2d own(first[i], first[i + 1]), other(second[j], second[j + 1]), between(first[i], second[j]);
+        const double area = own.Crossed(other);
+        if (area == 0) continue;
+        const double share = between.Crossed(other) / area, mate = between.Crossed(own) / area;
+        constexpr double beside = 1e-6;  // neighbours have a common end
+        if (!(std::min(share, mate) > beside && std::max(share, mate) < 1 - beside)) continue;
+        Bnd_Box& place = places.emplace_back();
+        place.Set(gp_Pnt(net.Evaluate(iFace, first[i].Translated(own * share)).Point.XYZ()));
+        place.Enlarge(iDeflection);
+      }
+  };
+  for (int face = 0; face < net.GetFaceCount(); ++face)
+    for (const int border : net.GetFace(face).Borders)
+      net.VisitBorders(face, net.GetBorder(border).Low, net.GetBorder(border).High, [&](int iOther) {
+        if (iOther > border) cross(face, border, iOther);
+      });
+  return places;
+}
+
+// A loop that touches itself may have no one way round.
+bool HasBrokenLoop(const TopoDS_Shape& iFace) {
+  const TopoDS_Face face = TopoDS::Face(iFace.Oriented(TopAbs_FORWARD));
+  for (TopExp_Explorer wire(face, TopAbs_WIRE); wire.More(); wire.Next()) {
+    int count = 0;
+    for (TopoDS_Iterator edge(wire.Current()); edge.More(); edge.Next()) ++count;
+    for (BRepTools_WireExplorer edge(TopoDS::Wire(wire.Current()), face); edge.More(); edge.Next()) --count;
+    if (count != 0) return true;
+  }
+  return false;
+}
+
+// Where a strip goes on from a stop, nothing may be left of that between both.
+bool HasNoArea(const TopoDS_Shape& iFace, double iDeflection) {
+  const TopoDS_Face& face = TopoDS::Face(iFace);
+  if (BRepAdaptor_Surface(face, false).GetType() != GeomAbs_Plane) return false;
+  double length = 0;
+  for (TopExp_Explorer edge(face, TopAbs_EDGE); edge.More(); edge.Next())
+    length += GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(TopoDS::Edge(edge.Current())));
+  return std::abs(AreaOfFlat(TopoDS::Face(face.Oriented(TopAbs_FORWARD)))) < 1e-3 * iDeflection * length;
+}
+
+}  // namespace
+
+// Where a strip doesn't touch what it ends on: two that overlap by little may be sewn together, with a kink between them. Also
+// where one doesn't go on smoothly into the balls at its end.
+std::vector<TopoDS_Shape> SewnJudge::FindKinks(const TrimSewResult& iResult, const std::vector<StripCluster>& iClusters,
+                                               const std::vector<TopoDS_Shape>& iNewFaces) const {
+  std::vector<TopoDS_Shape> faces = iNewFaces, tracks, kinks;
+  const auto goesOn = [](const StripTip& iTip) {
+    return iTip.Edge >= 0 && (iTip.How == StripFinish::Ball || iTip.How == StripFinish::Step || iTip.How == StripFinish::Strait);
+  };
+  double smallest = 1e300;
+  for (const StripCluster& cluster : iClusters) {
+    if (std::ranges::any_of(cluster.Chains, [&](int iChain) { return _View.Plan.Chains[iChain].Way.IsFlat; })) continue;
+    for (const StripCell& cell : cluster.New)  // also of steps and half balls
+      if (const TopTools_ListOfShape* const images = cell.Wall > 0 ? iResult.Images.Seek(cell.Cell) : nullptr)
+        for (const TopoDS_Shape& image : *images) {
+          tracks.push_back(image);
+          if (const int old = _Solid.Net().FindEdge(image); old >= 0)
+            for (const int border : _Solid.Net().BordersOf(old)) faces.push_back(_Solid.FaceOf(border));
+        }
+    for (const int index : cluster.Chains) {
+      const StripChain& chain = _View.Plan.Chains[index];
+      smallest = std::min(smallest, chain.Radius);
+      for (const StripTip& tip : chain.Tips)
+        if (goesOn(tip) && !tip.End.Edge.IsNull()) {
+          const TopTools_ListOfShape* const images = iResult.Images.Seek(tip.End.Edge);
+          if (images)
+            tracks.insert(tracks.end(), images->begin(), images->end());
+          else
+            tracks.push_back(tip.End.Edge);
+        }
+    }
+  }
+  // Where a wall was just as high as the ball its other rim stays.
+  TopTools_MapOfShape rims;
+  for (int edge = 0; edge < _Solid.Net().GetEdgeCount(); ++edge) {
+    if (!_Solid.IsSharp(edge)) continue;
+    rims.Add(_Solid.Net().GetEdge(edge));
+    if (const TopTools_ListOfShape* const images = iResult.Images.Seek(_Solid.Net().GetEdge(edge)))
+      for (const TopoDS_Shape& image : *images) rims.Add(image);
+  }
+  const FaceNet net(GatherShapes(faces), 1e-3 * smallest);
+  for (const TopoDS_Shape& track : tracks) {
+    if (rims.Contains(track)) continue;
+    const int edge = net.FindEdge(track);
+    if (edge >= 0 && net.BordersOf(edge).size() == 2 &&
+        FindLargestAngle(net, edge, {0.25, 0.5, 0.75}) > LeastKink(net.GetEdge(edge), smallest))
+      kinks.push_back(track);
+  }
+  return kinks;
+}
+
+int SewnJudge::CountNewKinks(const TrimSewResult& iResult, double iRadius) const {
+  constexpr double mostAngle = 0.25;
+  TopTools_MapOfShape old;
+  for (TopTools_DataMapOfShapeListOfShape::Iterator cell(iResult.Images); cell.More(); cell.Next())
+    if (_Solid.Net().FindEdge(cell.Key()) >= 0)
+      for (const TopoDS_Shape& image : cell.Value()) old.Add(image);
+  const FaceNet net(GatherShapes(FindFacesOnlyIn(iResult.Shape, _View.Progress.Shape)), _Solid.Net().GetDeflection());
+  int count = 0;
+  for (int edge = 0; edge < net.GetEdgeCount(); ++edge) {
+    const std::vector<int>& borders = net.BordersOf(edge);
+    if (borders.size() != 2 || old.Contains(net.GetEdge(edge)) || _Solid.Net().FindEdge(net.GetEdge(edge)) >= 0) continue;
+    const double largest = FindLargestAngle(net, edge, {0.02, 0.25, 0.5, 0.75, 0.98});
+    count += largest < mostAngle && largest > LeastKink(net.GetEdge(edge), iRadius);
+  }
+  return count;
+}
+
+bool SewnJudge::IsSound(const TrimSewResult& iResult, const TopoDS_Shape& iTarget, const std::vector<StripCluster>& iClusters,
+                        std::vector<Bnd_Box>& oBadPlaces) const {
+  const auto blame = [&](const std::vector<TopoDS_Shape>& iCells) {
+    for (const TopoDS_Shape& cell : iCells) oBadPlaces.push_back(FindBoxOfCell(cell));
+    return false;
+  };
+  for (const gp_Pnt& place : iResult.Places) oBadPlaces.emplace_back().Set(place);
+  if (iResult.Shape.IsNull()) return !iResult.Places.empty() ? false : blame(iResult.Refused);
+  double change = 0, slack = 0, largest = 0;
+  std::vector<MissingFace> missing;
+  for (const StripCluster& cluster : iClusters) {
+    change += cluster.Change;
+    slack += cluster.Slack;
+    missing.insert(missing.end(), cluster.Missing.begin(), cluster.Missing.end());
+    for (const int chain : cluster.Chains) largest = std::max(largest, _View.Plan.Chains[chain].Radius);
+  }
+  const std::vector<TopoDS_Shape> gone = FindFacesOnlyIn(iTarget, iResult.Shape), added = FindFacesOnlyIn(iResult.Shape, iTarget);
+  const double mostGap = std::clamp(2 * FindLargestGap(gone), 6.5e-3 * largest, 2e-2 * largest);  // about as the solid was there
+  const std::vector<TopoDS_Shape> invalid = SettleNewFaces(added, iTarget, mostGap);
+  if (!invalid.empty()) {
+    const std::vector<Bnd_Box> crossings = FindCrossings(invalid, _Solid.Net().GetDeflection());
+    oBadPlaces.insert(oBadPlaces.end(), crossings.begin(), crossings.end());
+    return !crossings.empty() ? false : blame(invalid);
+  }
+  const auto isBroken = [&](const TopoDS_Shape& iFace) {
+    return HasBrokenLoop(iFace) || HasNoArea(iFace, _Solid.Net().GetDeflection());
+  };
+  if (const auto broken = std::ranges::find_if(added, isBroken); broken != added.end()) return blame({*broken});
+  if (const std::vector<TopoDS_Shape> kinks = FindKinks(iResult, iClusters, added); !kinks.empty()) return blame(kinks);
+  const auto isRight = [&](double iPrecision) {
+    return std::abs(VolumeChange(gone, added, missing, iPrecision) - change) <= slack;
+  };
+  return isRight(0) || isRight(1e-6);  // splines need a finer integration
+}

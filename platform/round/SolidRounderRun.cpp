@@ -1,0 +1,372 @@
+#include "round/SolidRounderRun.h"
+
+#include <BRepAdaptor_Curve.hxx>
+#include <TopExp.hxx>
+#include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
+#include <TopoDS_Iterator.hxx>
+#include <algorithm>
+
+#include "engine/ZorShapeParts.h"
+#include "round/Attempt.h"
+#include "round/CapFaces.h"
+#include "round/ChainFinder.h"
+#include "round/ChainStrips.h"
+#include "round/ClusterOrder.h"
+#include "round/Finishes.h"
+#include "round/LowSteps.h"
+#include "round/Ridges.h"
+#include "round/RolledChains.h"
+#include "round/Straits.h"
+#include "round/WideTurns.h"
+#include "stream/ZorWatchedRun.h"
+
+SolidRounderRun::SolidRounderRun(const TopoDS_Shape& iSolid, const RoundingTask& iTask, const MakeKind& iMakeKind)
+    : _Task(iTask),
+      _View{_Solid, _Task, _Progress, _Plan},
+      _Kind(iMakeKind ? iMakeKind(_View) : std::make_unique<BallKind>(_View, _Rolled)),
+      _HoldUps(_View, *_Kind),
+      _Maker(_View, *_Kind, _Plan, _HoldUps),
+      _Sewing(_View, _Solid, _Progress, _Notes, _Rolled, _HoldUps),
+      _Divider(_View, _Progress, _Notes, _Sewing) {
+  _Progress.Shape = iSolid;
+  for (const EdgeToRound& edge : _Task.Asked) _Progress.Radii.Bind(edge.Edge, edge.Radius);
+  // An edge that isn't followed ends where others go on.
+  if (std::ranges::all_of(_Task.Asked, &EdgeToRound::IsFollowed)) return;
+  TopTools_IndexedDataMapOfShapeListOfShape around;
+  TopExp::MapShapesAndAncestors(iSolid, TopAbs_VERTEX, TopAbs_EDGE, around);
+  for (const EdgeToRound& edge : _Task.Asked)
+    for (TopoDS_Iterator end(edge.Edge); end.More() && !edge.IsFollowed; end.Next())
+      for (const TopoDS_Shape& next : around.FindFromKey(end.Value()))
+        if (!_Progress.Radii.IsBound(next)) _Progress.Refused.Add(next);
+}
+
+void SolidRounderRun::Run() {
+  const TopoDS_Shape given = _Progress.Shape;
+  CloseSlits();
+  RunAllRounds();
+  if (std::ranges::none_of(_Progress.Links, &RoundedSolid::Link::IsNew)) {  // what was prepared for strips isn't wanted alone
+    _Progress.Shape = given;
+    _Progress.Links.clear();
+    _Sewing.Read();
+  }
+  if (!_Task.IsGainWanted || !_Kind->IsRolled()) return;
+  _Divider.Rejoin();
+  _Sewing.Read();
+  RoundRidges();
+}
+
+// No strip could be sewn in across a slit of the face that it lies on.
+void SolidRounderRun::CloseSlits() {
+  _Sewing.Read();
+  TopTools_MapOfShape near;  // faces
+  std::vector<TopoDS_Face> slit;
+  for (int edge = 0; edge < _Solid.Net().GetEdgeCount(); ++edge)
+    if (_View.RadiusOf(edge) > 0)
+      for (const int border : _Solid.Net().BordersOf(edge)) near.Add(_Solid.FaceOf(border));
+  for (int edge = 0; edge < _Solid.Net().GetEdgeCount(); ++edge) {
+    const std::vector<int>& borders = _Solid.Net().BordersOf(edge);
+    if (borders.size() != 2 || _Solid.Net().GetBorder(borders[0]).Face != _Solid.Net().GetBorder(borders[1]).Face) continue;
+    if (const TopoDS_Face& face = _Solid.FaceOf(borders[0]); near.Remove(face)) slit.push_back(face);
+  }
+  _Divider.Exchange(::CloseSlits(_Progress.Shape, slit));
+}
+
+void SolidRounderRun::RunAllRounds() {
+  RunRounds();
+  if (std::ranges::none_of(_Progress.OpenEnds, &OpenEnd::IsHalfway) || !_BeforeParts) return;
+  _Sewing.GoBackTo(*_BeforeParts);  // the rest of a strip couldn't be made
+  _MayPart = false;
+  RunRounds();
+}
+
+void SolidRounderRun::RunRounds() {
+  const int mostRounds = 40 + int(_Task.Asked.size()) / 2;
+  try {
+    for (int round = 0; round < mostRounds && !_Task.Asked.empty() && (RunRound() || ReviveSteps(_Solid, _Progress)); ++round) {
+    }
+  } catch (const Standard_Failure&) {  // what has been sewn stays
+  }
+  _Sewing.Read();
+}
+
+// False when there is nothing left to do.
+bool SolidRounderRun::RunRound() {
+  _Sewing.Read();
+  _Plan = FindChains(_View, *_Kind, _Notes);
+  _HoldUps.Forget();
+  if (_Plan.Chains.empty()) return false;
+  if (RoundSteps(FindSteps(_View, _Plan, _Notes)) || WidenTurns() || RollChains()) return true;
+  _Plan.Straits = FindStraits(_View);
+  ChooseFinishes(_View, *_Kind, _Plan);
+  MadeClusters made = MakeClusters();
+  if (PartAtHoldUps() || SewReady(made) || made.IsAnyChanged) return true;
+  if (_Progress.Cycle == 1 && PartStrip()) return true;
+  return ++_Progress.Cycle <= 2;
+}
+
+// Each as a whole. False when there is none.
+bool SolidRounderRun::RoundSteps(const std::vector<ChainStep>& iSteps) {
+  std::vector<StripCluster> ready;
+  bool isAnyNew = false;
+  for (const ChainStep& step : iSteps) {
+    if (!_Progress.TriedSteps.Add(_Solid.Net().GetEdge(_Plan.Chains[step.Chains[0]].Of.Edges[0]))) continue;
+    isAnyNew = true;
+    StripCluster cluster;
+    cluster.IsTrial = true;
+    for (const int chain : step.Chains) {
+      cluster.Chains.push_back(chain);
+      for (const int edge : _Plan.Chains[chain].Of.Edges) {
+        _Progress.EdgesOfSteps.Add(_Solid.Net().GetEdge(edge));
+        for (const int border : _Solid.Net().BordersOf(edge)) _Progress.FacesAtSteps.Add(_Solid.FaceOf(border));
+      }
+      for (StripTip& tip : _Plan.Chains[chain].Tips) tip.How = StripFinish::Step;
+    }
+    if (Attempt([&] { return EndAtStep(_Solid, step, _Plan.TipsOf(step))->Close(cluster); })) ready.push_back(std::move(cluster));
+  }
+  _Sewing.Sew(ready);
+  return isAnyNew;
+}
+
+// Only where all that is sharp may change: else they stay.
+bool SolidRounderRun::WidenTurns() {
+  if (!_Task.IsGainWanted) return false;
+  const std::size_t count = _Plan.Chains.size();
+  _Sewing.Sew(::WidenTurns(_View, _Maker, _Plan, _Progress.Refused));
+  _Plan.Chains.resize(count);
+  return _Sewing.IsChanged();
+}
+
+// Before anything is made: what doesn't fit stays sharp and changes the corners.
+bool SolidRounderRun::RollChains() {
+  bool isAnyRefused = false;
+  std::vector<ChainStep> steps;
+  std::vector<int> inSteps;
+  for (int index = 0; index < int(_Plan.Chains.size()); ++index) {
+    ZorGoOn();
+    StripChain& chain = _Plan.Chains[index];
+    const bool isRolled = !chain.IsRefused && _Kind->Roll(chain);
+    if (isRolled && UsesUpWall(_Solid, chain))
+      if (const std::optional<ChainStep> step = FindStepOf(_View, index)) {
+        steps.push_back(*step);
+        continue;
+      }
+    if (isRolled && KeepRolled(_Solid, index, _Plan)) continue;
+    isAnyRefused = true;
+    if (std::optional<ChainStep> step = isRolled ? std::nullopt : FindStepOf(_View, index)) {
+      steps.push_back(*step);
+      inSteps.push_back(index);
+    } else {
+      _Sewing.Failed().Refuse(_Plan.Chains[index]);
+    }
+  }
+  if (RoundSteps(steps)) return true;
+  for (const int index : inSteps) _Sewing.Failed().Refuse(_Plan.Chains[index]);  // all were tried before
+  return isAnyRefused;
+}
+
+SolidRounderRun::MadeClusters SolidRounderRun::MakeClusters() {
+  MadeClusters made;
+  const auto make = [&](StripCluster& ioCluster) {
+    ZorGoOn();
+    try {
+      return _Maker.Make(ioCluster);
+    } catch (const Standard_Failure&) {  // the others go on
+      for (const int chain : ioCluster.Chains) _Plan.Chains[chain].IsRefused = true;
+      return false;
+    }
+  };
+  // Edges between the openings of one rim all have the strip along the whole rim: the first is tried for all.
+  std::vector<int> pastOpenings;
+  const auto isTried = [&](int iChain) {
+    return std::ranges::any_of(pastOpenings,
+                               [&](int iFirst) { return RunsOver(_Solid, _Plan.Chains[iFirst], _Plan.Chains[iChain]); });
+  };
+  for (StripCluster& cluster : FindClusters(_Plan)) {
+    if (std::ranges::any_of(cluster.Chains, isTried)) continue;
+    const bool isWaiting = std::ranges::any_of(cluster.Chains, [&](int iChain) { return _Plan.Chains[iChain].IsWaiting; });
+    if (!isWaiting && make(cluster)) {
+      if (_Task.Order != RoundingOrder::Unheld && IsLedgeTaken(_Solid, _Plan, cluster, made.Ready)) {
+        _Notes.IsAnyHeld = true;
+        made.Held.push_back(std::move(cluster));
+        continue;
+      }
+      for (const int chain : cluster.Chains)
+        if (!_Plan.Chains[chain].Way.Openings.empty()) pastOpenings.push_back(chain);
+      _Notes.IsAnyCut = _Notes.IsAnyCut || !pastOpenings.empty();
+      made.Ready.push_back(std::move(cluster));
+      continue;
+    }
+    made.IsAnyChanged = (!isWaiting && _Sewing.Failed().Retry(cluster)) || made.IsAnyChanged;
+    for (const int chain : cluster.Chains)
+      if (!_View.IsRefused(_Plan.Chains[chain].Of.Edges[0])) made.Later.push_back(chain);
+  }
+  return made;
+}
+
+bool SolidRounderRun::PartAtHoldUps() {
+  const Division division = _HoldUps.Take();
+  if (division.WithRoom.empty()) return false;
+  _Divider.Divide(division);
+  return true;
+}
+
+// All that wait for nothing. False where there is none.
+bool SolidRounderRun::SewReady(MadeClusters& ioMade) {
+  std::vector<StripCluster>& ready = ioMade.Ready;
+  if (ready.empty() && !ioMade.IsAnyChanged && !ioMade.Held.empty() && _Progress.Cycle > 0)
+    ready.push_back(std::move(ioMade.Held[0]));
+  const auto isInTheWay = [&](const StripCluster& iCluster) {
+    return std::ranges::any_of(ioMade.Later,
+                               [&](int iChain) { return IsRimInTheWay(_Solid, _Plan, iCluster, _Plan.Chains[iChain]); });
+  };
+  if (ioMade.IsAnyChanged || !std::ranges::all_of(ready, isInTheWay)) std::erase_if(ready, isInTheWay);
+  if (ready.empty()) return false;
+  // Of those that want the same place the first one gets it.
+  const auto countEdges = [&](const StripCluster& iCluster) {
+    std::size_t count = 0;
+    for (const int chain : iCluster.Chains) count += _Plan.Chains[chain].Of.Edges.size();
+    return count;
+  };
+  std::ranges::stable_sort(ready, std::greater(), countEdges);
+  if (PrepareCaps(ready)) return true;
+  _Sewing.SewReady(ready);
+  if (!_Sewing.IsChanged()) PartAtHoldUps();
+  return true;
+}
+
+// Some of the faces that strips end on have to change first.
+bool SolidRounderRun::PrepareCaps(const std::vector<StripCluster>& iClusters) {
+  TrimSewResult result = JoinCaps(_View, iClusters);
+  if (result.Images.IsEmpty()) result = ExtendCaps(_View, iClusters);
+  if (result.Images.IsEmpty()) return false;
+  _Sewing.Accept(result);
+  return true;
+}
+
+// One that others wait for, and that waits itself, is made from the corner to its middle, and goes on from there when its turn
+// comes.
+bool SolidRounderRun::PartStrip() {
+  const std::optional<ChainEnd> end = _MayPart && _Kind->IsRolled() ? FindStripToPart(_View) : std::nullopt;
+  if (!end) return false;
+  StripTip& middle = _Plan.Chains[end->Chain].Tips[end->Tip];
+  middle.How = StripFinish::Stop;
+  middle.IsHalfway = true;
+  StripCluster cluster;
+  cluster.Chains.push_back(end->Chain);
+  const RoundingProgress before = _Progress;
+  if (Attempt([&] { return _Maker.Make(cluster); }) && !PrepareCaps({cluster})) _Sewing.Sew({cluster});
+  if (!_Sewing.IsChanged()) {
+    _Sewing.GoBackTo(before);
+    _MayPart = false;
+  } else if (!_BeforeParts) {
+    _BeforeParts = before;
+  }
+  return true;
+}
+
+void SolidRounderRun::RoundRidges() {
+  const std::vector<int> ridges = FindRidges(_View);
+  if (ridges.empty()) return;
+  const std::vector<EdgeToRound> asked = _Task.Asked;
+  const double radius = _Task.SmallestRadius();
+  _Progress.Refused.Clear();
+  _Progress.Radii.Clear();
+  for (const int ridge : ridges) _Progress.Radii.Bind(_Solid.Net().GetEdge(ridge), radius);
+  _Progress.Phase = RoundingPhase::Ridges;
+  Attempt([&] {
+    if (const TrimSewResult cut = CutClosedFaces(_View); !cut.Shape.IsNull()) _Sewing.Accept(cut);
+    for (const double share : {0.5, 0.25}) RoundRidges(share * radius);  // beside an older fillet a smaller one may do
+    return true;
+  });
+  _Progress.Phase = RoundingPhase::Rounds;
+  _Task.Asked = asked;
+  _Sewing.Read();
+}
+
+// As they stand in the radii. Only as a whole, without stops.
+void SolidRounderRun::RoundRidges(double iRadius) {
+  _Task.Asked.clear();
+  for (const TopoDS_Edge& edge : EdgesIn(_Progress.Shape))
+    if (double* const radius = _Progress.Radii.ChangeSeek(edge)) _Task.Asked.push_back({edge, *radius = iRadius});
+  if (_Task.Asked.empty()) return;
+  _Sewing.Read();
+  _Plan = FindChains(_View, *_Kind, _Notes);
+  _HoldUps.Forget();
+  std::vector<StripCluster> ready;
+  for (int index = 0; index < int(_Plan.Chains.size()); ++index) {
+    StripChain& chain = _Plan.Chains[index];
+    const auto isWhole = [&] {
+      return _Kind->Roll(chain) && (chain.IsClosed ? chain.Way.IsClosed : RunsOut(_Solid, chain, 0) && RunsOut(_Solid, chain, 1));
+    };
+    if (chain.IsRefused || !Attempt(isWhole)) continue;
+    for (StripTip& tip : chain.Tips) tip.How = StripFinish::Point;
+    StripCluster cluster;
+    cluster.Chains.push_back(index);
+    if (Attempt([&] { return _Maker.Make(cluster); })) ready.push_back(std::move(cluster));
+  }
+  _Sewing.Sew(ready);
+}
+
+bool SolidRounderRun::RoundStretches() {
+  if (!_Kind->IsRolled() || _Task.HasVarying) return false;
+  const TopoDS_Shape before = _Progress.Shape;
+  _Task.Order = RoundingOrder::Usual;
+  _Task.IsGainWanted = false;
+  _Sewing.ForgetFormer();
+  GoOnWithStretches(RoundingPhase::StretchesToCorners);
+  return !_Progress.Shape.IsSame(before);
+}
+
+// Up to corners first, as far as the ball has room then.
+void SolidRounderRun::GoOnWithStretches(RoundingPhase iFrom) {
+  for (_Progress.Phase = iFrom;; _Progress.Phase = RoundingPhase::Stretches) {
+    if (_Divider.ReviveStretches(_Progress.Phase == RoundingPhase::StretchesToCorners)) RunRounds();
+    if (_Progress.Phase == RoundingPhase::Stretches) break;
+  }
+  _Divider.Rejoin();
+}
+
+bool SolidRounderRun::TakeBackFaults(const SkinCheck& iFindFaults) {
+  constexpr int mostTimes = 12;
+  for (int time = 0;; ++time) {
+    const std::optional<std::vector<gp_Pnt>> faults = iFindFaults(_Progress.Shape);
+    if (!faults) return true;
+    if (time == mostTimes || !GoBackBefore(*faults)) return false;
+  }
+}
+
+// Without the strips that are to blame: the edges beside the faults stay sharp, and the rounds go on from there. False where none
+// is.
+bool SolidRounderRun::GoBackBefore(const std::vector<gp_Pnt>& iFaults) {
+  const std::optional<WaysBack::Way> way = _Sewing.Ways().Take(iFaults);
+  if (!way) return false;
+  _Sewing.GoBackTo(way->Before);
+  const RoundingPhase phase = _Progress.Phase;
+  const bool isOfStretches = phase == RoundingPhase::StretchesToCorners || phase == RoundingPhase::Stretches;
+  for (const TopoDS_Edge& edge : way->Spoilers)
+    if (isOfStretches) {  // others of the same edge go on
+      const BRepAdaptor_Curve curve(edge);
+      _Notes.SpoiltAt.push_back(curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2));
+      _Progress.Refused.Add(edge);
+    } else {
+      for (const TopoDS_Shape& origin : _Progress.OriginsOf(edge)) _Notes.Spoilers.Add(origin);
+    }
+  _Sewing.Read();
+  if (isOfStretches) {
+    RunRounds();
+    if (phase == RoundingPhase::StretchesToCorners) GoOnWithStretches(RoundingPhase::Stretches);
+    _Divider.Rejoin();
+    return true;
+  }
+  for (TopTools_DataMapOfShapeReal::Iterator edge(_Progress.Radii); edge.More(); edge.Next())
+    if (std::ranges::any_of(_Progress.OriginsOf(edge.Key()),
+                            [&](const TopoDS_Shape& iOrigin) { return _Notes.Spoilers.Contains(iOrigin); }))
+      _Progress.Refused.Add(edge.Key());
+  _Progress.Phase = RoundingPhase::Rounds;
+  if (phase == RoundingPhase::Ridges) return true;
+  RunAllRounds();
+  _Divider.Rejoin();
+  _Sewing.Read();
+  RoundRidges();
+  return true;
+}

@@ -1,0 +1,186 @@
+#include "round/SolidSewing.h"
+
+#include <TopExp_Explorer.hxx>
+#include <algorithm>
+
+#include "round/PlaceBoxes.h"
+#include "round/StopFaces.h"
+
+void SolidSewing::Read() {
+  _Changed.clear();
+  _Solid.Read(_Progress.Shape, 1e-3 * _View.Task.SmallestRadius());
+}
+
+void SolidSewing::Sew(const std::vector<StripCluster>& iClusters, bool iIsRest) {
+  if (iClusters.empty()) return;
+  std::vector<Bnd_Box> badPlaces;
+  if (const std::optional<TrimSewResult> result = _Sewer.Sew(iClusters, badPlaces))
+    Accept(*result, iClusters);
+  else if (iClusters.size() > 1)
+    SewApart(iClusters, badPlaces, iIsRest);
+  else
+    _Failed.LearnFrom(iClusters[0], badPlaces, _Changed);
+}
+
+void SolidSewing::SewApart(const std::vector<StripCluster>& iClusters, const std::vector<Bnd_Box>& iBadPlaces, bool iIsRest) {
+  constexpr std::size_t few = 32;  // take less time one by one than all their halves
+  const auto isHit = [&](const std::vector<TopoDS_Face>& iFaces) {
+    return std::ranges::any_of(iBadPlaces, [&](const Bnd_Box& iPlace) { return IsAnyAt(iFaces, iPlace); });
+  };
+  std::vector<StripCluster> good, blamed;
+  for (const StripCluster& cluster : iClusters) (isHit(cluster.Faces) ? blamed : good).push_back(cluster);
+  if (!blamed.empty() && (iIsRest ? 4 * blamed.size() <= good.size() : !good.empty())) {
+    Sew(good, true);
+    for (const StripCluster& cluster : blamed) Sew({cluster});
+  } else if (iClusters.size() <= few) {
+    for (const StripCluster& cluster : iClusters) Sew({cluster});
+  } else {
+    const auto middle = iClusters.begin() + std::ptrdiff_t(iClusters.size() / 2);
+    Sew({iClusters.begin(), middle});
+    Sew({middle, iClusters.end()});
+  }
+}
+
+// Those that failed before wait until nothing else can be sewn.
+void SolidSewing::SewReady(const std::vector<StripCluster>& iClusters) {
+  std::vector<StripCluster> fresh;
+  std::vector<std::pair<const StripCluster*, std::vector<Bnd_Box>>> failed;  // and the bad places
+  for (const StripCluster& cluster : iClusters)
+    if (const std::vector<Bnd_Box>* const badPlaces = _Failed.FindKnown(cluster))
+      failed.emplace_back(&cluster, *badPlaces);
+    else
+      fresh.push_back(cluster);
+  Sew(fresh);
+  if (IsChanged()) return;
+  _Failed.Clear();
+  for (const auto& [cluster, badPlaces] : failed) _Failed.LearnFrom(*cluster, badPlaces, _Changed);
+}
+
+void SolidSewing::Accept(const TrimSewResult& iResult, const std::vector<StripCluster>& iClusters) {
+  if ((_View.Task.IsGainWanted || _Progress.Phase != RoundingPhase::Rounds) && !iClusters.empty()) _WaysBack.Keep(iClusters);
+  const auto visitImages = [&](const TopoDS_Shape& iOld, const auto& iVisit) {
+    if (!iResult.Images.IsBound(iOld)) return iVisit(iOld);
+    for (const TopoDS_Shape& image : iResult.Images.Find(iOld)) iVisit(image);
+  };
+  TopTools_DataMapOfShapeReal radii;
+  for (TopTools_DataMapOfShapeReal::Iterator edge(_Progress.Radii); edge.More(); edge.Next())
+    visitImages(edge.Key(), [&](const TopoDS_Shape& iImage) { radii.Bind(iImage, edge.Value()); });
+  _Progress.Radii = radii;
+  for (TopTools_MapOfShape* const edges : {&_Progress.Refused, &_Progress.Shut, &_Progress.EdgesOfSteps}) {
+    TopTools_MapOfShape images;
+    for (TopTools_MapOfShape::Iterator edge(*edges); edge.More(); edge.Next())
+      visitImages(edge.Key(), [&](const TopoDS_Shape& iImage) { images.Add(iImage); });
+    *edges = images;
+  }
+  // What is left of an edge beyond a stop stays sharp, and so does the stop's own border.
+  const auto refuseImages = [&](const TopoDS_Shape& iOld) {
+    if (iResult.Images.IsBound(iOld)) visitImages(iOld, [&](const TopoDS_Shape& iImage) { _Progress.Refused.Add(iImage); });
+  };
+  for (const StripCluster& cluster : iClusters) {
+    for (const int index : cluster.Chains) {
+      const StripChain& chain = _View.Plan.Chains[index];
+      for (const int tip : {0, 1}) {
+        if (!chain.IsClosed && chain.Tips[tip].How == StripFinish::Stop) KeepOpenEnd(chain, tip);
+        const OpenEnd* const joined =
+            chain.Tips[tip].How == StripFinish::Joint ? _View.FindOpenEnd(chain.Tips[tip].Vertex) : nullptr;
+        if (joined) _Progress.OpenEnds.erase(_Progress.OpenEnds.begin() + (joined - _Progress.OpenEnds.data()));
+      }
+      const auto isStop = [](const StripTip& iTip) { return iTip.How == StripFinish::Stop && !iTip.IsHalfway; };
+      if (chain.IsClosed || std::ranges::none_of(chain.Tips, isStop)) continue;
+      for (const int edge : chain.Of.Edges) refuseImages(_Solid.Net().GetEdge(edge));
+    }
+    for (const TopoDS_Face& stop : cluster.Stops)
+      for (TopExp_Explorer edge(stop, TopAbs_EDGE); edge.More(); edge.Next()) refuseImages(edge.Current());
+  }
+  RenewStrips(iResult, iClusters);
+  RenewLinks(iResult, iClusters);
+  std::vector<Bnd_Box> places;
+  for (const StripCluster& cluster : iClusters)
+    for (const TopoDS_Face& face : cluster.Faces) places.push_back(BoxOf({face}));
+  if (iClusters.empty()) places.emplace_back().SetWhole();
+  _Changed.insert(_Changed.end(), places.begin(), places.end());
+  _Failed.ForgetAt(places);
+  _Rolled.Follow(places, iResult.Images);
+  _Progress.Shape = iResult.Shape;
+  _Progress.Cycle = 0;
+  _Sewer.ForgetCuts();
+}
+
+void SolidSewing::KeepOpenEnd(const StripChain& iChain, int iTip) {
+  const BallStation& ball = iChain.BallAt(iTip);
+  if (const std::optional<StopPlace> place = FindStopPlace(_Solid, iChain, ball))
+    _Progress.OpenEnds.push_back({gp_Vec(place->Point.XYZ()), ball, iChain.Tips[iTip].IsHalfway});
+}
+
+void SolidSewing::RenewStrips(const TrimSewResult& iResult, const std::vector<StripCluster>& iClusters) {
+  const auto follow = [&](std::vector<TopoDS_Shape>& ioFaces) {
+    std::vector<TopoDS_Shape> faces;
+    for (const TopoDS_Shape& face : ioFaces)
+      if (const TopTools_ListOfShape* const images = iResult.Images.Seek(face))
+        faces.insert(faces.end(), images->begin(), images->end());
+      else
+        faces.push_back(face);
+    ioFaces = std::move(faces);
+  };
+  for (const StripCluster& cluster : iClusters) {
+    RoundedSolid::Strip& strip = _Progress.Strips.emplace_back();
+    strip.Faces.assign(cluster.Faces.begin(), cluster.Faces.end());
+    for (const int chain : cluster.Chains)
+      for (const int edge : _View.Plan.Chains[chain].Of.Edges)
+        for (const TopoDS_Shape& origin : _Progress.OriginsOf(_Solid.Net().GetEdge(edge))) strip.Edges.push_back(origin);
+  }
+  for (RoundedSolid::Strip& strip : _Progress.Strips) follow(strip.Faces);
+}
+
+void SolidSewing::RenewLinks(const TrimSewResult& iResult, const std::vector<StripCluster>& iClusters) {
+  using Link = RoundedSolid::Link;
+  const auto imagesOf = [&](const TopoDS_Shape& iOld) {
+    TopTools_ListOfShape images;
+    if (iResult.Images.IsBound(iOld))
+      images = iResult.Images.Find(iOld);
+    else
+      images.Append(iOld);
+    return images;
+  };
+  TopTools_IndexedMapOfShape known;  // by place, the links with that image
+  std::vector<std::vector<Link>> linksTo;
+  for (const Link& link : _Progress.Links) {
+    const std::size_t place = known.Add(link.Image);
+    linksTo.resize(std::max(linksTo.size(), place));
+    linksTo[place - 1].push_back(link);
+  }
+  // A cell without links is the original's own.
+  const auto linksOf = [&](const TopoDS_Shape& iCell) {
+    const int place = known.FindIndex(iCell);
+    return place > 0 ? linksTo[place - 1] : std::vector<Link>{{iCell, iCell, false, 0}};
+  };
+  std::vector<Link> links;
+  for (const Link& link : _Progress.Links)
+    for (const TopoDS_Shape& image : imagesOf(link.Image)) links.push_back({link.Origin, image, link.IsNew, link.Wall});
+  for (const TopAbs_ShapeEnum kind : {TopAbs_FACE, TopAbs_EDGE})
+    for (TopTools_DataMapOfShapeListOfShape::Iterator old(iResult.Images); old.More(); old.Next())
+      if (old.Key().ShapeType() == kind && !known.Contains(old.Key()) &&
+          (kind == TopAbs_FACE ? _Solid.Net().FindFace(old.Key()) : _Solid.Net().FindEdge(old.Key())) >= 0)
+        for (const TopoDS_Shape& image : old.Value()) links.push_back({old.Key(), image, false, 0});
+  for (const StripCluster& cluster : iClusters)
+    for (const StripCell& cell : cluster.New)
+      for (const TopoDS_Shape& support : cell.Supports)
+        for (const Link& origin : linksOf(support))
+          for (const TopoDS_Shape& image : imagesOf(cell.Cell)) links.push_back({origin.Origin, image, true, cell.Wall});
+  _Progress.Links = links;
+}
+
+void SolidSewing::GoBackTo(const RoundingProgress& iProgress) {
+  _Progress = iProgress;
+  _Progress.Cycle = 0;
+  _Sewer.ForgetCuts();
+  _Failed.Clear();
+  _Rolled.Clear();
+  _WaysBack.ForgetBeyond(iProgress);
+}
+
+void SolidSewing::ForgetFormer() {
+  _Failed.Clear();
+  _Rolled.Clear();
+  _WaysBack.Clear();
+}

@@ -1,0 +1,43 @@
+#pragma once
+
+#include "round/RoundingView.h"
+
+// A strip may be sewn in soundly and spoil the skin all the same: it covers a place where a ball has room, for one. Its caller's
+// check tells that in the end. Then the solid goes back to how it was before that strip.
+class WaysBack {
+ public:
+  explicit WaysBack(const RoundingView& iView) : _View(iView), _Solid(iView.Solid) {}
+  void Keep(const std::vector<StripCluster>& iClusters);  // before these are sewn in
+
+  // The first sewing that is to blame for any of these faults, and the edges beside them whose strips are. What came after it is
+  // forgotten.
+  struct Way {
+    RoundingProgress Before;
+    std::vector<TopoDS_Edge> Spoilers;
+  };
+  std::optional<Way> Take(const std::vector<gp_Pnt>& iFaults);
+  void ForgetBeyond(const RoundingProgress& iProgress);
+  void Clear() { _Sewn.clear(); }
+
+ private:
+  struct SewnCluster {
+    std::vector<TopoDS_Edge> Edges;
+    std::vector<TopoDS_Face> Faces;
+    double Radius;
+    Bnd_Box Box;  // round all that it may be blamed for
+  };
+  struct Sewing {
+    RoundingProgress Before;
+    std::vector<SewnCluster> Clusters;
+  };
+  struct Blame {
+    std::size_t Sewing;
+    const SewnCluster* Of = nullptr;
+  };
+  Blame FindBlame(const gp_Pnt& iPlace) const;
+  static std::vector<TopoDS_Edge> FindEdgesToBlame(const SewnCluster& iCluster, const gp_Pnt& iPlace);
+
+  const RoundingView _View;
+  const SharpSolid& _Solid;
+  std::vector<Sewing> _Sewn;
+};
