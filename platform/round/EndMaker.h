@@ -38,7 +38,7 @@ EndMakerPtr EndAtBorder(const SharpSolid& iSolid, const TipRef& iTip);
 EndMakerPtr EndAtJoint(const SharpSolid& iSolid, const TipRef& iTip, const BallStation& iBefore);
 EndMakerPtr EndAtStop(const RoundingView& iView, const StripKind& iKind, const TipRef& iTip);
 
-// Of those that meet. What a StripKind ends at its corners stands there.
+// Of those that meet. For StripFinish::Ball the kind of strip has its own: see BallCorners.h for balls.
 EndMakerPtr EndAtMitre(const SharpSolid& iSolid, int iVertex, const std::vector<TipRef>& iStrips);
 EndMakerPtr EndAtStep(const SharpSolid& iSolid, const ChainStep& iStep, const std::vector<TipRef>& iStrips);
 EndMakerPtr EndAtStrait(const SharpSolid& iSolid, const Strait& iStrait, const std::vector<TipRef>& iStrips);
