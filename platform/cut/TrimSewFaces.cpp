@@ -23,78 +23,6 @@
 #include "engine/EngineProgress.h"
 #include "engine/ZorShapeParts.h"
 
-namespace {
-
-constexpr double pointGap = 1e-7;     // of curves that need not be moved
-constexpr double tangentAngle = 0.1;  // radians; below, a border is meant to leave its neighbour tangentially
-
-}  // namespace
-
-// The edge that goes on from a vertex of the border, along the border of the same new face.
-TopoDS_Edge TrimSewRun::FindNeighbour(const Border& iBorder, const TopoDS_Vertex& iVertex) const {
-  TopoDS_Edge next;
-  for (const Use& use : _Faces[iBorder.Face].Beside) {
-    const Piece& piece = _Pieces[use.Place];
-    if (piece.Lot == Fate::Kept && (piece.Start.IsSame(iVertex) || piece.End.IsSame(iVertex))) next = piece.Shape;
-  }
-  for (const int other : _Faces[iBorder.Face].Borders) {
-    const TopoDS_Edge& edge = _Borders[other].Shape;
-    if (_Borders[other].Owner.IsNull() && (TopExp::FirstVertex(edge).IsSame(iVertex) || TopExp::LastVertex(edge).IsSame(iVertex)))
-      next = edge;
-  }
-  return next;
-}
-
-// A border that misses the edge it ends on, or leaves it by a hair's angle instead of tangentially, crosses that edge again near
-// their common vertex, far outside the tolerance. So its curve is pulled onto the end of the edge and into its direction.
-void TrimSewRun::PullBorder() {
-  for (const Border& border : _Borders) {
-    if (border.Owner.IsNull() || border.Face < 0) continue;
-    double from = 0, to = 0;
-    const Handle(Geom_Curve) curve = BRep_Tool::Curve(border.Shape, from, to);
-    Handle(Geom_BSplineCurve) pulled;
-    for (const bool isEnd : {false, true}) {
-      const TopoDS_Vertex vertex = isEnd ? TopExp::LastVertex(border.Shape) : TopExp::FirstVertex(border.Shape);
-      const TopoDS_Edge next = FindNeighbour(border, vertex);
-      if (next.IsNull()) continue;
-      double low = 0, high = 0;
-      const Handle(Geom_Curve) other = BRep_Tool::Curve(next, low, high);
-      const bool isAtStart = TopExp::FirstVertex(next).IsSame(vertex);
-      gp_Pnt target, point;
-      gp_Vec along, own;
-      other->D1(isAtStart ? low : high, target, along);
-      curve->D1(isEnd ? to : from, point, own);
-      if (!isAtStart) along.Reverse();
-      if (isEnd) own.Reverse();
-      if (along.Magnitude() < gp::Resolution() || own.Magnitude() < gp::Resolution()) continue;
-      const double angle = own.Angle(along);
-      if (point.Distance(target) < pointGap && (angle <= 1e-6 || angle >= tangentAngle)) continue;
-      const bool isTangent = angle < tangentAngle;
-      if (pulled.IsNull())
-        pulled = GeomConvert::CurveToBSplineCurve(new Geom_TrimmedCurve(curve, from, to), Convert_QuasiAngular);
-      if (pulled->Degree() < 3) pulled->IncreaseDegree(3);  // so that the other end keeps its poles
-      const int end = isEnd ? pulled->NbPoles() : 1, beside = isEnd ? end - 1 : 2;
-      const double step = pulled->Pole(end).Distance(pulled->Pole(beside));
-      const gp_Pnt moved = target.Translated(along.Normalized() * step);
-      if (isTangent && moved.Distance(pulled->Pole(beside)) < 3 * _Tolerance)
-        pulled->SetPole(beside, moved);
-      else if (pulled->NbPoles() > 2)
-        pulled->SetPole(beside, pulled->Pole(beside).Translated(gp_Vec(point, target)));
-      pulled->SetPole(end, target);
-      if (!_VertexMap.Contains(vertex)) {
-        const gp_Pnt old = PointOf(vertex);
-        _Builder.UpdateVertex(vertex, target, BRep_Tool::Tolerance(vertex));
-        Cover(vertex, old);
-      }
-    }
-    if (pulled.IsNull()) continue;
-    _Builder.UpdateEdge(border.Shape, pulled, BRep_Tool::Tolerance(border.Shape));
-    _Builder.Range(border.Shape, from, to, true);
-    const Handle(Geom2d_Curve) own = BRep_Tool::CurveOnSurface(border.Shape, border.Owner, from, to);
-    _Builder.UpdateEdge(border.Shape, 1.2 * GapBetween(BRep_Tool::Surface(border.Owner), own, pulled, from, to));
-  }
-}
-
 // A curve along the seam of a closed surface that has no period belongs on the face's side.
 static void MoveInto(const TopoDS_Face& iFace, const Handle(Geom2d_Curve) & ioTrace, double iMiddle) {
   const Handle(Geom_Surface) surface = BRep_Tool::Surface(iFace);
@@ -204,8 +132,9 @@ void TrimSewRun::CloseCorners(const TargetFace& iFace, const TopoDS_Face& iPlain
     Handle(Geom2d_BSplineCurve) moved;
     for (const bool isEnd : {false, true}) {
       const TopoDS_Vertex vertex = isEnd ? TopExp::LastVertex(border.Shape) : TopExp::FirstVertex(border.Shape);
-      const TopoDS_Edge next = FindNeighbour(border, vertex);
-      if (next.IsNull()) continue;
+      const std::vector<TopoDS_Edge> neighbours = FindNeighbours(border, vertex);
+      if (neighbours.empty()) continue;
+      const TopoDS_Edge& next = neighbours.back();
       double low = 0, high = 0;
       const Handle(Geom2d_Curve) other = BRep_Tool::CurveOnSurface(next, iPlain, low, high);
       if (other.IsNull()) continue;

@@ -4,6 +4,7 @@
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
+#include <Geom_BSplineCurve.hxx>
 #include <Geom_Curve.hxx>
 #include <IntTools_Context.hxx>
 #include <ShapeAnalysis_Surface.hxx>
@@ -162,9 +163,21 @@ class TrimSewRun {
   void ReadOutline(TargetFace& ioFace);
   bool IsInside(TargetFace& ioFace, const Use& iUse);
 
-  // The touched faces (TrimSewFaces.cpp)
+  // Where the border leaves the edges that it ends on (TrimSewPull.cpp)
+  static constexpr double pointGap = 1e-7;  // of curves that need not be moved
+  struct PulledCurve;
+  struct EndOfCurve;
+  struct SideOfNeighbour;
   void PullBorder();
-  TopoDS_Edge FindNeighbour(const Border& iBorder, const TopoDS_Vertex& iVertex) const;
+  void PullEnd(const Border& iBorder, bool iIsEnd, PulledCurve& ioCurve);
+  std::vector<TopoDS_Edge> FindNeighbours(const Border& iBorder, const TopoDS_Vertex& iVertex) const;
+  EndOfCurve FindNeighbour(const Border& iBorder, const TopoDS_Vertex& iVertex, const EndOfCurve& iEnd) const;
+  SideOfNeighbour FindSide(const Border& iBorder, bool iIsEnd, const EndOfCurve& iNext);
+  static gp_Vec WayFrom(const EndOfCurve& iNeighbour, const gp_Pnt& iPoint);
+  void LeanAway(const Handle(Geom_BSplineCurve) & ioCurve, bool iIsEnd, const EndOfCurve& iNext,
+                const SideOfNeighbour& iSide) const;
+
+  // The touched faces (TrimSewFaces.cpp)
   void PutOn(const TopoDS_Face& iFace, const TopoDS_Edge& iEdge);
   static Handle(Geom2d_Curve)
       CurveOn(const TopoDS_Face& iPlain, const TopoDS_Edge& iEdge, int iSign, double& oLow, double& oHigh);

@@ -131,6 +131,34 @@ TEST_F(RoundedParts, StripsThatTouchEachOther) {
   }
 }
 
+// Where strips don't touch quite as exact ones would, readers of files must not find them crossing beside the common point.
+TEST_F(RoundedParts, StripsThatHardlyTouchComeBackFromAFile) {
+  BRepBuilderAPI_MakePolygon bent;  // its lower side hardly bends
+  for (const gp_Pnt& corner : {gp_Pnt(0, 0, 0), gp_Pnt(14, 1e-5, 0), gp_Pnt(34, 0, 0), gp_Pnt(34, 20, 0), gp_Pnt(0, 20, 0)})
+    bent.Add(corner);
+  bent.Close();
+  const TopoDS_Shape bentPlate = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(bent.Wire()).Face(), gp_Vec(0, 0, 6));
+  const auto drill = [](const TopoDS_Shape& iSolid, double iX, double iY, double iRadius, double iLean) {
+    return Cut(iSolid, BRepPrimAPI_MakeCylinder(gp_Ax2({iX, iY, -3}, gp_Dir(iLean, 0, 1)), iRadius, 30));
+  };
+  const struct {
+    const char* Name;
+    TopoDS_Shape Solid;
+  } cases[] = {{"hole beside the bent side", drill(bentPlate, 8, 3.5, 1.5, 0)},
+               {"holes that hardly lean", drill(drill(MakeBox({0, 0, 0}, {34, 20, 6}), 10, 10, 1.3, 1e-3), 14.6, 10, 1.3, 1e-3)}};
+  const std::string file = testing::TempDir() + "hardly-touching-strips.stp";
+  for (const auto& [name, solid] : cases) {
+    const ZorBody* const rounded = Round(ZorCreateBodyFromShape(Factory, solid), 1);
+    ASSERT_TRUE(rounded) << name << " " << Error;
+    const TopoDS_Shape shape = ZorGetShapeOfBody(rounded);
+    EXPECT_TRUE(IsValid(shape)) << name;
+    ASSERT_TRUE(WriteStepFile(shape, file));
+    const TopoDS_Shape read = ReadStepFile(file);
+    EXPECT_TRUE(IsValid(read)) << name;
+    EXPECT_NEAR(VolumeOf(read), VolumeOf(shape), 1e-6 * VolumeOf(shape)) << name;
+  }
+}
+
 // The section's corner of 8 is drawn first, then the rims of the ends go around it with 5. Filled corners take a little less
 // away (with 5 everywhere it would be 800 less).
 TEST_F(RoundedParts, AnEdgeWithItsOwnRadius) {
