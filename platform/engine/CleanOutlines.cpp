@@ -4,14 +4,12 @@
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepLib.hxx>
-#include <BRepTools.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Extrema_ExtPC.hxx>
 #include <GCPnts_AbscissaPoint.hxx>
 #include <Precision.hxx>
 #include <ShapeBuild_ReShape.hxx>
-#include <ShapeFix_Wireframe.hxx>
 #include <TopExp.hxx>
 #include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
 #include <TopTools_ListOfShape.hxx>
@@ -141,27 +139,35 @@ std::vector<TopoDS_Edge> FindSlits(const TopoDS_Face& iFace) {
   return slits;
 }
 
+const double leastLength = 100 * Precision::Confusion();
+
+bool HasNoLength(const TopoDS_Edge& iEdge) {
+  const TopoDS_Vertex first = TopExp::FirstVertex(iEdge), last = TopExp::LastVertex(iEdge);
+  if (BRep_Tool::Degenerated(iEdge) || first.IsNull() || last.IsNull() || first.IsSame(last)) return false;
+  if (BRep_Tool::Pnt(first).SquareDistance(BRep_Tool::Pnt(last)) > leastLength * leastLength) return false;
+  return GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(iEdge)) < leastLength;
+}
+
 // Two outlines that meet almost in a point leave edges there that are no longer than the gaps between others. Closed faces can't
-// be cut beside them.
+// be cut beside them, and two of them would be taken for a slit between the outlines. Their ends become one vertex.
 TopoDS_Shape DropEdgesWithoutLength(const TopoDS_Shape& iShape) {
-  const double leastLength = 100 * Precision::Confusion();
-  const auto hasNoLength = [&](const TopoDS_Edge& iEdge) {
-    const TopoDS_Vertex first = TopExp::FirstVertex(iEdge), last = TopExp::LastVertex(iEdge);
-    if (BRep_Tool::Degenerated(iEdge) || first.IsNull() || last.IsNull() || first.IsSame(last)) return false;
-    if (BRep_Tool::Pnt(first).SquareDistance(BRep_Tool::Pnt(last)) > leastLength * leastLength) return false;
-    return GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(iEdge)) < leastLength;
-  };
-  const bool hasSuch = std::ranges::any_of(FacesIn(iShape), [&](const TopoDS_Face& iFace) {
-    const std::vector<TopoDS_Edge> edges = EdgesIn(iFace);
-    return std::ranges::any_of(edges, hasNoLength) &&
-           std::ranges::any_of(edges, [&](const TopoDS_Edge& iEdge) { return BRepTools::IsReallyClosed(iEdge, iFace); });
-  });
-  if (!hasSuch) return iShape;
-  ShapeFix_Wireframe repair(iShape);
-  repair.SetPrecision(leastLength);
-  repair.ModeDropSmallEdges() = true;
-  repair.FixSmallEdges();
-  const TopoDS_Shape repaired = repair.Shape();
+  std::vector<TopoDS_Edge> dropped = EdgesIn(iShape);
+  std::erase_if(dropped, [](const TopoDS_Edge& iEdge) { return !HasNoLength(iEdge); });
+  if (dropped.empty()) return iShape;
+  const Handle(ShapeBuild_ReShape) context = new ShapeBuild_ReShape;
+  for (const TopoDS_Edge& edge : dropped) {
+    const TopoDS_Shape ends[] = {context->Apply(TopExp::FirstVertex(edge).Oriented(TopAbs_FORWARD)),
+                                 context->Apply(TopExp::LastVertex(edge).Oriented(TopAbs_FORWARD))};
+    context->Remove(edge);
+    if (ends[0].IsSame(ends[1])) continue;
+    const TopoDS_Vertex &first = TopoDS::Vertex(ends[0]), &last = TopoDS::Vertex(ends[1]);
+    const gp_Pnt one = BRep_Tool::Pnt(first), other = BRep_Tool::Pnt(last);
+    TopoDS_Vertex joined;
+    BRep_Builder().MakeVertex(joined, gp_Pnt((one.XYZ() + other.XYZ()) / 2),
+                              std::max(BRep_Tool::Tolerance(first), BRep_Tool::Tolerance(last)) + one.Distance(other) / 2);
+    for (const TopoDS_Shape& end : ends) context->Replace(end, joined);
+  }
+  const TopoDS_Shape repaired = context->Apply(iShape);
   return HasFreeEdges(repaired) == HasFreeEdges(iShape) && BRepCheck_Analyzer(repaired).IsValid() ? repaired : iShape;
 }
 

@@ -11,6 +11,7 @@
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <BRepPrimAPI_MakeRevol.hxx>
+#include <BRepTools_ReShape.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
@@ -250,6 +251,56 @@ TEST(ShapeImport, ClosesSlits) {
     EXPECT_TRUE(IsValid(ZorGetShapeOfBody(body)));
     EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(body)), volume, 1e-6 * volume);
   }
+}
+
+// A hole that touches the outline of its face in a point. Readers of files cut both there, twice, so that each has an edge
+// without length. That isn't a slit: the hole stays a loop of its own, and comes back valid from a file.
+TEST(ShapeImport, OutlinesThatTouchStayApart) {
+  BRepBuilderAPI_MakePolygon profile;
+  for (const gp_Pnt& corner : {gp_Pnt(0, 0, 0), gp_Pnt(0, 0, 5), gp_Pnt(0, 1, 6), gp_Pnt(0, 20, 6), gp_Pnt(0, 20, 0)})
+    profile.Add(corner);
+  profile.Close();
+  const TopoDS_Shape block = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(profile.Wire()).Face(), gp_Vec(30, 0, 0));
+  const gp_Pnt touched(10, 0, 5);
+  const TopoDS_Shape drilled =
+      BRepAlgoAPI_Cut(block, BRepPrimAPI_MakeCylinder(gp_Ax2({10, -1, 3}, gp::DY(), gp::DZ()), 2, 30).Shape());
+  const BRep_Builder builder;
+  TopoDS_Vertex beside;
+  builder.MakeVertex(beside, touched.Translated({2e-8, 0, 0}), 1e-7);
+  BRepTools_ReShape cut;
+  int count = 0;
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(drilled, TopAbs_EDGE, edges);
+  for (int i = 1; i <= edges.Size(); i++) {
+    const TopoDS_Edge edge = TopoDS::Edge(edges(i).Oriented(TopAbs_FORWARD));
+    double from = 0, to = 0;
+    const Handle(Geom_Curve) curve = BRep_Tool::Curve(edge, from, to);
+    const gp_Pnt middle = curve->Value((from + to) / 2);
+    const bool isAtStart = curve->Value(from).Distance(touched) < 1e-6, isAtEnd = curve->Value(to).Distance(touched) < 1e-6;
+    if (middle.Y() > 1e-6 || middle.X() < touched.X() - 1e-6 || (!isAtStart && !isAtEnd)) continue;
+    const double speed = curve->DN(from, 1).Magnitude(), place = isAtStart ? from + 2e-8 / speed : to - 2e-8 / speed;
+    TopoDS_Wire pieces;
+    builder.MakeWire(pieces);
+    for (const bool isSecond : {false, true}) {
+      TopoDS_Edge piece = TopoDS::Edge(edge.EmptyCopied());
+      builder.Add(piece, isSecond ? beside : TopExp::FirstVertex(edge));
+      builder.Add(piece, (isSecond ? TopExp::LastVertex(edge) : beside).Oriented(TopAbs_REVERSED));
+      builder.Range(piece, isSecond ? place : from, isSecond ? to : place);
+      builder.Add(pieces, piece);
+    }
+    cut.Replace(edge, pieces);
+    count++;
+  }
+  ASSERT_EQ(count, 2);
+  const TestFactory factory = MakeFactory();
+  const TopoDS_Shape shape = ZorGetShapeOfBody(ZorCreateBodyFromShape(factory.get(), cut.Apply(drilled)));
+  const std::string file = testing::TempDir() + "touching-outlines.stp";
+  ASSERT_TRUE(WriteStepFile(shape, file));
+  EXPECT_TRUE(IsValid(shape));
+  EXPECT_TRUE(IsValid(ReadStepFile(file)));
+  int holes = 0;
+  for (TopExp_Explorer face(shape, TopAbs_FACE); face.More(); face.Next()) holes += face.Current().NbChildren() - 1;
+  EXPECT_EQ(holes, 2);
 }
 
 // Files hold curves on surfaces that stray up to the tolerance; a piece of one may stray a little further.
