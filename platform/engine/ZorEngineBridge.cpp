@@ -17,6 +17,7 @@
 #include <TopoDS_Solid.hxx>
 
 #include "engine/CleanOutlines.h"
+#include "engine/PreciseTraces.h"
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeImport.h"
 #include "engine/ZorShapeParts.h"
@@ -162,7 +163,8 @@ ZorBody* ZorCreateBodyFromShape(ZorGeoFactory* iFactory, const TopoDS_Shape& iSh
   if (!iFactory || PartsOf(iShape).empty()) ZorRaise(ZorErrors::TopOpInNull);
   ZorBody* body = nullptr;
   CallEngine("import of a shape", [&] {
-    const TopoDS_Shape divided = DivideClosed(CleanOutlines(CompleteCurvesOfShape(MoveToPlace(iShape)))).Shape;
+    const TopoDS_Shape divided =
+        DivideClosed(DrawTracesPrecisely(CleanOutlines(CompleteCurvesOfShape(MoveToPlace(iShape))))).Shape;
     if (divided.IsNull()) ZorRaise(ZorErrors::TopOpInNonConnectedBody);
     ZorShapeImport import(iFactory);
     body = import.ImportBody(OrientSolids(divided));
