@@ -4,6 +4,7 @@
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepLib.hxx>
+#include <BRepTools.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Extrema_ExtPC.hxx>
@@ -139,20 +140,34 @@ std::vector<TopoDS_Edge> FindSlits(const TopoDS_Face& iFace) {
   return slits;
 }
 
-const double leastLength = 100 * Precision::Confusion();
-
 bool HasNoLength(const TopoDS_Edge& iEdge) {
+  const double leastLength = 100 * Precision::Confusion();
   const TopoDS_Vertex first = TopExp::FirstVertex(iEdge), last = TopExp::LastVertex(iEdge);
   if (BRep_Tool::Degenerated(iEdge) || first.IsNull() || last.IsNull() || first.IsSame(last)) return false;
   if (BRep_Tool::Pnt(first).SquareDistance(BRep_Tool::Pnt(last)) > leastLength * leastLength) return false;
   return GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(iEdge)) < leastLength;
 }
 
-// Two outlines that meet almost in a point leave edges there that are no longer than the gaps between others. Closed faces can't
-// be cut beside them, and two of them would be taken for a slit between the outlines. Their ends become one vertex.
+// Closed faces can't be cut beside such edges. Where a face has two between the same ends, two of its outlines touch: they would
+// be taken for a single one with a slit. A narrow notch has one alone, and needs it.
+std::vector<TopoDS_Edge> FindNeedlessEdges(const TopoDS_Face& iFace) {
+  const std::vector<TopoDS_Edge> edges = EdgesIn(iFace);
+  std::vector<TopoDS_Edge> needless = edges;
+  std::erase_if(needless, [](const TopoDS_Edge& iEdge) { return !HasNoLength(iEdge); });
+  if (needless.empty() ||
+      std::ranges::any_of(edges, [&](const TopoDS_Edge& iEdge) { return BRepTools::IsReallyClosed(iEdge, iFace); }))
+    return needless;
+  const std::vector<TopoDS_Edge> all = needless;
+  std::erase_if(needless, [&](const TopoDS_Edge& iEdge) { return std::ranges::count(all, EndsOf(iEdge), EndsOf) < 2; });
+  return needless;
+}
+
+// Two outlines that meet almost in a point leave edges there that are no longer than the gaps between others. Their ends become
+// one vertex.
 TopoDS_Shape DropEdgesWithoutLength(const TopoDS_Shape& iShape) {
-  std::vector<TopoDS_Edge> dropped = EdgesIn(iShape);
-  std::erase_if(dropped, [](const TopoDS_Edge& iEdge) { return !HasNoLength(iEdge); });
+  std::vector<TopoDS_Edge> dropped;
+  for (const TopoDS_Face& face : FacesIn(iShape))
+    for (const TopoDS_Edge& edge : FindNeedlessEdges(face)) dropped.push_back(edge);
   if (dropped.empty()) return iShape;
   const Handle(ShapeBuild_ReShape) context = new ShapeBuild_ReShape;
   for (const TopoDS_Edge& edge : dropped) {
