@@ -358,10 +358,10 @@ bool SolidRounderRun::GoBackBefore(const std::vector<gp_Pnt>& iFaults) {
     _Divider.Rejoin();
     return true;
   }
-  for (TopTools_DataMapOfShapeReal::Iterator edge(_Progress.Radii); edge.More(); edge.Next())
-    if (std::ranges::any_of(_Progress.OriginsOf(edge.Key()),
-                            [&](const TopoDS_Shape& iOrigin) { return _Notes.Spoilers.Contains(iOrigin); }))
-      _Progress.Refused.Add(edge.Key());
+  // Also those that weren't asked for: a turn is widened along the edges beside it.
+  _Progress.Refused.Unite(_Notes.Spoilers);
+  for (const RoundedSolid::Link& link : _Progress.Links)
+    if (!link.IsNew && _Notes.Spoilers.Contains(link.Origin)) _Progress.Refused.Add(link.Image);
   _Progress.Phase = RoundingPhase::Rounds;
   if (phase == RoundingPhase::Ridges) return true;
   RunAllRounds();

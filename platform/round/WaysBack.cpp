@@ -71,6 +71,14 @@ std::optional<WaysBack::Way> WaysBack::Take(const std::vector<gp_Pnt>& iFaults) 
   for (const auto& [fault, blame] : blames)
     if (blame.Sewing == first)  // the others may not come again
       for (const TopoDS_Edge& edge : FindEdgesToBlame(*blame.Of, fault)) way.Spoilers.push_back(edge);
+  // Where a turn was widened along one of them before, that would spoil the skin again.
+  const auto isAlongSpoiler = [&](const SewnCluster& iCluster) {
+    return std::ranges::any_of(iCluster.Edges, [&](const TopoDS_Edge& iEdge) {
+      return std::ranges::any_of(way.Spoilers, [&](const TopoDS_Edge& iSpoiler) { return iSpoiler.IsSame(iEdge); });
+    });
+  };
+  const auto isToBlame = [&](const Sewing& iSewing) { return std::ranges::any_of(iSewing.Clusters, isAlongSpoiler); };
+  first = std::size_t(std::ranges::find_if(_Sewn, isToBlame) - _Sewn.begin());
   way.Before = std::move(_Sewn[first].Before);
   _Sewn.erase(_Sewn.begin() + std::ptrdiff_t(first), _Sewn.end());
   return way;

@@ -688,6 +688,35 @@ TEST(SolidRounder, TakesBackWhatSpoilsTheSkin) {
   EXPECT_FALSE(RoundEdges(solid, rims, true, blameAll).IsSound);
 }
 
+// One corner of a pocket, tighter than the ball, may not get its radius. Nobody asked for the edges beside it, along which it
+// would.
+TEST(SolidRounder, TakesBackWideTurns) {
+  const double r = 3, corner = 0.3 * r, inset = corner * (1 - std::sqrt(0.5));
+  const TopoDS_Shape pocket = Cut(MakeBox({0, 0, 0}, {60, 40, 20}), MakeBox({18, 12, 11}, {42, 28, 20}));
+  const Choice isInside = [](const gp_Pnt& iMiddle) { return std::hypot(iMiddle.X() - 30, iMiddle.Y() - 20) < 17; };
+  const TopoDS_Shape cornered = Round(pocket, corner, [&](const gp_Pnt& iMiddle) {
+                                  return isInside(iMiddle) && std::abs(iMiddle.Z() - 15.5) < 1e-3;
+                                }).Shape;
+  const FaceNet net(cornered, 1e-3);
+  std::vector<EdgeToRound> rims;
+  for (int edge = 0; edge < net.GetEdgeCount(); ++edge)
+    if (net.KindOf(edge) != 0 && isInside(MiddleOf(net.GetEdge(edge)))) rims.push_back({net.GetEdge(edge), r});
+  const gp_Pnt kept(18 + inset, 12 + inset, 15.5), wide(42 - inset, 28 - inset, 15.5);
+  const auto isThere = [](const TopoDS_Shape& iShape, const gp_Pnt& iPlace) {
+    return BRepExtrema_DistShapeShape(BRepBuilderAPI_MakeVertex(iPlace).Vertex(), iShape).Value() < 1e-3;
+  };
+  int checks = 0;
+  const RoundedSolid rounded = RoundEdges(cornered, rims, true, [&](const TopoDS_Shape& iShape) {
+    ++checks;
+    return isThere(iShape, kept) ? std::nullopt : std::optional(std::vector{kept});
+  });
+  EXPECT_TRUE(rounded.IsSound);
+  EXPECT_LE(checks, 3);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  EXPECT_TRUE(isThere(rounded.Shape, kept));
+  EXPECT_FALSE(isThere(rounded.Shape, wide));
+}
+
 // A block stands on the floor, so near the wall that the ball can't pass: up to there, and beyond it, the edge is rounded.
 TEST(SolidRounder, GoesOnBeyondWhatIsInTheWay) {
   const double length = 60, radius = 2;

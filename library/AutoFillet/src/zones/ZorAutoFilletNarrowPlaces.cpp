@@ -231,7 +231,7 @@ double Fillet::MeasureSharpEdges(const ZorBody* iBody) const {
 
 // Each takes as long again as the first one, and hardly wins an edge on a large solid.
 bool Fillet::IsWorthOtherWays(const ZorBody& iBody) {
-  constexpr int fewFaces = 64;
+  constexpr int fewFaces = 32;
   return iBody.GetCells(2).Size() <= fewFaces;
 }
 
