@@ -2,12 +2,13 @@
 
 #include <algorithm>
 
+#include "round/ChainStrips.h"
 #include "round/HoldUps.h"
 
 std::vector<StripSpot> SpotsAtCorner(const std::vector<TipRef>& iAll, const TipRef& iStrip, const gp_Vec& iCorner,
                                      double iRadius) {
   const BallStrip& way = iStrip.Chain->Way;
-  std::vector<StripSpot> spots = SpotsNear(way, iCorner, 10 * iRadius);
+  std::vector<StripSpot> spots = SpotsAtTip(iStrip, iCorner, 10 * iRadius);
   const bool isLast = iStrip.End == 1;
   if (std::ranges::count(iAll, iStrip.Chain, &TipRef::Chain) > 1)
     std::erase_if(spots,

@@ -37,10 +37,16 @@ bool BallKind::RollAnew(StripChain& ioChain, const std::vector<RadiusPlace>& iPl
   std::ranges::sort(edges);
   BallStation start;
   double at = 0;
+  // Best between the edge's own faces: elsewhere it may be held up by others.
+  const auto isBetweenOwn = [&](const BallStation& iBall, int iEdge) {
+    return iBall.IsGood() && _Solid.BorderOn(iEdge, iBall.On[0].Face) >= 0 && _Solid.BorderOn(iEdge, iBall.On[1].Face) >= 0;
+  };
   for (const double ratio : {0.5, 0.3, 0.7})
     for (const auto& [length, edge] : edges) {
-      if (start.IsGood()) break;
-      start = roller.StartAtEdge(_Solid.Net().BordersOf(edge)[0], ratio);
+      if (isBetweenOwn(start, ioChain.Start)) break;
+      const BallStation ball = roller.StartAtEdge(_Solid.Net().BordersOf(edge)[0], ratio);
+      if (start.IsGood() && !isBetweenOwn(ball, edge)) continue;
+      start = ball;
       ioChain.Start = edge;
       at = ratio;
     }

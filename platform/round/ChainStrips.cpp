@@ -147,20 +147,31 @@ bool EndStripAt(StripChain& ioChain, int iEnd, StripPlace iPlace) {
   return !ioChain.Way.Patches.empty();
 }
 
-bool FindCrossing(const SharpSolid& iSolid, const StripChain* const (&iChains)[2], int iVertex, StripSpot (&oAt)[2],
-                  int (&oWalls)[2]) {
-  const double radius = std::min(iChains[0]->Radius, iChains[1]->Radius);
+std::vector<StripSpot> SpotsAtTip(const TipRef& iTip, const gp_Vec& iNear, double iReach) {
+  const BallStrip& way = iTip.Chain->Way;
+  std::vector<StripSpot> spots = SpotsNear(way, iNear, iReach);
+  const bool isLast = iTip.End == 1;
+  std::erase_if(spots, [&](const StripSpot& iSpot) {
+    const double length = LengthFrom(way, iSpot, isLast);
+    return length > 2 * iReach && length > LengthFrom(way, iSpot, !isLast);
+  });
+  return spots;
+}
+
+bool FindCrossing(const SharpSolid& iSolid, const TipRef (&iTips)[2], int iVertex, StripSpot (&oAt)[2], int (&oWalls)[2]) {
+  const StripChain* const chains[] = {iTips[0].Chain, iTips[1].Chain};
+  const double radius = std::min(chains[0]->Radius, chains[1]->Radius);
   std::vector<StripSpot> spots[2];
-  for (int k = 0; k < 2; ++k) spots[k] = SpotsNear(iChains[k]->Way, iSolid.PointOf(iVertex), 10 * iChains[k]->Radius);
+  for (int k = 0; k < 2; ++k) spots[k] = SpotsAtTip(iTips[k], iSolid.PointOf(iVertex), 10 * chains[k]->Radius);
   double nearest = 0.05 * radius;
   const gp_Vec vertex = iSolid.PointOf(iVertex);
   oWalls[0] = -1;
   for (int i = 0; i < 2; ++i)
     for (int j = 0; j < 2; ++j) {
       StripSpot first, second;
-      const double away = NearestSpots(OnTrack(iSolid.Net(), iChains[0]->Way, spots[0], i),
-                                       OnTrack(iSolid.Net(), iChains[1]->Way, spots[1], j), first, second, &vertex, nearest);
-      if (away >= nearest || ContactAt(iChains[0]->Way, first, i).Face != ContactAt(iChains[1]->Way, second, j).Face) continue;
+      const double away = NearestSpots(OnTrack(iSolid.Net(), chains[0]->Way, spots[0], i),
+                                       OnTrack(iSolid.Net(), chains[1]->Way, spots[1], j), first, second, &vertex, nearest);
+      if (away >= nearest || ContactAt(chains[0]->Way, first, i).Face != ContactAt(chains[1]->Way, second, j).Face) continue;
       nearest = away;
       oAt[0] = first;
       oAt[1] = second;

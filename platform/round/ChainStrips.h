@@ -31,7 +31,8 @@ bool EndStripAt(StripChain& ioChain, int iEnd, StripPlace iPlace);
 // The strip then begins, or ends, with that patch; also of its surfaces.
 void DropBeyond(StripChain& ioChain, int iEnd, int iPatch);
 
+// As SpotsNear, but none beside the strip's other end: on a rim that is nearly closed both lie side by side.
+std::vector<StripSpot> SpotsAtTip(const TipRef& iTip, const gp_Vec& iNear, double iReach);
 // Where tracks of two strips cross near a vertex, on a face that both touch.
-bool FindCrossing(const SharpSolid& iSolid, const StripChain* const (&iChains)[2], int iVertex, StripSpot (&oAt)[2],
-                  int (&oWalls)[2]);
+bool FindCrossing(const SharpSolid& iSolid, const TipRef (&iTips)[2], int iVertex, StripSpot (&oAt)[2], int (&oWalls)[2]);
 MitreSide SideAt(const StripChain& iChain, const StripSpot& iSpot, int iWall);

@@ -124,7 +124,7 @@ bool ClusterMaker::MakeStrip(int iChain, StripCluster& ioCluster, const Ends& iE
   };
   if (std::ranges::any_of(chain.Cells.Tracks, isTurned)) {
     chain.IsRefused = true;
-    for (StripTip& tip : chain.Tips) tip.IsBad = tip.How == StripFinish::Cap;
+    for (StripTip& tip : chain.Tips) tip.IsBad = tip.How == StripFinish::Cap || tip.How == StripFinish::Mitre;
     return false;
   }
   const std::size_t stops = ioCluster.Stops.size();

@@ -20,7 +20,7 @@ class MitreEnd : public EndMaker {
     if (chains[0] == chains[1]) return fail();
     StripSpot at[2];
     int walls[2];
-    if (!FindCrossing(_Solid, {chains[0], chains[1]}, _Vertex, at, walls)) return fail();
+    if (!FindCrossing(_Solid, {_Strips[0], _Strips[1]}, _Vertex, at, walls)) return fail();
     MitreSide sides[2] = {SideAt(*chains[0], at[0], walls[0]), SideAt(*chains[1], at[1], walls[1])};
     if (!FindMitre(sides[0], sides[1], radius)) return fail();
     TopoDS_Vertex corners[2];

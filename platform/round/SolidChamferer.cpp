@@ -158,7 +158,8 @@ bool ChamferCorner::EndSurfaces(StripCluster&) {
     const StripChain* const chains[2] = {strips[pair[0]].Chain, strips[pair[1]].Chain};
     StripSpot at[2];
     int walls[2];
-    if (chains[0] == chains[1] || !FindCrossing(_Solid, chains, _Corner.Vertex, at, walls)) return fail();
+    if (chains[0] == chains[1] || !FindCrossing(_Solid, {strips[pair[0]], strips[pair[1]]}, _Corner.Vertex, at, walls))
+      return fail();
     MitreSide sides[2] = {SideAt(*chains[0], at[0], walls[0]), SideAt(*chains[1], at[1], walls[1])};
     if (!CrossTracks(sides[0], sides[1], std::min(chains[0]->Radius, chains[1]->Radius))) return fail();
     const gp_Pnt2d place = sides[0].Patch->PlaceAt(walls[0], sides[0].Length);

@@ -31,12 +31,12 @@ static bool MeetSection(const SharpSolid& iSolid, int iEdge, const BallStation& 
   return isMet;
 }
 
-// The edge's border on the side of a contact. One contact may have left the edge's face for the next one: the fillet of another
-// edge. -1 where the ball lies elsewhere.
+// The edge's border on the side of a contact. That may have left the edge's face for the next one: the fillet of another edge. -1
+// where the ball lies elsewhere.
 static int BorderBeside(const SharpSolid& iSolid, int iEdge, const BallStation& iStation, int iContact) {
   const int own = iSolid.BorderOn(iEdge, iStation.On[iContact].Face),
             other = iSolid.BorderOn(iEdge, iStation.On[1 - iContact].Face);
-  if (own >= 0 || other < 0) return own;
+  if (own >= 0) return own;
   for (const int border : iSolid.Net().BordersOf(iEdge))
     if (border != other && !iSolid.SmoothEdgesBetween(iStation.On[iContact].Face, iSolid.Net().GetBorder(border).Face).empty())
       return border;

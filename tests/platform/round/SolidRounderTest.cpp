@@ -982,6 +982,25 @@ TEST(SolidRounder, RoundsCornersBehindWhatIsInTheWay) {
   EXPECT_TRUE(IsValid(rounded.Shape));
 }
 
+// The foot of a tower like a snail's shell: both ends of its strip lie side by side, at a jog lower than the ball.
+TEST(SolidRounder, RimsMayComeBackBesideTheirStart) {
+  const auto makeArc = [](double iMiddle, double iRadius, double iFrom) {
+    const gp_Circ circle(gp_Ax2({iMiddle, 0, 0}, gp::DZ()), iRadius);
+    return BRepBuilderAPI_MakeEdge(circle, iFrom, iFrom + M_PI).Edge();
+  };
+  const TopoDS_Edge jog = BRepBuilderAPI_MakeEdge(gp_Pnt(10, 0, 0), gp_Pnt(10.6, 0, 0));
+  const TopoDS_Face outline =
+      BRepBuilderAPI_MakeFace(BRepBuilderAPI_MakeWire(makeArc(0, 10, 0), makeArc(0.3, 10.3, M_PI), jog).Wire());
+  const TopoDS_Shape tower = BRepPrimAPI_MakePrism(outline, gp_Vec(0, 0, 12)).Shape();
+  const TopoDS_Shape solid = Divide(Fuse(MakeBox({-20, -20, -5}, {20, 20, 0}), tower));
+  const RoundedSolid rounded = Round(
+      solid, 1, [](const gp_Pnt& iMiddle) { return iMiddle.Z() == 0 && std::hypot(iMiddle.X(), iMiddle.Y()) < 15; }, true);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  // Pappus, and straight on along the jog: what its ends lack and have too much is the same.
+  const double area = 1 - M_PI / 4, gravity = 1 - 1 / (6 * area);
+  EXPECT_NEAR(VolumeOf(rounded.Shape) - VolumeOf(solid), area * (M_PI * (20.3 + 2 * gravity) + 0.6), 1e-3);
+}
+
 // A block that begins a little under the top of a plate hangs over its rim. The fillets of both edges beside the short one
 // between them take each other's place there.
 TEST(SolidRounder, RoundsLedgesAboutAsHighAsTheBall) {
