@@ -597,6 +597,9 @@ class WallLeaner {
   bool HasRounds(const Group& iGroup) const {
     return std::ranges::any_of(iGroup.Walls, [this](int iWall) { return !_Walls[iWall].Profile.IsPlane(); });
   }
+  bool HasPlanes(const Group& iGroup) const {
+    return std::ranges::any_of(iGroup.Walls, [this](int iWall) { return _Walls[iWall].Profile.IsPlane(); });
+  }
   bool HaveLeaned(const std::vector<int>& iWalls) const {
     return std::ranges::all_of(
         iWalls, [this](int iWall) { return _Walls[iWall].Face.IsNull() || _Result.Leaning.Contains(_Walls[iWall].Face); });
@@ -629,7 +632,7 @@ class WallLeaner {
     if (iGroups.size() > 1) {
       LeanTogether(iGroups.first(iGroups.size() / 2));
       LeanTogether(iGroups.subspan(iGroups.size() / 2));
-    } else if (!HasRounds(iGroups[0]) && LeanOnWedges(iGroups[0])) {
+    } else if (!(HasRounds(iGroups[0]) && HasPlanes(iGroups[0])) && LeanOnWedges(iGroups[0])) {
       return;
     } else if (const std::vector<int>& walls = iGroups[0].Walls; walls.size() > 1) {
       const Progress before = GetProgress();
@@ -820,8 +823,9 @@ class WallLeaner {
     double room = 0;
     for (const NewSurface& each : iSurfaces) room += crumbs * AreaOf(each.Face);
     const auto isLost = [&](const TopoDS_Shape& iFace, Overhangs& ioAbove) {
+      // Beside what leans over it already a wall gets a narrow strip under that.
       if (!ioAbove.Cover(TopoDS::Face(iFace))) return false;
-      room -= AreaOf(iFace);
+      room -= ioAbove.FindCoveredShare(TopoDS::Face(iFace)) * AreaOf(iFace);
       return room < 0;
     };
     TopTools_MapOfShape leaning = ImagesOf(turned, iMoved.Images);

@@ -82,20 +82,24 @@ bool Overhangs::IsCovered(const gp_Pnt& iPoint, const gp_Vec& iNormal) {
          _Solid.Meet(start.Translated(-aside), 0, far);
 }
 
+double Overhangs::FindCoveredShare(const TopoDS_Face& iFace, int iSteps) {
+  int all = 0, covered = 0;
+  AnyPlace(
+      iFace,
+      [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+        ++all;
+        covered += IsCovered(iPoint, iNormal);
+        return false;
+      },
+      true, iSteps);
+  return all == 0 ? 1 : double(covered) / all;
+}
+
 bool Overhangs::LeaveOpen(const TopoDS_Face& iFace) {
   constexpr double most = 0.5, least = 0.2;  // below that a coarse grid tells
   double share = 0;
-  for (const int steps : {6, 24}) {
-    int all = 0, covered = 0;
-    AnyPlace(
-        iFace,
-        [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
-          ++all;
-          covered += IsCovered(iPoint, iNormal);
-          return false;
-        },
-        true, steps);
-    share = all == 0 ? 1 : double(covered) / all;
+  for (const int steps : {6, Fine}) {
+    share = FindCoveredShare(iFace, steps);
     if (share < least || share == 1) break;
   }
   return share < most;

@@ -75,8 +75,10 @@ class Overhangs {
   bool Cover(const TopoDS_Face& iFace);
   // Whether most of a face lies open. What stands on a wall covers it in part.
   bool LeaveOpen(const TopoDS_Face& iFace);
+  double FindCoveredShare(const TopoDS_Face& iFace, int iSteps = Fine);  // on a grid
 
  private:
+  static constexpr int Fine = 24;
   bool IsCovered(const gp_Pnt& iPoint, const gp_Vec& iNormal);
   FacesAlong _Solid;
   gp_Dir _Pull;

@@ -4,6 +4,7 @@
 #include <BRepAlgoAPI_Cut.hxx>
 #include <BRepAlgoAPI_Fuse.hxx>
 #include <BRepAlgoAPI_Splitter.hxx>
+#include <BRepBuilderAPI_Copy.hxx>
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
@@ -26,6 +27,7 @@
 #include <TopoDS_Shell.hxx>
 #include <TopoDS_Solid.hxx>
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <functional>
 #include <numbers>
@@ -77,7 +79,7 @@ class WedgeEnds {
     };
     for (const TopoDS_Edge& edge : straight) {
       const gp_Vec normal = BorderAt(edge, iWall, 0.5)->Normal;
-      if (iBlock.GetAxis() && BRepAdaptor_Curve(edge).GetType() != GeomAbs_Line)
+      if (iBlock.GetAxis() && RunsRound(edge, iWall, gp_Vec(iBlock.GetAxis()->Direction())))
         throw Standard_Failure("a round wall would end with a level step");
       if (iBlock.GetAxis() || !AppendCylinder(edge, iWall)) AppendSwept(edge, normal);
       // Beside others than such ones it goes on.
@@ -85,6 +87,15 @@ class WedgeEnds {
         if (!std::ranges::all_of(around.FindFromKey(end.Current()), isStraight))
           AppendTail(edge, TopoDS::Vertex(end.Current()), normal);
     }
+  }
+
+  // Whether the border of a round wall doesn't run along its axis.
+  static bool RunsRound(const TopoDS_Edge& iEdge, const TopoDS_Face& iWall, const gp_Vec& iAxis) {
+    constexpr double along = 1e-3;
+    return std::ranges::any_of(std::array{0.1, 0.5, 0.9}, [&](double iRatio) {
+      const auto border = BorderAt(iEdge, iWall, iRatio);
+      return !border || std::abs(border->Inward * iAxis) > along;
+    });
   }
 
   // Whether the wedge ends across the wall. Neighbours that slant are noted; others have no part in it.
@@ -339,15 +350,22 @@ class WallsOnWedges {
 
   Resurfaced Run() {
     if (!FindOwnSolid()) return {};
-    const Resurfaced moved = PutWedges(false);
-    if (!moved.Shape.IsNull() || !_AreOpen) return moved;
-    Resurfaced other = PutWedges(true);
-    other.HasWideSteps = other.HasWideSteps || moved.HasWideSteps;
-    return other;
+    // Neighbours that are nearly as steep as the wall, or sharpen to an edge, meet its new place far beyond the border.
+    bool hasWideSteps = false;
+    Resurfaced moved;
+    for (double reach = WedgeBlock::Near; reach <= WedgeBlock::Far; reach *= WedgeBlock::Growth) {
+      moved = PutWedges(false, reach);
+      if (!moved.Shape.IsNull() || !std::exchange(_AreOpen, false)) return moved;
+      hasWideSteps = hasWideSteps || moved.HasWideSteps;
+      if (!std::exchange(_IsNearlyRight, false)) break;
+    }
+    moved = PutWedges(true, WedgeBlock::Near);
+    moved.HasWideSteps = moved.HasWideSteps || hasWideSteps;
+    return moved;
   }
 
  private:
-  Resurfaced PutWedges(bool iEndsAtFeatures) {
+  Resurfaced PutWedges(bool iEndsAtFeatures, double iReach) {
     _Wedges.Clear();
     _Blocks.clear();
     const double side = _Way.IsAdding() ? 1 : -1;
@@ -358,7 +376,7 @@ class WallsOnWedges {
       std::vector<TopoDS_Face> pieces;
       for (const NewSurface& other : _Walls)
         if (AreSamePlane(wall.Surface, other.Surface)) pieces.push_back(TopoDS::Face(other.Face));
-      const auto block = WedgeBlock::Find(pieces, wall.Surface, _Maps, side);
+      const auto block = WedgeBlock::Find(pieces, wall.Surface, _Maps, side, iReach);
       if (!block) return {};
       _Blocks.push_back({wall.Surface, *block});
       if (block->GetDepth() < Touching) continue;
@@ -410,6 +428,7 @@ class WallsOnWedges {
   // Takes the pieces that lie at the wall.
   bool CutBlock(const std::vector<TopoDS_Face>& iPieces, const WedgeBlock& iBlock, const TopTools_ListOfShape& iEnds) {
     if (iEnds.IsEmpty()) {
+      _AreOpen = true;
       _Wedges.Append(iBlock.GetShape());
       return true;
     }
@@ -502,6 +521,8 @@ class WallsOnWedges {
   }
 
   Resurfaced Combine() {
+    // What they have in common with the solid, if only surfaces, leads the engine astray at times.
+    for (TopoDS_Shape& wedge : _Wedges) wedge = BRepBuilderAPI_Copy(wedge, true).Shape();
     TopTools_ListOfShape solid;
     solid.Append(_Solid);
     TouchingFiller filler;
@@ -567,7 +588,7 @@ class WallsOnWedges {
   }
 
   // What has come beside the new walls goes on from their neighbours, with which it is joined; else it is a step.
-  Resurfaced Trace(BRepAlgoAPI_BooleanOperation& ioJoining, const TopoDS_Shape& iMade) const {
+  Resurfaced Trace(BRepAlgoAPI_BooleanOperation& ioJoining, const TopoDS_Shape& iMade) {
     Resurfaced moved;
     const TopTools_MapOfShape old = FindOldCells(ioJoining, iMade, moved.Images);
     TopTools_DataMapOfShapeInteger walls;  // new faces, by the numbers of those whose place they take
@@ -631,6 +652,7 @@ class WallsOnWedges {
         if (FindRise(TopoDS::Face(face.Current()), _Way.Pull) < -0.5) ledges += AreaOf(face.Current());
       }
     if (steps > _MostSteps * leaning || ledges > FewSteps * leaning) {
+      _IsNearlyRight = steps <= WidestSteps * leaning;
       Resurfaced failed;
       failed.HasWideSteps = steps <= WidestSteps * leaning && ledges <= FewSteps * leaning;
       return failed;
@@ -683,6 +705,7 @@ class WallsOnWedges {
   TopTools_ListOfShape _Wedges;
   std::vector<std::pair<Handle(Geom_Surface), WedgeBlock>> _Blocks;  // by new surfaces
   bool _AreOpen = false;                                             // some go on to the far end of their block
+  bool _IsNearlyRight = false;                                       // but for narrow steps
 };
 
 }  // namespace

@@ -62,7 +62,7 @@ WedgeSection MakeSection(const gp_Pnt& iTip, const gp_Pnt& iAtWall, const gp_Pnt
 }  // namespace
 
 std::optional<WedgeBlock> WedgeBlock::Find(const std::vector<TopoDS_Face>& iPieces, const Handle(Geom_Surface) & iNew,
-                                           const FaceMaps& iMaps, double iSide) {
+                                           const FaceMaps& iMaps, double iSide, double iReach) {
   WedgeBlock block;
   const GeomAdaptor_Surface from(PlainSurfaceOf(iPieces[0])), to(iNew);
   for (const TopoDS_Face& face : iPieces)
@@ -78,6 +78,7 @@ std::optional<WedgeBlock> WedgeBlock::Find(const std::vector<TopoDS_Face>& iPiec
           });
     });
   block._Side = iSide;
+  block._Reach = iReach;
   if (from.GetType() == GeomAbs_Plane && to.GetType() == GeomAbs_Plane) {
     gp_Vec normal;
     VisitBorders(iPieces[0], [&](const WallBorder& iBorder) { normal = iBorder.Normal; });
@@ -90,7 +91,7 @@ std::optional<WedgeBlock> WedgeBlock::Find(const std::vector<TopoDS_Face>& iPiec
 
 void WedgeBlock::SetDepth() {
   for (const gp_Pnt& point : _Border) _Depth = std::max(_Depth, _DepthAt(point));
-  _Margin = 3 * _Depth;  // neighbours that slant by up to 70 degrees meet the new surface before
+  _Margin = _Reach * _Depth;
   _Overlap = std::max(0.02 * _Depth, 5e-3);
 }
 

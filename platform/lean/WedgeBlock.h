@@ -24,9 +24,12 @@ std::vector<gp_Pnt> PointsOn(const TopoDS_Edge& iEdge);
 // The space between a wall and its new surface, as a body that goes further than the wall on all sides.
 class WedgeBlock {
  public:
+  // How much further it goes than the wall, in ways of that. Neighbours that slant by up to 70 degrees meet the new surface
+  // before the nearest end, and those that slant by up to 89 before the farthest.
+  static constexpr double Near = 3, Growth = 5, Far = 75;
   // Of the pieces of a plane, or of a cylinder or cone that keeps its axis. Sides: 1 for a wedge outside the matter, else -1.
   static std::optional<WedgeBlock> Find(const std::vector<TopoDS_Face>& iPieces, const Handle(Geom_Surface) & iNew,
-                                        const FaceMaps& iMaps, double iSide);
+                                        const FaceMaps& iMaps, double iSide, double iReach);
 
   const TopoDS_Shape& GetShape() const { return _Shape; }
   const TopoDS_Face& GetBack() const { return _Back; }  // at the wall
@@ -54,7 +57,7 @@ class WedgeBlock {
   TopoDS_Face _Back;
   TopTools_ListOfShape _FarSides;
   std::vector<gp_Pnt> _Border, _Beside;
-  double _Side = 1, _Depth = 0, _Margin = 0;
+  double _Side = 1, _Reach = Near, _Depth = 0, _Margin = 0;
   double _Overlap = 0;  // with the wall, as the engine may stumble over faces that lie on each other
   std::function<double(const gp_Pnt&)> _DepthAt, _OutwardOf;
   std::optional<gp_Ax1> _Axis;

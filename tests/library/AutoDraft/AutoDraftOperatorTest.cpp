@@ -707,7 +707,8 @@ TEST_F(AutoDraft, PartingsAreFoundWhereNoSectionIs) {
   }
 }
 
-// A blind bore close behind a wall may open, and a piece come off that only a thin layer has held. A clip is left standing out.
+// A blind bore close behind a wall may open, and a piece come off that only a thin layer has held. A clip is left standing out,
+// and leans by itself, inside and outside.
 TEST_F(AutoDraft, WallsLeanBeforeHollowsAndBehindClips) {
   const TopoDS_Shape block = MakeBox({-20, -10, 0}, {20, 10, 12}),
                      bore = BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(17.8, -12, 9), gp::DY()), 2, 10),
@@ -717,11 +718,14 @@ TEST_F(AutoDraft, WallsLeanBeforeHollowsAndBehindClips) {
   const struct {
     const char* Name;
     TopoDS_Shape Part;
-  } cases[] = {{"bore", Cut(block, bore)}, {"flap", Cut(Cut(block, chamber), Cut(around, flap))}, {"clip", Fuse(block, clip)}};
-  for (const auto& [name, part] : cases) {
+    double Change;
+  } cases[] = {{"bore", Cut(block, bore), -185},
+               {"flap", Cut(Cut(block, chamber), Cut(around, flap)), -185},
+               {"clip", Fuse(block, clip), -220}};
+  for (const auto& [name, part, change] : cases) {
     const auto draft = Create(part, 5, Draft::Remove);
     draft->SetPartingBody(MakePlane(6));
-    EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, part), -185, 15) << name; }), "") << name;
+    EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, part), change, 15) << name; }), "") << name;
   }
 }
 

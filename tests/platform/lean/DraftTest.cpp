@@ -335,6 +335,73 @@ TEST(WallWedges, FlatAndRoundWallsMeet) {
   }
 }
 
+// A steep cone below recedes so slowly that the wall's new place meets it far below the rim, whatever surfaces and lines stand
+// for round ones.
+TEST(WallWedges, RoundWallsGoOnOverSteepCones) {
+  constexpr double radius = 8, height = 10, slope = 0.12, least = M_PI / 180;
+  const double lean = std::tan(least), below = lean * height / (slope - lean), foot = radius + slope * below;
+  const TopoDS_Shape cone = BRepPrimAPI_MakeCone(gp_Ax2(gp_Pnt(0, 0, -height), Up), radius + slope * height, radius, height);
+  const TopoDS_Shape plain = Divide(Fuse(cone, MakeCylinder({0, 0, 0}, radius, height)));
+  for (const TopoDS_Shape& solid : {plain, BRepBuilderAPI_NurbsConvert(plain, true).Shape()}) {
+    std::vector<NewSurface> walls;
+    for (const TopoDS_Face& wall : FindWalls(solid, [](const gp_Pnt& iPoint) { return iPoint.Z() > 0; }))
+      walls.push_back({wall, new Geom_ConicalSurface(gp_Ax3(gp_Pnt(0, 0, height), -Up), least, radius)});
+    ASSERT_EQ(walls.size(), 2);
+    const Resurfaced leaning = PutOnWedges(solid, FaceMaps(solid), walls, DraftWay(Up, least, true), 1e-6);
+    ASSERT_FALSE(leaning.Shape.IsNull());
+    EXPECT_TRUE(IsValid(leaning.Shape));
+    const auto frustum = [foot](double iHeight) { return M_PI * iHeight * (foot * foot + foot * radius + radius * radius) / 3; };
+    const double change = frustum(height + below) - frustum(below) - M_PI * radius * radius * height;
+    EXPECT_NEAR(VolumeOf(leaning.Shape) - VolumeOf(solid), change, 1e-3 * change);
+  }
+}
+
+// A bevel between walls that lean already ends in a tip. As it leans, too, it goes on along the edge above.
+TEST(WallWedges, BevelsGoOnBeyondTheirTips) {
+  constexpr double side = 40, height = 40, slope = 0.07;
+  const double width = slope * height, far = side - slope * height;
+  const TopoDS_Shape frustum =
+      BRepPrimAPI_MakeWedge(gp_Ax2(gp::Origin(), -gp::DY(), gp::DX()), side, height, side, width, width, far, far).Solid();
+  Bnd_Box box;
+  BRepBndLib::AddOptimal(frustum, box, false, false);
+  const gp_Pnt corner(box.CornerMin().X(), box.CornerMin().Y(), 0);
+  BRepBuilderAPI_MakePolygon outline(corner, corner.Translated({width, 0, 0}), corner.Translated({0, width, 0}), true);
+  const TopoDS_Shape tool = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire()).Face(), gp_Vec(0, 0, height)).Shape();
+  const TopoDS_Shape solid = Cut(frustum, tool);
+  const std::vector<TopoDS_Face> bevel =
+      FindWalls(solid, [&](const gp_Pnt& iPoint) { return std::abs(gp_Vec(corner, iPoint) * gp_Vec(1, 1, 0) - width) < 1e-6; });
+  ASSERT_EQ(bevel.size(), 1);
+  const gp_Dir normal(gp_Vec(-1, -1, 0).Normalized() + gp_Vec(0, 0, Lean));
+  const Resurfaced leaning =
+      PutOnWedges(solid, FaceMaps(solid), {{bevel[0], new Geom_Plane(corner.Translated({width, 0, 0}), normal)}},
+                  DraftWay(Up, Angle, false), 1e-6);
+  ASSERT_FALSE(leaning.Shape.IsNull());
+  EXPECT_TRUE(IsValid(leaning.Shape));
+  // Of a corner a section takes the square of its depth.
+  const double depth = width / std::sqrt(2), growth = Lean - std::sqrt(2) * slope;
+  const double before = std::pow(depth, 3) / (3 * std::sqrt(2) * slope),
+               after = (std::pow(depth + growth * height, 3) - std::pow(depth, 3)) / (3 * growth);
+  EXPECT_NEAR(VolumeOf(solid) - VolumeOf(leaning.Shape), after - before, 1e-4 * (after - before));
+}
+
+// The sides of a groove lean over its ground by half a degree. That keeps the ground from nothing.
+TEST(MouldDraft, WallsLeanBesideSlightUndercuts) {
+  constexpr double width = 15, height = 7, depth = 3, over = 0.01;
+  BRepBuilderAPI_MakePolygon section(gp_Pnt(0, -width / 2, 0), gp_Pnt(0, width / 2, 0),
+                                     gp_Pnt(0, width / 2 - over * height, height), gp_Pnt(0, over * height - width / 2, height),
+                                     true);
+  const TopoDS_Shape groove = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(section.Wire()).Face(), gp_Vec(depth, 0, 0)).Shape();
+  const TopoDS_Shape solid = Cut(MakeBox({-20, -20, 0}, {depth, 20, height}), groove);
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(solid, {Up, Angle, true, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  const std::vector<TopoDS_Face> ground =
+      FindWalls(solid, [](const gp_Pnt& iPoint) { return std::abs(iPoint.X()) < 1e-6 && std::abs(iPoint.Y()) < width / 2; });
+  ASSERT_EQ(ground.size(), 1);
+  EXPECT_TRUE(drafted.Leaning.IsBound(ground[0]));
+}
+
 // Above the parting the solid then touches itself along a line.
 TEST(MouldDraft, BoresMayTouchThePartingPlane) {
   constexpr double side = 40, height = 20, bore = 3;
