@@ -34,7 +34,7 @@ bool MovedEdgeShape::Run() {
   TakeSamples(FirstPieces);
   _IsTurnedBack = std::ranges::any_of(
       _Samples, [&](const Sample& iSample) { return iSample.Slope * _Skin.OnGuide(_Edge, OnGuide(iSample.Param)).Tangent < 0; });
-  const bool isElementary = FitLine() || FitCircle();
+  const bool isElementary = FitLine() || (StraightenTouching() && FitLine()) || FitCircle();
   if (isElementary) {
     if (!IsRising()) return false;
     for (const int side : {0, 1})
@@ -111,12 +111,34 @@ void MovedEdgeShape::TakeSamples(int iPieces) {
 
 // Two new surfaces that meet in an edge may touch each other at its end: places beside that are uncertain.
 bool MovedEdgeShape::Touches(const Sample& iSample) const {
-  constexpr double smooth = 0.01;
-  if (_Edge.IsSmooth || std::ranges::any_of(_Edge.Sides, [&](const MovedSide& iSide) {
-        return iSide.Face < 0 || !_Skin.Faces[iSide.Face].IsReplaced;
-      }))
-    return false;
-  return (SheetOf(0).Normal(iSample.Places[0]) - SheetOf(1).Normal(iSample.Places[1])).Modulus() < smooth;
+  return std::ranges::all_of(_Edge.Sides,
+                             [&](const MovedSide& iSide) { return iSide.Face >= 0 && _Skin.Faces[iSide.Face].IsReplaced; }) &&
+         IsSmoothAt(iSample, 0.01);
+}
+bool MovedEdgeShape::IsSmoothAt(const Sample& iSample, double iAngle) const {
+  if (_Edge.IsSmooth || _Edge.Sides[0].Face < 0 || _Edge.Sides[1].Face < 0) return false;
+  return (SheetOf(0).Normal(iSample.Places[0]) - SheetOf(1).Normal(iSample.Places[1])).Modulus() < iAngle;
+}
+
+// Surfaces that touch all along the edge tell only roughly where: samples stray to both sides. Where the way from corner to
+// corner lies as well on both, it is meant.
+bool MovedEdgeShape::StraightenTouching() {
+  constexpr double touching = 0.1;
+  if (!std::ranges::all_of(_Samples, [this](const Sample& iSample) { return IsSmoothAt(iSample, touching); })) return false;
+  const gp_XYZ start = _Samples.front().Point, chord = _Samples.back().Point - start;
+  std::vector<Sample> straight = _Samples;
+  double gap = 0, allowed = _Skin._Moves.Tolerance / 10;
+  for (Sample& sample : straight) {
+    const bool isEnd = &sample == &straight.front() || &sample == &straight.back();
+    sample.Point = start + chord * ((sample.Point - start) * chord / chord.SquareModulus());
+    for (const int side : {0, 1}) {
+      const double away = (SheetOf(side).FindFoot(sample.Point, sample.Places[side]).Point - sample.Point).Modulus();
+      (isEnd ? allowed : gap) = std::max(isEnd ? allowed : gap, away);
+    }
+  }
+  if (gap > allowed) return false;
+  _Samples = std::move(straight);
+  return true;
 }
 
 void MovedEdgeShape::SlopeFromNext(Sample& ioEnd, const Sample& iNext, const Sample& iSecond) {

@@ -29,6 +29,8 @@ class MovedEdgeShape {
   Sample TakeSample(double iParam) const;
   void TakeSamples(int iPieces);
   bool Touches(const Sample& iSample) const;
+  bool IsSmoothAt(const Sample& iSample, double iAngle) const;
+  bool StraightenTouching();
   static void SlopeFromNext(Sample& ioEnd, const Sample& iNext, const Sample& iSecond);
   bool IsRising() const;
   bool FitLine();

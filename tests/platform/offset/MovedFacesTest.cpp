@@ -1,10 +1,16 @@
 #include "offset/MovedFaces.h"
 
 #include <gtest/gtest.h>
+#include <BRepAdaptor_Curve.hxx>
 #include <BRepBuilderAPI_Transform.hxx>
+#include <BRepFilletAPI_MakeChamfer.hxx>
+#include <BRepPrimAPI_MakeCylinder.hxx>
+#include <BRep_Tool.hxx>
+#include <Geom_Plane.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
+#include <TopoDS.hxx>
 
 #include <gp.hxx>
 #include <gp_Ax1.hxx>
@@ -73,4 +79,46 @@ TEST(MovedFaces, FacesMoveAndBordersGrowByTheirOwnValues) {
                                                       [&](const TopoDS_Edge& iEdge) { return iEdge.IsSame(border) ? 2. : 0.; }});
   ASSERT_FALSE(grown.Shape.IsNull()) << grown.Reason;
   EXPECT_NEAR(AreaOf(grown.Shape), 22 * 30, 1e-3);
+}
+
+// A plane that turns about a round it touches goes on touching it: places that both have in common lie all about, but the edge is
+// as straight as ever.
+TEST(MovedFaces, TouchingFacesMeetInALine) {
+  constexpr double radius = 4, angle = M_PI / 180;
+  const TopoDS_Shape corner = Cut(MakeBox({16, -1, 6}, {21, 21, 11}),
+                                  BRepPrimAPI_MakeCylinder(gp_Ax2({16, -2, 6}, gp::DY()), radius, 30)),
+                     round = Cut(MakeBox({0, 0, 0}, {20, 20, 10}), corner);
+  BRepFilletAPI_MakeChamfer chamfer(round);
+  for (TopExp_Explorer edge(round, TopAbs_EDGE); edge.More(); edge.Next()) {
+    const BRepAdaptor_Curve curve(TopoDS::Edge(edge.Current()));
+    const gp_Pnt middle = curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2);
+    if (middle.Y() > 19.99 && middle.Z() > 9.9 && chamfer.Contour(TopoDS::Edge(edge.Current())) == 0)
+      chamfer.Add(0.3, TopoDS::Edge(edge.Current()));
+  }
+  const TopoDS_Shape block = chamfer.Shape();
+  const gp_Pnt axis(16, 0, 6);
+  const gp_Dir normal(std::sin(angle), 0, std::cos(angle));
+  const Handle(Geom_Surface) turned = new Geom_Plane(axis.Translated(radius * gp_Vec(normal)), normal);
+  FaceMoves moves{[](const TopoDS_Face&) { return 0.; }};
+  moves.Surface = [&](const TopoDS_Face& iFace) {
+    const auto plane = Handle(Geom_Plane)::DownCast(BRep_Tool::Surface(iFace));
+    const bool isTop = !plane.IsNull() && plane->Axis().IsParallel(gp::OZ(), 1e-6) && plane->Location().Z() > 9;
+    return isTop ? turned : Handle(Geom_Surface)();
+  };
+  moves.Reach = 1;
+  moves.Tolerance = 1e-4;
+  const MovedFacesResult moved = MoveFaces(block, moves);
+  ASSERT_FALSE(moved.Shape.IsNull()) << moved.Reason;
+  EXPECT_TRUE(IsValid(moved.Shape));
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(moved.Shape, TopAbs_EDGE, edges);
+  int count = 0;
+  for (int i = 1; i <= edges.Extent(); i++) {
+    const BRepAdaptor_Curve curve(TopoDS::Edge(edges(i)));
+    const gp_Pnt middle = curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2);
+    if (middle.Distance({16, 9.85, 10}) > 0.1) continue;
+    EXPECT_EQ(curve.GetType(), GeomAbs_Line);
+    count++;
+  }
+  EXPECT_EQ(count, 1);
 }
