@@ -1,5 +1,6 @@
 #include "lean/MouldDraft.h"
 
+#include <BRepAdaptor_Surface.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <Standard_Failure.hxx>
 #include <TopExp.hxx>
@@ -14,6 +15,7 @@
 
 #include "lean/DraftCells.h"
 #include "lean/DraftedBody.h"
+#include "lean/GroundWedges.h"
 #include "lean/LeaningWalls.h"
 #include "lean/MouldDrafter.h"
 #include "lean/MouldShadows.h"
@@ -109,9 +111,9 @@ static MouldDraft TryRest(const TopoDS_Shape& iSolid, const MouldDraftRequest& i
                         (sound.Shape.IsNull() ? !iRequest.Parting.IsNull() && result.Wrong <= mostPatches
                                               : result.Inexact <= (1 + 1e-6) * measure(ioWalls).Inexact);  // it was there before
   MouldDraft best = isBetter ? result.Draft : sound;
-  constexpr double most = 0.95;
+  constexpr double most = 0.95, mostCrumbs = 2e-3;  // for those no wall has to stay that leans by itself
   for (const auto& [turned, other] : known)
-    if (other.Inexact < MostSlivers * (most * AreaOfLeaning(other.Draft) - AreaOfLeaning(best))) best = other.Draft;
+    if (other.Inexact < mostCrumbs * (most * AreaOfLeaning(other.Draft) - AreaOfLeaning(best))) best = other.Draft;
   return best;
 }
 
@@ -240,6 +242,55 @@ static MouldDraft DraftFilled(const TopoDS_Shape& iSolid, const MouldDraftReques
   return wrong <= MostSlivers * AreaOfLeaning(draft) ? draft : MouldDraft();
 }
 
+// Flat walls that still stand lean where something sticks out of them.
+static MouldDraft DraftOverGround(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest, const MouldDraft& iDraft) {
+  constexpr double least = 2e-3;  // of the skin
+  const DraftWay way(iRequest.Pull, iRequest.Angle, iRequest.IsAdding);
+  const TopoDS_Shape& shape = iDraft.Shape.IsNull() ? iSolid : iDraft.Shape;
+  TopTools_MapOfShape kept;
+  for (const TopoDS_Face& face : iRequest.Kept) kept.Add(face);
+  kept = ImagesOf(kept, iDraft.Images);
+  double area = 0;
+  for (TopExp_Explorer face(shape, TopAbs_FACE); face.More(); face.Next()) area += AreaOf(face.Current());
+  std::vector<TopoDS_Face> walls;
+  for (TopExp_Explorer each(shape, TopAbs_FACE); each.More(); each.Next()) {
+    const TopoDS_Face& face = TopoDS::Face(each.Current());
+    if (BRepAdaptor_Surface(face, false).GetType() == GeomAbs_Plane && std::abs(FindRise(face, way.Pull)) < LeastRise &&
+        !kept.Contains(face) && AreaOf(face) > least * area)
+      walls.push_back(face);
+  }
+  const GroundWedges wedges = LeanOverGround(shape, walls, way);
+  if (wedges.Shape.IsNull()) return iDraft;
+  MouldDraft draft = iDraft;
+  draft.Shape = wedges.Shape;
+  draft.Rounds = ImagesOf(draft.Rounds, wedges.Images);
+  const auto follow = [&](TopTools_DataMapOfShapeListOfShape& ioImages) {
+    for (TopTools_DataMapOfShapeListOfShape::Iterator old(ioImages); old.More(); old.Next()) {
+      TopTools_ListOfShape images;
+      for (const TopoDS_Shape& image : old.Value())
+        if (const TopTools_ListOfShape* const pieces = wedges.Images.Seek(image))
+          for (const TopoDS_Shape& piece : *pieces) images.Append(piece);
+        else
+          images.Append(image);
+      old.ChangeValue() = images;
+    }
+  };
+  for (const auto& [wall, faces] : wedges.Leaning) {
+    std::vector<TopoDS_Shape> origins;
+    for (TopTools_DataMapOfShapeListOfShape::Iterator old(iDraft.Images); old.More(); old.Next())
+      if (old.Value().Contains(wall)) origins.push_back(old.Key());
+    if (origins.empty()) origins.push_back(wall);
+    for (const TopoDS_Shape& origin : origins) {
+      if (!draft.Leaning.IsBound(origin)) draft.Leaning.Bind(origin, {});
+      for (TopTools_MapOfShape::Iterator face(faces); face.More(); face.Next())
+        draft.Leaning.ChangeFind(origin).Append(face.Value());
+    }
+  }
+  follow(draft.Leaning);
+  FollowImages(draft.Images, wedges.Images);
+  return draft;
+}
+
 MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
   const bool hasParting = TopExp_Explorer(iRequest.Parting, TopAbs_FACE).More();
   if (hasParting && iRequest.FillsShadows) try {
@@ -250,5 +301,9 @@ MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iR
   MouldDraft draft = DraftWalls(iSolid, iRequest);
   if (draft.Shape.IsNull()) draft = DraftPieces(iSolid, iRequest, false);
   if (draft.Shape.IsNull() && !hasParting && !iRequest.IsAdding) draft = DraftPieces(iSolid, iRequest, true);
+  if (!hasParting) try {
+      return DraftOverGround(iSolid, iRequest, draft);
+    } catch (const Standard_Failure&) {
+    }
   return draft;
 }

@@ -645,16 +645,17 @@ class WallsOnWedges {
     for (const TopoDS_Shape& face : beside)
       for (const TopoDS_Shape& image : imagesOf(face)) added.Add(image);
     added.Subtract(kept);
-    double steps = 0, ledges = 0;  // those look down, which keeps them in a mould
+    constexpr double mostLedges = 2.5e-3;
+    double steps = 0, ledges = 0;  // those look down, which keeps them in a mould, as narrow ones under a rib hardly do
     for (TopExp_Explorer face(whole, TopAbs_FACE); face.More(); face.Next())
       if (added.Contains(face.Current())) {
         steps += AreaOf(face.Current());
         if (FindRise(TopoDS::Face(face.Current()), _Way.Pull) < -0.5) ledges += AreaOf(face.Current());
       }
-    if (steps > _MostSteps * leaning || ledges > FewSteps * leaning) {
+    if (steps > _MostSteps * leaning || ledges > mostLedges * leaning) {
       _IsNearlyRight = steps <= WidestSteps * leaning;
       Resurfaced failed;
-      failed.HasWideSteps = steps <= WidestSteps * leaning && ledges <= FewSteps * leaning;
+      failed.HasWideSteps = steps <= WidestSteps * leaning && ledges <= mostLedges * leaning;
       return failed;
     }
 

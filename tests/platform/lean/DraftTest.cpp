@@ -47,6 +47,7 @@
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorEngineBridge.h"
 #include "judge/ZorSkinJudge.h"
+#include "lean/GroundWedges.h"
 #include "lean/Isocline.h"
 #include "lean/MouldDraft.h"
 #include "lean/MouldSkin.h"
@@ -131,6 +132,43 @@ TEST(SolidDrafter, GivesClosedFormsTheirVolume) {
     ExpectLeaning(drafted);
   }
   EXPECT_TRUE(DraftSolid(alone, {Up, Angle, true, FindWalls(alone, isAbove)}).Shape.IsNull()) << "without ground";
+}
+
+// A wall that reaches down to where nothing is leans over a boss, and on all sides. Under a roof it stays.
+TEST(GroundWedges, LeanOverBossesAlone) {
+  const TopoDS_Shape block = MakeBox({-20, 0, 0}, {20, 20, 30}), boss = MakeBox({-6, -8, 5}, {6, 1, 15}),
+                     letter = MakeBox({-6, -0.5, 5}, {6, 1, 15}), roof = MakeBox({-20, -8, 25}, {20, 1, 30});
+  // Of a wedge that is so wide at its foot, with sides that come together upwards when it is added, and go apart when it is
+  // taken.
+  const auto added = [](double iHeight) { return Lean * iHeight * iHeight * (12. / 2 - Lean * iHeight / 3); };
+  const auto taken = [](double iHeight) { return Lean * iHeight * iHeight * (12. / 2 + 2 * Lean * iHeight / 3); };
+  const struct {
+    const char* Name;
+    TopoDS_Shape Solid;
+    bool IsAdding;
+    double Change;
+  } cases[] = {
+      {"boss, added", Fuse(block, boss), true, added(15)},
+      {"letter, added", Fuse(block, letter), true, added(0.5 / Lean)},
+      {"boss, removed", Fuse(block, boss), false, -taken(15)},
+      {"under a roof, added", Fuse(Fuse(block, boss), roof), true, 0},
+      {"under a roof, removed", Fuse(Fuse(block, boss), roof), false, 0},
+      {"nothing sticks out", block, true, 0},
+  };
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.Name);
+    const std::vector<TopoDS_Face> walls =
+        FindWalls(each.Solid, [](const gp_Pnt& iPoint) { return std::abs(iPoint.Y()) < 1e-6; });
+    const GroundWedges wedges = LeanOverGround(each.Solid, walls, {Up, Angle, each.IsAdding});
+    ASSERT_EQ(wedges.Shape.IsNull(), each.Change == 0);
+    if (wedges.Shape.IsNull()) continue;
+    EXPECT_NEAR(VolumeOf(wedges.Shape) - VolumeOf(each.Solid), each.Change,
+                0.06 * std::abs(each.Change));  // it stays a little within its ground
+    EXPECT_TRUE(IsDraftOf(wedges.Shape, each.Solid, {Up, Angle, each.IsAdding}));
+    for (const auto& [wall, faces] : wedges.Leaning)
+      for (TopTools_MapOfShape::Iterator face(faces); face.More(); face.Next())
+        EXPECT_NEAR(FindPointInside(TopoDS::Face(face.Value()))->Outwards.Z(), std::sin(Angle), 1e-6);
+  }
 }
 
 static TopoDS_Shape MakeTiltedRing() {
