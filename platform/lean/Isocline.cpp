@@ -2,7 +2,6 @@
 
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
-#include <BRepAlgoAPI_Splitter.hxx>
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepCheck_Analyzer.hxx>
@@ -26,6 +25,7 @@
 
 #include "engine/EngineProgress.h"
 #include "lean/DraftedBody.h"
+#include "lean/SoundSplitter.h"
 #include "lean/TouchingFiller.h"
 #include "offset/MovedSheet.h"
 #include "round/CurvesThrough.h"
@@ -402,7 +402,7 @@ static std::vector<TopoDS_Edge> FindPiecesWithin(const TopoDS_Edge& iLine, const
   arguments.Append(iLine);
   for (TopExp_Explorer border(iFace, TopAbs_EDGE); border.More(); border.Next())
     if (!BRep_Tool::Degenerated(TopoDS::Edge(border.Current()))) tools.Append(border.Current());
-  BRepAlgoAPI_Splitter splitter;
+  SoundSplitter splitter;
   splitter.SetArguments(arguments);
   splitter.SetTools(tools);
   splitter.SetNonDestructive(true);
@@ -470,7 +470,7 @@ IsoclineCut CutTogether(const TopoDS_Shape& iShape, const std::vector<IsoclineCu
   filler.Perform(EngineProgress());
   if (filler.HasErrors()) return cut;
   shape.Append(iShape);
-  BRepAlgoAPI_Splitter splitter(filler);
+  SoundSplitter splitter(filler);
   splitter.SetArguments(shape);
   splitter.SetTools(lines);
   splitter.SetNonDestructive(true);

@@ -3,7 +3,6 @@
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepAlgoAPI_Fuse.hxx>
 #include <BRepAlgoAPI_Section.hxx>
-#include <BRepAlgoAPI_Splitter.hxx>
 #include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRep_Builder.hxx>
@@ -29,6 +28,7 @@
 #include "lean/MouldDraft.h"
 #include "lean/MouldIslands.h"
 #include "lean/MouldSkin.h"
+#include "lean/SoundSplitter.h"
 #include "lean/TurnedWall.h"
 #include "lean/WallRim.h"
 
@@ -461,7 +461,7 @@ bool MouldDrafter::CutAtParting(Halves& oHalves) const {
   TopTools_ListOfShape solid, parting;
   solid.Append(_Shape);
   parting.Append(_Parting);
-  BRepAlgoAPI_Splitter cut;
+  SoundSplitter cut;
   cut.SetArguments(solid);
   cut.SetTools(parting);
   cut.SetNonDestructive(true);

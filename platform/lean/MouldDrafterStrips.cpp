@@ -1,7 +1,6 @@
 #include "lean/MouldDrafter.h"
 
 #include <BRepAdaptor_Curve.hxx>
-#include <BRepAlgoAPI_Splitter.hxx>
 #include <BRepBuilderAPI_Copy.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepCheck_Analyzer.hxx>
@@ -23,6 +22,7 @@
 #include "lean/DraftedBody.h"
 #include "lean/Isocline.h"
 #include "lean/MouldSkin.h"
+#include "lean/SoundSplitter.h"
 
 constexpr Reach Reaches[] = {{0.03, 0, false, true}, {0.03, 0}, {0.4, 0}, {0.4, 1e-3}};
 
@@ -158,7 +158,7 @@ void MouldDrafter::CutSteepRims() {
       }
     }
   if (places.IsEmpty()) return;
-  BRepAlgoAPI_Splitter cut;
+  SoundSplitter cut;
   cut.SetArguments(solid);
   cut.SetTools(places);
   cut.SetNonDestructive(true);

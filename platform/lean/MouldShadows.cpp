@@ -4,7 +4,6 @@
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepAlgoAPI_Cut.hxx>
 #include <BRepAlgoAPI_Fuse.hxx>
-#include <BRepAlgoAPI_Splitter.hxx>
 #include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_Copy.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
@@ -25,6 +24,7 @@
 #include "lean/DraftedBody.h"
 #include "lean/Isocline.h"
 #include "lean/MouldSkin.h"
+#include "lean/SoundSplitter.h"
 
 namespace {
 
@@ -135,7 +135,7 @@ class ShadowFiller {
     TopTools_ListOfShape prisms, parting, solid, shadows;
     prisms.Append(prism.Shape());
     parting.Append(_Parting);
-    BRepAlgoAPI_Splitter splitter;
+    SoundSplitter splitter;
     splitter.SetArguments(prisms);
     splitter.SetTools(parting);
     splitter.SetNonDestructive(true);

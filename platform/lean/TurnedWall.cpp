@@ -5,7 +5,6 @@
 #include <BRepAlgoAPI_Common.hxx>
 #include <BRepAlgoAPI_Cut.hxx>
 #include <BRepAlgoAPI_Fuse.hxx>
-#include <BRepAlgoAPI_Splitter.hxx>
 #include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
@@ -36,6 +35,7 @@
 #include "lean/DraftedBody.h"
 #include "lean/FeatureStrips.h"
 #include "lean/MouldSkin.h"
+#include "lean/SoundSplitter.h"
 #include "lean/TouchingFiller.h"
 #include "lean/WallRim.h"
 #include "offset/MovedSheet.h"
@@ -227,7 +227,7 @@ class WallTurner {
     for (const gp_Pln& cut : iCuts) tools.Append(BRepBuilderAPI_MakeFace(cut, -far, far, -far, far).Face());
     BRepPrimAPI_MakePrism prism(iFaces, iWay);
     arguments.Append(prism.Shape());
-    BRepAlgoAPI_Splitter splitter;
+    SoundSplitter splitter;
     splitter.SetArguments(arguments);
     splitter.SetTools(tools);
     splitter.SetNonDestructive(true);

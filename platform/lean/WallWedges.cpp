@@ -3,7 +3,6 @@
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepAlgoAPI_Cut.hxx>
 #include <BRepAlgoAPI_Fuse.hxx>
-#include <BRepAlgoAPI_Splitter.hxx>
 #include <BRepBuilderAPI_Copy.hxx>
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
@@ -38,6 +37,7 @@
 #include "lean/DraftCells.h"
 #include "lean/DraftedBody.h"
 #include "lean/MouldSkin.h"
+#include "lean/SoundSplitter.h"
 #include "lean/TouchingFiller.h"
 #include "lean/WedgeBlock.h"
 #include "offset/MovedSheet.h"
@@ -434,7 +434,7 @@ class WallsOnWedges {
     }
     TopTools_ListOfShape block;
     block.Append(iBlock.GetShape());
-    BRepAlgoAPI_Splitter splitter;
+    SoundSplitter splitter;
     splitter.SetArguments(block);
     splitter.SetTools(iEnds);
     splitter.SetNonDestructive(true);
