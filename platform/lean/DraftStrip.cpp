@@ -66,7 +66,29 @@ bool LiesOnNeutral(const gp_Pnt& iPoint, const TopoDS_Shape& iNeutral) {
   return distance.IsDone() && distance.Value() < reach;
 }
 
+// The engine makes the image of an edge on a plane anew each time that it is asked for.
+static std::optional<WallBorder> BorderOnPlane(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, const gp_Pln& iPlane,
+                                               double iRatio) {
+  const BRepAdaptor_Curve curve(iEdge);
+  const double first = curve.FirstParameter(), last = curve.LastParameter();
+  const bool isReversed = iEdge.Orientation() == TopAbs_REVERSED;
+  WallBorder border;
+  curve.D1(first + (isReversed ? 1 - iRatio : iRatio) * (last - first), border.Point, border.Tangent);
+  if (border.Tangent.Magnitude() < 1e-12) return {};
+  border.Tangent.Normalize();
+  if (isReversed) border.Tangent.Reverse();
+  double u, v;
+  ElSLib::Parameters(iPlane, border.Point, u, v);
+  border.Params = {u, v};
+  border.Normal = gp_Vec(iPlane.XAxis().Direction()) ^ gp_Vec(iPlane.YAxis().Direction());
+  if (iFace.Orientation() == TopAbs_REVERSED) border.Normal.Reverse();
+  border.Inward = border.Normal ^ border.Tangent;
+  return border;
+}
+
 std::optional<WallBorder> BorderAt(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, double iRatio) {
+  if (const auto plane = Handle(Geom_Plane)::DownCast(BRep_Tool::Surface(iFace)); !plane.IsNull())
+    return BRep_Tool::Degenerated(iEdge) ? std::nullopt : BorderOnPlane(iEdge, iFace, plane->Pln(), iRatio);
   double first, last;
   const Handle(Geom2d_Curve) image = BRep_Tool::CurveOnSurface(iEdge, iFace, first, last);
   if (image.IsNull() || BRep_Tool::Degenerated(iEdge)) return {};

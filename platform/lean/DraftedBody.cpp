@@ -8,6 +8,7 @@
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
 #include <BRepTools_History.hxx>
+#include <BRepTools_ReShape.hxx>
 #include <BRep_Builder.hxx>
 #include <ShapeUpgrade_UnifySameDomain.hxx>
 #include <Standard_Failure.hxx>
@@ -19,6 +20,7 @@
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
 #include <TopoDS_Iterator.hxx>
+#include <TopoDS_Shell.hxx>
 #include <algorithm>
 #include <numeric>
 #include <utility>
@@ -418,37 +420,81 @@ TopTools_MapOfShape WithEdgesWithinPlanes(const TopoDS_Shape& iShape, const TopT
 JoinedPieces JoinAcross(const TopoDS_Shape& iShape, const TopTools_MapOfShape& iEdges) {
   ZorGoOn();
   const TopTools_MapOfShape between = WithEdgesWithinPlanes(iShape, iEdges);
-  JoinedPieces joined{iShape, {}};
-  BRepBuilderAPI_Copy copy(iShape, false, false);  // the class changes the edges of its input
-  TopTools_MapOfShape kept, ends;
-  for (TopTools_MapOfShape::Iterator edge(between); edge.More(); edge.Next())
-    for (TopExp_Explorer end(edge.Value(), TopAbs_VERTEX); end.More(); end.Next()) ends.Add(end.Current());
-  for (TopExp_Explorer edge(iShape, TopAbs_EDGE); edge.More(); edge.Next())
-    if (!between.Contains(edge.Current())) kept.Add(copy.ModifiedShape(edge.Current()));
-  for (TopExp_Explorer vertex(iShape, TopAbs_VERTEX); vertex.More(); vertex.Next())
-    if (!ends.Contains(vertex.Current())) kept.Add(copy.ModifiedShape(vertex.Current()));
-  KeepApartWhereSeamsDiffer(copy.Shape(), kept);
-  ShapeUpgrade_UnifySameDomain join(copy.Shape(), true, true, false);
+  const JoinedPieces failed{iShape, {}};
+  TopTools_IndexedDataMapOfShapeListOfShape owners;
+  TopExp::MapShapesAndAncestors(iShape, TopAbs_EDGE, TopAbs_FACE, owners);
+  // The class changes the edges of its input. So the faces get copies of those round what is joined.
+  TopTools_MapOfShape ends, joined, patch;
+  TopTools_IndexedMapOfShape renewed;
+  for (TopTools_MapOfShape::Iterator edge(between); edge.More(); edge.Next()) {
+    for (TopoDS_Iterator end(edge.Value()); end.More(); end.Next()) ends.Add(end.Value());
+    if (const TopTools_ListOfShape* const faces = owners.Seek(edge.Value()))
+      for (const TopoDS_Shape& face : *faces)
+        if (joined.Add(face)) TopExp::MapShapes(face, TopAbs_EDGE, renewed);
+  }
+  for (int k = 1; k <= owners.Extent(); ++k)
+    for (TopoDS_Iterator end(owners.FindKey(k)); end.More(); end.Next())
+      if (ends.Contains(end.Value())) renewed.Add(owners.FindKey(k));
+  const BRep_Builder make;
+  BRepTools_ReShape copies;
+  for (int k = 1; k <= renewed.Extent(); ++k) {
+    const TopoDS_Shape edge = renewed(k).Oriented(TopAbs_FORWARD);
+    TopoDS_Shape copy = edge.EmptyCopied();
+    for (TopoDS_Iterator end(edge); end.More(); end.Next()) make.Add(copy, end.Value());
+    copies.Replace(edge, copy);
+    for (const TopoDS_Shape& face : owners.FindFromKey(edge)) patch.Add(face);
+  }
+  TopoDS_Shell skin;
+  make.MakeShell(skin);
+  for (TopExp_Explorer face(iShape, TopAbs_FACE); face.More(); face.Next())
+    if (patch.Contains(face.Current())) make.Add(skin, copies.Apply(face.Current()));
+
+  TopTools_MapOfShape kept;
+  for (TopTools_MapOfShape::Iterator face(patch); face.More(); face.Next()) {
+    for (TopExp_Explorer edge(face.Value(), TopAbs_EDGE); edge.More(); edge.Next())
+      if (!between.Contains(edge.Current())) kept.Add(copies.Value(edge.Current()));
+    for (TopExp_Explorer vertex(face.Value(), TopAbs_VERTEX); vertex.More(); vertex.Next())
+      if (!ends.Contains(vertex.Current())) kept.Add(vertex.Current());
+  }
+  KeepApartWhereSeamsDiffer(skin, kept);
+  ShapeUpgrade_UnifySameDomain join(skin, true, true, false);
   join.KeepShapes(kept);
   try {
-    const JoiningGuard guard(copy.Shape());
+    const JoiningGuard guard(skin);
     join.Build();
   } catch (const Standard_Failure&) {
-    return joined;
+    return failed;
   }
-  if (join.Shape().ShapeType() != iShape.ShapeType() || !BRepCheck_Analyzer(join.Shape()).IsValid()) return joined;
-  joined.Shape = join.Shape();
   const Handle(BRepTools_History) history = join.History();
-  for (const TopAbs_ShapeEnum kind : {TopAbs_FACE, TopAbs_EDGE, TopAbs_VERTEX}) {
-    TopTools_IndexedMapOfShape old;
-    TopExp::MapShapes(iShape, kind, old);
-    for (int k = 1; k <= old.Extent(); ++k) {
-      const TopoDS_Shape copied = copy.ModifiedShape(old(k));
-      TopTools_ListOfShape& images = *joined.Images.Bound(old(k), {});
-      if (history->IsRemoved(copied)) continue;
-      images = history->Modified(copied);
-      if (images.IsEmpty()) images.Append(copied);
+  // Where it has changed the ends of edges that go on from the border those come back.
+  BRepTools_ReShape back;
+  for (int k = 1; k <= owners.Extent(); ++k) {
+    const auto isInPatch = [&](const TopoDS_Shape& iFace) { return patch.Contains(iFace); };
+    if (std::ranges::all_of(owners(k), isInPatch) || std::ranges::none_of(owners(k), isInPatch)) continue;
+    const TopoDS_Shape edge = owners.FindKey(k).Oriented(TopAbs_FORWARD);
+    for (const TopoDS_Shape& image : history->Modified(edge)) {
+      const TopoDS_Shape changed = image.Oriented(TopAbs_FORWARD);
+      if (changed.IsSame(edge)) continue;
+      back.Replace(changed, edge);
+      for (TopoDS_Iterator old(edge), now(changed); old.More() && now.More(); old.Next(), now.Next())
+        if (!now.Value().IsSame(old.Value())) back.Replace(now.Value(), old.Value());
     }
   }
-  return joined;
+  const TopoDS_Shape whole = back.Apply(join.Shape());
+  JoinedPieces result;
+  TopTools_IndexedMapOfShape cells;
+  for (TopTools_MapOfShape::Iterator face(patch); face.More(); face.Next()) TopExp::MapShapes(face.Value(), cells);
+  for (int k = 1; k <= cells.Extent(); ++k) {
+    if (cells(k).ShapeType() == TopAbs_WIRE) continue;
+    const TopoDS_Shape copy = copies.Value(cells(k));
+    TopTools_ListOfShape images;
+    if (!history->IsRemoved(copy)) images = history->Modified(copy);
+    for (TopoDS_Shape& image : images) image = back.Value(image);
+    for (const TopoDS_Shape& image : images)
+      if (image.ShapeType() == TopAbs_FACE && !IsSoundFace(image)) return failed;
+    if (images.IsEmpty() && !history->IsRemoved(copy)) images.Append(back.Value(copy));
+    if (images.IsEmpty() || !images.First().IsSame(cells(k))) result.Images.Bind(cells(k), images);
+  }
+  result.Shape = WithPatch(iShape, patch, whole, result.Images);
+  return result;
 }

@@ -8,7 +8,6 @@
 #include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
-#include <BRepCheck_Analyzer.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <BRepTools.hxx>
@@ -35,6 +34,7 @@
 #include "lean/DraftedBody.h"
 #include "lean/FeatureStrips.h"
 #include "lean/MouldSkin.h"
+#include "lean/NearCombination.h"
 #include "lean/SoundSplitter.h"
 #include "lean/TouchingFiller.h"
 #include "lean/WallRim.h"
@@ -118,26 +118,15 @@ class WallTurner {
     if (!_MayBeAlone && _Wall.size() == 1 && _Beside.empty()) return {};
     FindPlace();
     if (_Depth < 1e-6) return {};  // it leans already
-    TopTools_ListOfShape solid;
-    solid.Append(_Solid);
     const TopTools_ListOfShape wedges = !_IsOtherWay ? MakeWedges() : _IsAdding ? FindAllOverGround() : FindAllBefore();
     if (wedges.IsEmpty()) return {};
-    TouchingFiller filler;
-    if (!Intersect(solid, wedges, filler)) return {};
-    BRepAlgoAPI_Fuse fusion(filler);
-    BRepAlgoAPI_Cut cut(filler);
-    BRepAlgoAPI_BooleanOperation& joining = _IsAdding ? static_cast<BRepAlgoAPI_BooleanOperation&>(fusion) : cut;
-    joining.SetArguments(solid);
-    joining.SetTools(wedges);
-    joining.SetNonDestructive(true);
-    joining.Build(EngineProgress());
-    const TopoDS_Shape result = FindSolid(joining, _IsAdding ? 0 : MostCrumbsOf(wedges));
-    if (result.IsNull()) return {};
-    if (!_IsAdding && _Parting.IsNull() && CountOpenings(result) != CountOpenings(_Solid)) return {};
+    const NearCombination combined = CombineNear(_Solid, wedges, _IsAdding, _IsAdding ? 0 : MostCrumbsOf(wedges));
+    if (combined.Shape.IsNull()) return {};
+    if (!_IsAdding && _Parting.IsNull() && CountOpenings(combined.Shape) != CountOpenings(_Solid)) return {};
     TurnedWall turned;
-    turned.Shape = _IsAdding ? WithoutNewVoids(result, _Solid) : result;
+    turned.Shape = combined.Shape;
     turned.Depth = _Depth;
-    return Trace(joining, turned) ? turned : TurnedWall();
+    return Trace(combined, turned) ? turned : TurnedWall();
   }
 
   double HeightOf(const gp_Pnt& iPoint) const { return _Lean * gp_Vec(iPoint.XYZ()); }
@@ -419,7 +408,7 @@ class WallTurner {
 
   // Finds out what has become of the solid's cells. False when something has come that neither leans nor goes on from a face, nor
   // is level.
-  bool Trace(BRepAlgoAPI_BooleanOperation& ioJoining, TurnedWall& ioTurned) const {
+  bool Trace(const NearCombination& iCombined, TurnedWall& ioTurned) const {
     TopTools_IndexedMapOfShape result;
     TopExp::MapShapes(ioTurned.Shape, result);
     TopTools_DataMapOfShapeShape sources;  // of the result's faces
@@ -434,8 +423,10 @@ class WallTurner {
           images.Append(result(index));
           if (kind == TopAbs_FACE) sources.Bind(iImage, old(k));
         };
-        for (const TopoDS_Shape& image : ioJoining.Modified(old(k))) add(image);
-        if (images.IsEmpty()) add(old(k));
+        if (const TopTools_ListOfShape* const found = iCombined.Images.Seek(old(k)))
+          for (const TopoDS_Shape& image : *found) add(image);
+        else
+          add(old(k));
         ioTurned.Images.Bind(old(k), images);
       }
     }
@@ -620,7 +611,7 @@ TurnedWall Settle(const TurnedWall& iTurned, const std::vector<NewSurface>& iFla
   const FaceMaps maps(iTurned.Shape);
   for (const int rings : {2, 6}) {
     const Resurfaced whole = Resurface(iTurned.Shape, maps, iFlanks, iTurned.Depth, rings);
-    if (whole.Shape.IsNull() || !BRepCheck_Analyzer(whole.Shape).IsValid()) continue;
+    if (whole.Shape.IsNull()) continue;
     TurnedWall turned = iTurned;
     std::erase_if(turned.Flanks, [&](const NewSurface& iFlank) {
       return std::ranges::any_of(iFlanks, [&](const NewSurface& iOther) { return iOther.Face.IsSame(iFlank.Face); });

@@ -1,8 +1,6 @@
 #include "lean/WallWedges.h"
 
 #include <BRepAdaptor_Curve.hxx>
-#include <BRepAlgoAPI_Cut.hxx>
-#include <BRepAlgoAPI_Fuse.hxx>
 #include <BRepBuilderAPI_Copy.hxx>
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
@@ -37,8 +35,8 @@
 #include "lean/DraftCells.h"
 #include "lean/DraftedBody.h"
 #include "lean/MouldSkin.h"
+#include "lean/NearCombination.h"
 #include "lean/SoundSplitter.h"
-#include "lean/TouchingFiller.h"
 #include "lean/WedgeBlock.h"
 #include "offset/MovedSheet.h"
 
@@ -523,27 +521,10 @@ class WallsOnWedges {
   Resurfaced Combine() {
     // What they have in common with the solid, if only surfaces, leads the engine astray at times.
     for (TopoDS_Shape& wedge : _Wedges) wedge = BRepBuilderAPI_Copy(wedge, true).Shape();
-    TopTools_ListOfShape solid;
-    solid.Append(_Solid);
-    TouchingFiller filler;
-    filler.AddArgument(_Solid);
-    for (const TopoDS_Shape& wedge : _Wedges) filler.AddArgument(wedge);
-    filler.SetNonDestructive(true);
-    filler.SetRunParallel(true);
-    filler.Perform(EngineProgress());
-    if (filler.HasErrors()) return {};
-    BRepAlgoAPI_Fuse fusion(filler);
-    BRepAlgoAPI_Cut cut(filler);
-    BRepAlgoAPI_BooleanOperation& joining = _Way.IsAdding() ? static_cast<BRepAlgoAPI_BooleanOperation&>(fusion) : cut;
-    joining.SetArguments(solid);
-    joining.SetTools(_Wedges);
-    joining.SetNonDestructive(true);
-    joining.Build(EngineProgress());
-    const TopoDS_Shape found = FindSolid(joining, _Way.IsAdding() ? 0 : MostCrumbsOf(_Wedges)),
-                       made = _Way.IsAdding() && !found.IsNull() ? WithoutNewVoids(found, _Solid) : found;
-    if (made.IsNull() || made.NbChildren() != _Solid.NbChildren()) return {};
-    if (!_Way.IsAdding() && FindEulerNumber(made) != FindEulerNumber(_Solid)) return {};
-    return Trace(joining, made);
+    const NearCombination made = CombineNear(_Solid, _Wedges, _Way.IsAdding(), _Way.IsAdding() ? 0 : MostCrumbsOf(_Wedges));
+    if (made.Shape.IsNull() || made.Shape.NbChildren() != _Solid.NbChildren()) return {};
+    if (!_Way.IsAdding() && FindEulerNumber(made.Shape) != FindEulerNumber(_Solid)) return {};
+    return Trace(made);
   }
 
   // The wall whose new surface a face lies on, from 1; else 0.
@@ -563,41 +544,33 @@ class WallsOnWedges {
     return 0;
   }
 
-  // What has stayed of the solid, also in part, with its images.
-  TopTools_MapOfShape FindOldCells(BRepAlgoAPI_BooleanOperation& ioJoining, const TopoDS_Shape& iMade,
-                                   TopTools_DataMapOfShapeListOfShape& oImages) const {
-    TopTools_IndexedMapOfShape result;
-    TopExp::MapShapes(iMade, result);
+  // What has stayed of the solid, also in part.
+  TopTools_MapOfShape FindOldCells(const NearCombination& iMade) const {
     TopTools_MapOfShape old;
-    for (const TopAbs_ShapeEnum kind : {TopAbs_FACE, TopAbs_EDGE, TopAbs_VERTEX}) {
+    for (TopExp_Explorer face(_Solid, TopAbs_FACE); face.More(); face.Next()) {
       TopTools_IndexedMapOfShape cells;
-      TopExp::MapShapes(_Solid, kind, cells);
-      for (int k = 1; k <= cells.Extent(); ++k) {
-        TopTools_ListOfShape images;
-        for (const TopoDS_Shape& image : ioJoining.Modified(cells(k)))
-          if (const int index = result.FindIndex(image)) images.Append(result(index));
-        if (images.IsEmpty() && result.Contains(cells(k))) {
+      TopExp::MapShapes(face.Current(), cells);
+      for (int k = 1; k <= cells.Extent(); ++k)
+        if (const TopTools_ListOfShape* const images = iMade.Images.Seek(cells(k)))
+          for (const TopoDS_Shape& image : *images) old.Add(image);
+        else
           old.Add(cells(k));
-          continue;
-        }
-        for (const TopoDS_Shape& image : images) old.Add(image);
-        oImages.Bind(cells(k), images);
-      }
     }
     return old;
   }
 
   // What has come beside the new walls goes on from their neighbours, with which it is joined; else it is a step.
-  Resurfaced Trace(BRepAlgoAPI_BooleanOperation& ioJoining, const TopoDS_Shape& iMade) {
+  Resurfaced Trace(const NearCombination& iMade) {
     Resurfaced moved;
-    const TopTools_MapOfShape old = FindOldCells(ioJoining, iMade, moved.Images);
+    moved.Images = iMade.Images;
+    const TopTools_MapOfShape old = FindOldCells(iMade);
     TopTools_DataMapOfShapeInteger walls;  // new faces, by the numbers of those whose place they take
     TopTools_IndexedDataMapOfShapeListOfShape owners;
-    TopExp::MapShapesAndAncestors(iMade, TopAbs_EDGE, TopAbs_FACE, owners);
+    TopExp::MapShapesAndAncestors(iMade.Shape, TopAbs_EDGE, TopAbs_FACE, owners);
     TopTools_MapOfShape between;
     std::vector<TopoDS_Shape> beside;
     double leaning = 0;
-    for (TopExp_Explorer face(iMade, TopAbs_FACE); face.More(); face.Next()) {
+    for (TopExp_Explorer face(iMade.Shape, TopAbs_FACE); face.More(); face.Next()) {
       if (old.Contains(face.Current())) continue;
       if (const int wall = FindWall(TopoDS::Face(face.Current()))) {
         walls.Bind(face.Current(), wall);
@@ -623,9 +596,9 @@ class WallsOnWedges {
         between.Add(owners.FindKey(k));
 
     TopTools_DataMapOfShapeListOfShape joinedImages;
-    TopoDS_Shape whole = iMade;
+    TopoDS_Shape whole = iMade.Shape;
     if (!between.IsEmpty()) {
-      const JoinedPieces joined = JoinAcross(iMade, between);
+      const JoinedPieces joined = JoinAcross(iMade.Shape, between);
       whole = joined.Shape;
       joinedImages = joined.Images;
     }

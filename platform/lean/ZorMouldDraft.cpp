@@ -16,6 +16,7 @@
 #include "judge/ZorSkinJudge.h"
 #include "lean/ElementaryFaces.h"
 #include "lean/MouldDraft.h"
+#include "lean/PlaneImages.h"
 #include "lean/WallRim.h"
 #include "round/FilletRibbons.h"
 #include "system/ZorNamedErrors.h"
@@ -86,6 +87,7 @@ ZorBody* ZorDraftForMould(ZorTopData* iTopData, ZorBody* iSolid, const ZorMouldD
     request.IsRight = [&](const TopoDS_Shape& drafted, const TopoDS_Shape& solid) {
       return IsSoundDraft(iSolid->GetFactory(), drafted, solid, iDraft);
     };
+    const PlaneImages images(elementary.GetSolid());
     MouldDraft drafted = DraftEach(elementary.GetSolid(), request);
     elementary.BringBack(drafted);
     if (drafted.Shape.IsNull()) return;

@@ -26,6 +26,13 @@ FaceMaps::FaceMaps(const TopoDS_Shape& iShape) {
   TopExp::MapShapesAndAncestors(iShape, TopAbs_VERTEX, TopAbs_FACE, OfVertex);
 }
 
+bool IsSoundFace(const TopoDS_Shape& iFace) {
+  if (!BRepCheck_Analyzer(iFace).IsValid()) return false;
+  GProp_GProps properties;
+  BRepGProp::SurfaceProperties(iFace, properties);
+  return properties.Mass() > 0;
+}
+
 TopTools_MapOfShape ImagesOf(const TopTools_MapOfShape& iFaces, const TopTools_DataMapOfShapeListOfShape& iImages) {
   TopTools_MapOfShape faces;
   for (TopTools_MapOfShape::Iterator face(iFaces); face.More(); face.Next())
@@ -36,6 +43,25 @@ TopTools_MapOfShape ImagesOf(const TopTools_MapOfShape& iFaces, const TopTools_D
       faces.Add(face.Value());
     }
   return faces;
+}
+
+TopoDS_Shape WithPatch(const TopoDS_Shape& iShape, const TopTools_MapOfShape& iPatch, const TopoDS_Shape& iNew,
+                       const TopTools_DataMapOfShapeListOfShape& iImages) {
+  const BRep_Builder make;
+  TopoDS_Shape renewed = iShape.EmptyCopied();
+  TopTools_MapOfShape own;  // the patch may lie on several solids
+  for (TopoDS_Iterator part(iShape, false); part.More(); part.Next())
+    if (part.Value().ShapeType() != TopAbs_FACE)
+      make.Add(renewed, WithPatch(part.Value(), iPatch, iNew, iImages));
+    else if (iPatch.Contains(part.Value()))
+      own.Add(part.Value());
+    else
+      make.Add(renewed, part.Value());
+  own = ImagesOf(own, iImages);
+  for (TopExp_Explorer face(iNew, TopAbs_FACE); face.More() && !own.IsEmpty(); face.Next())
+    if (own.Contains(face.Current())) make.Add(renewed, face.Current());
+  renewed.Closed(iShape.Closed());
+  return renewed;
 }
 
 namespace {
@@ -118,28 +144,12 @@ Resurfaced Resurface(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const st
   make.MakeShell(changed);
   for (TopExp_Explorer face(moved.Shape, TopAbs_FACE); face.More(); face.Next()) {
     if (patch.Contains(face.Current())) continue;
-    if (!BRepCheck_Analyzer(face.Current()).IsValid()) return {};
+    if (!IsSoundFace(face.Current())) return {};
     make.Add(changed, face.Current());
   }
   result.Changed = changed;
 
-  const std::function<TopoDS_Shape(const TopoDS_Shape&)> renew = [&](const TopoDS_Shape& iPart) {
-    TopoDS_Shape renewed = iPart.EmptyCopied();
-    TopTools_MapOfShape own;  // the patch may lie on several solids
-    for (TopoDS_Iterator part(iPart, false); part.More(); part.Next())
-      if (part.Value().ShapeType() != TopAbs_FACE)
-        make.Add(renewed, renew(part.Value()));
-      else if (patch.Contains(part.Value()))
-        own.Add(part.Value());
-      else
-        make.Add(renewed, part.Value());
-    own = ImagesOf(own, moved.Images);
-    for (TopExp_Explorer face(moved.Shape, TopAbs_FACE); face.More() && !own.IsEmpty(); face.Next())
-      if (own.Contains(face.Current())) make.Add(renewed, face.Current());
-    renewed.Closed(iPart.Closed());
-    return renewed;
-  };
-  result.Shape = renew(iShape);
+  result.Shape = WithPatch(iShape, patch, moved.Shape, moved.Images);
   for (TopExp_Explorer shell(result.Shape, TopAbs_SHELL); shell.More(); shell.Next())  // it may have come apart
     if (BRepCheck_Shell(TopoDS::Shell(shell.Current())).Status().First() == BRepCheck_NotConnected) return {};
   result.Images = moved.Images;

@@ -18,6 +18,9 @@ struct ZorPlatformAPI FaceMaps {
   TopTools_IndexedDataMapOfShapeListOfShape OfEdge, OfVertex;
 };
 
+// By itself. The engine also calls faces valid that lie outside their borders.
+bool IsSoundFace(const TopoDS_Shape& iFace);
+
 struct NewSurface {
   TopoDS_Shape Face;
   Handle(Geom_Surface) Surface;
@@ -25,6 +28,10 @@ struct NewSurface {
 
 // The faces that others have become.
 TopTools_MapOfShape ImagesOf(const TopTools_MapOfShape& iFaces, const TopTools_DataMapOfShapeListOfShape& iImages);
+
+// The shape with other faces in the place of some. Those have images among the new ones, or none.
+TopoDS_Shape WithPatch(const TopoDS_Shape& iShape, const TopTools_MapOfShape& iPatch, const TopoDS_Shape& iNew,
+                       const TopTools_DataMapOfShapeListOfShape& iImages);
 
 // Where an edge will run that the new surfaces touch, see MovedFaces.h.
 struct GuidedEdge {

@@ -1,0 +1,291 @@
+#include "lean/NearCombination.h"
+
+#include <BOPAlgo_Builder.hxx>
+#include <BOPTools_AlgoTools.hxx>
+#include <BRepAlgoAPI_Cut.hxx>
+#include <BRepAlgoAPI_Fuse.hxx>
+#include <BRepBndLib.hxx>
+#include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
+#include <Bnd_Box.hxx>
+#include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
+#include <TopTools_MapOfShape.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Shell.hxx>
+#include <TopoDS_Solid.hxx>
+#include <algorithm>
+#include <vector>
+
+#include "engine/EngineProgress.h"
+#include "engine/ZorShapeParts.h"
+#include "lean/DraftCells.h"
+#include "lean/TouchingFiller.h"
+#include "offset/Resurfaced.h"
+#include "stream/ZorWatchedRun.h"
+
+namespace {
+
+// A skin as a sum of faces: each counts 1 as its own surface looks, -1 the other way round. To add matter is to add the skins of
+// cells, and what then lies between matter on both sides cancels out.
+class FaceSum {
+ public:
+  void Add(const TopoDS_Shape& iFace, int iTimes) {
+    const std::size_t index = _Faces.Add(iFace) - 1;
+    if (index == _Sums.size()) _Sums.push_back(0);
+    _Sums[index] += iTimes * SignOf(iFace);
+  }
+  int Find(const TopoDS_Shape& iFace) const {
+    const int index = _Faces.FindIndex(iFace);
+    return index > 0 ? _Sums[index - 1] * SignOf(iFace) : 0;
+  }
+  // As they look outwards; none when some lie on each other.
+  std::vector<TopoDS_Shape> GetFaces() const {
+    std::vector<TopoDS_Shape> faces;
+    for (int k = 1; k <= _Faces.Extent(); ++k) {
+      if (std::abs(_Sums[k - 1]) > 1) return {};
+      if (_Sums[k - 1] != 0) faces.push_back(_Faces(k).Oriented(_Sums[k - 1] > 0 ? TopAbs_FORWARD : TopAbs_REVERSED));
+    }
+    return faces;
+  }
+
+ private:
+  TopTools_IndexedMapOfShape _Faces;
+  std::vector<int> _Sums;
+};
+
+bool IsBorder(const TopoDS_Shape& iFace) {
+  return iFace.Orientation() == TopAbs_FORWARD || iFace.Orientation() == TopAbs_REVERSED;
+}
+
+class NearCombiner {
+ public:
+  NearCombiner(const TopoDS_Shape& iSolid, const TopTools_ListOfShape& iSmall, bool iIsAdding, double iMostCrumbs)
+      : _Solid(iSolid), _Small(iSmall), _IsAdding(iIsAdding), _MostCrumbs(iMostCrumbs) {}
+
+  NearCombination Run() {
+    FindNear();
+    if (_Near.IsNull() || !Intersect()) return {};
+    if (!AddCells()) return CombineWhole();
+    const std::vector<TopoDS_Shape> faces = _Skin.GetFaces();
+    TopTools_MapOfShape old;
+    for (TopExp_Explorer face(_Near, TopAbs_FACE); face.More(); face.Next()) old.Add(face.Current());
+    for (const TopoDS_Shape& face : faces)
+      if (!old.Contains(face) && !IsSoundFace(face)) return {};
+    NearCombination result;
+    result.Shape = MakeSolid(faces, old);
+    if (!result.Shape.IsNull()) FindImages(_Near, _Builder, result);
+    return result;
+  }
+
+ private:
+  void FindNear() {
+    constexpr double gap = 1e-3;
+    std::vector<Bnd_Box> places;
+    for (const TopoDS_Shape& solid : _Small) {
+      BRepBndLib::Add(solid, places.emplace_back());
+      places.back().Enlarge(gap);
+    }
+    const BRep_Builder make;
+    for (TopExp_Explorer face(_Solid, TopAbs_FACE); face.More(); face.Next()) {
+      Bnd_Box box;
+      BRepBndLib::Add(face.Current(), box);
+      if (std::ranges::all_of(places, [&](const Bnd_Box& iPlace) { return iPlace.IsOut(box); })) {
+        _Far.push_back(face.Current());
+        continue;
+      }
+      if (_Near.IsNull()) make.MakeShell(_Near);
+      make.Add(_Near, face.Current());
+    }
+  }
+
+  bool Intersect() {
+    _Filler.AddArgument(_Near);
+    for (const TopoDS_Shape& solid : _Small) _Filler.AddArgument(solid);
+    _Filler.SetNonDestructive(true);
+    _Filler.Perform(EngineProgress());
+    if (_Filler.HasErrors()) return false;
+    _Builder.AddArgument(_Near);
+    for (const TopoDS_Shape& solid : _Small) _Builder.AddArgument(solid);
+    _Builder.SetNonDestructive(true);
+    _Builder.PerformWithFiller(_Filler, EngineProgress());
+    if (_Builder.HasErrors()) return false;
+    for (TopExp_Explorer face(_Near, TopAbs_FACE); face.More(); face.Next())
+      if (const TopTools_ListOfShape* const pieces = _Builder.Images().Seek(face.Current()))
+        for (const TopoDS_Shape& piece : *pieces) {
+          const bool isTurned =
+              !piece.IsEqual(face.Current()) && BOPTools_AlgoTools::IsSplitToReverse(piece, face.Current(), _Builder.Context());
+          _Skin.Add(isTurned ? piece.Reversed() : piece, 1);
+        }
+      else
+        _Skin.Add(face.Current(), 1);
+    // Borders that others go on from stay as they are.
+    TopTools_MapOfShape near;
+    for (TopExp_Explorer edge(_Near, TopAbs_EDGE); edge.More(); edge.Next()) near.Add(edge.Current());
+    return std::ranges::all_of(_Far, [&](const TopoDS_Shape& iFace) {
+      for (TopExp_Explorer edge(iFace, TopAbs_EDGE); edge.More(); edge.Next())
+        if (near.Contains(edge.Current()) && !_Builder.Modified(edge.Current()).IsEmpty()) return false;
+      return true;
+    });
+  }
+
+  // Those pieces of the small solids that lie outside the matter, or in it.
+  bool AddCells() {
+    std::vector<TopoDS_Shape> open;
+    TopTools_MapOfShape known;
+    for (TopExp_Explorer cell(_Builder.Shape(), TopAbs_SOLID); cell.More(); cell.Next())
+      if (known.Add(cell.Current())) open.push_back(cell.Current());
+    // Where one has no face of the skin its neighbours tell.
+    FaceSum inside, outside;
+    for (std::size_t left = open.size() + 1; !open.empty() && open.size() < left;) {
+      left = open.size();
+      for (const TopoDS_Shape& cell : std::exchange(open, {})) {
+        int in = 0, out = 0;
+        for (TopExp_Explorer face(cell, TopAbs_FACE); face.More(); face.Next()) {
+          if (!IsBorder(face.Current())) continue;
+          const int skin = _Skin.Find(face.Current());
+          in += skin > 0 || (skin == 0 && inside.Find(face.Current()) < 0);
+          out += skin < 0 || (skin == 0 && outside.Find(face.Current()) < 0);
+        }
+        if (in > 0 && out > 0) return false;
+        if (in + out == 0) {
+          open.push_back(cell);
+          continue;
+        }
+        for (TopExp_Explorer face(cell, TopAbs_FACE); face.More(); face.Next())
+          if (IsBorder(face.Current())) (in > 0 ? inside : outside).Add(face.Current(), 1);
+      }
+    }
+    if (!open.empty()) return false;
+    for (const TopoDS_Shape& face : (_IsAdding ? outside : inside).GetFaces()) _Skin.Add(face, _IsAdding ? 1 : -1);
+    return true;
+  }
+
+  // Where the engine can't tell the cells apart with the near faces alone.
+  NearCombination CombineWhole() const {
+    TopTools_ListOfShape solid;
+    solid.Append(_Solid);
+    TouchingFiller filler;
+    filler.AddArgument(_Solid);
+    for (const TopoDS_Shape& small : _Small) filler.AddArgument(small);
+    filler.SetNonDestructive(true);
+    filler.Perform(EngineProgress());
+    if (filler.HasErrors()) return {};
+    BRepAlgoAPI_Fuse fusion(filler);
+    BRepAlgoAPI_Cut cut(filler);
+    BRepAlgoAPI_BooleanOperation& joining = _IsAdding ? static_cast<BRepAlgoAPI_BooleanOperation&>(fusion) : cut;
+    joining.SetArguments(solid);
+    joining.SetTools(_Small);
+    joining.SetNonDestructive(true);
+    joining.Build(EngineProgress());
+    NearCombination result;
+    result.Shape = FindSolid(joining, _MostCrumbs);
+    if (result.Shape.IsNull()) return {};
+    if (_IsAdding) result.Shape = WithoutNewVoids(result.Shape, _Solid);
+    FindImages(_Solid, joining, result);
+    return result;
+  }
+
+  // Shells of faces that hang together. Null when one is open, or when there is more than one solid.
+  TopoDS_Shape MakeSolid(const std::vector<TopoDS_Shape>& iNear, const TopTools_MapOfShape& iOld) const {
+    TopTools_IndexedMapOfShape faces;
+    TopTools_IndexedDataMapOfShapeListOfShape owners;
+    for (const auto* const some : {&_Far, &iNear})
+      for (const TopoDS_Shape& face : *some) {
+        faces.Add(face);
+        TopExp::MapShapesAndAncestors(face, TopAbs_EDGE, TopAbs_FACE, owners);
+      }
+    const BRep_Builder make;
+    std::vector<char> isDone(faces.Extent() + 1);
+    std::vector<TopoDS_Shell> shells;
+    for (int first = 1; first <= faces.Extent(); ++first) {
+      if (isDone[first]) continue;
+      TopoDS_Shell& shell = shells.emplace_back();
+      make.MakeShell(shell);
+      std::vector<int> front{first};
+      isDone[first] = 1;
+      while (!front.empty()) {
+        const TopoDS_Shape face = faces(front.back());
+        front.pop_back();
+        make.Add(shell, face);
+        for (TopExp_Explorer edge(face, TopAbs_EDGE); edge.More(); edge.Next()) {
+          if (!IsBorder(edge.Current())) continue;
+          const TopTools_ListOfShape& around = owners.FindFromKey(edge.Current());
+          // Odd ones are open. Shells may touch along an edge.
+          if (around.Extent() % 2 != 0 && !iOld.Contains(face) && !BRep_Tool::Degenerated(TopoDS::Edge(edge.Current())))
+            return {};
+          if (around.Extent() > 2) continue;
+          for (const TopoDS_Shape& next : around)
+            if (const int index = faces.FindIndex(next); !isDone[index]) {
+              isDone[index] = 1;
+              front.push_back(index);
+            }
+        }
+      }
+      shell.Closed(true);
+    }
+    return Assemble(shells);
+  }
+
+  TopoDS_Shape Assemble(std::vector<TopoDS_Shell>& ioShells) const {
+    const BRep_Builder make;
+    const int before = _Solid.NbChildren();
+    if (std::ssize(ioShells) > before) {
+      if (before > 1) return {};
+      std::ranges::stable_sort(ioShells, std::greater(), &TopoDS_Shell::NbChildren);
+      double crumbs = 0;
+      for (std::size_t k = 1; k < ioShells.size(); ++k) {
+        const double volume = VolumeOf(ioShells[k]);
+        if (_IsAdding ? volume > 0 : volume < 0) return {};
+        crumbs += volume;
+      }
+      if (crumbs > _MostCrumbs) return {};
+      ioShells.resize(1);
+    }
+    TopoDS_Solid solid;
+    make.MakeSolid(solid);
+    for (const TopoDS_Shell& shell : ioShells) make.Add(solid, shell);
+    return solid;
+  }
+  static double VolumeOf(const TopoDS_Shell& iShell) {
+    const BRep_Builder make;
+    TopoDS_Solid alone;
+    make.MakeSolid(alone);
+    make.Add(alone, iShell);
+    return VolumeInside(alone);
+  }
+
+  static void FindImages(const TopoDS_Shape& iOld, auto& ioOperation, NearCombination& ioResult) {
+    TopTools_IndexedMapOfShape cells, result;
+    TopExp::MapShapes(iOld, cells);
+    TopExp::MapShapes(ioResult.Shape, result);
+    for (int k = 1; k <= cells.Extent(); ++k) {
+      const TopoDS_Shape& cell = cells(k);
+      if (cell.ShapeType() < TopAbs_FACE || cell.ShapeType() == TopAbs_WIRE) continue;
+      TopTools_ListOfShape images;
+      for (const TopoDS_Shape& image : ioOperation.Modified(cell))
+        if (const int index = result.FindIndex(image)) images.Append(result(index));
+      if (images.IsEmpty() && result.Contains(cell)) continue;
+      ioResult.Images.Bind(cell, images);
+    }
+  }
+
+  const TopoDS_Shape& _Solid;
+  const TopTools_ListOfShape& _Small;
+  const bool _IsAdding;
+  const double _MostCrumbs;
+  TopoDS_Shell _Near;
+  std::vector<TopoDS_Shape> _Far;
+  TouchingFiller _Filler;
+  BOPAlgo_Builder _Builder;
+  FaceSum _Skin;  // near the small solids
+};
+
+}  // namespace
+
+NearCombination CombineNear(const TopoDS_Shape& iSolid, const TopTools_ListOfShape& iSmall, bool iIsAdding, double iMostCrumbs) {
+  ZorGoOn();
+  return NearCombiner(iSolid, iSmall, iIsAdding, iMostCrumbs).Run();
+}

@@ -1,0 +1,69 @@
+#include "lean/NearCombination.h"
+
+#include <gtest/gtest.h>
+#include <BRepAlgoAPI_Cut.hxx>
+#include <BRepCheck_Analyzer.hxx>
+#include <BRepPrimAPI_MakeBox.hxx>
+#include <BRepPrimAPI_MakeCylinder.hxx>
+#include <TopExp.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
+#include <numbers>
+
+#include "support/Solids.h"
+
+static TopTools_IndexedMapOfShape FacesOf(const TopoDS_Shape& iShape) {
+  TopTools_IndexedMapOfShape faces;
+  TopExp::MapShapes(iShape, TopAbs_FACE, faces);
+  return faces;
+}
+static TopoDS_Shape BoxAt(double iX, double iY, double iZ, double iWidth, double iDepth, double iHeight) {
+  return BRepPrimAPI_MakeBox(gp_Pnt(iX, iY, iZ), iWidth, iDepth, iHeight).Solid();
+}
+
+// A plate of 40 x 20 x 10 with a bore at its far end.
+static TopoDS_Shape MakePlate() {
+  const TopoDS_Shape bore = BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(30, 10, -1), gp::DZ()), 3, 12).Solid();
+  BRepAlgoAPI_Cut cut(BoxAt(0, 0, 0, 40, 20, 10), bore);
+  TopTools_IndexedMapOfShape solids;
+  TopExp::MapShapes(cut.Shape(), TopAbs_SOLID, solids);
+  return solids(1);
+}
+
+TEST(NearCombination, ChangesWhatIsNearAlone) {
+  const TopoDS_Shape plate = MakePlate();
+  const double before = 8000 - 90 * std::numbers::pi;
+  TopTools_ListOfShape small;
+  small.Append(BoxAt(-2, 5, 5, 4, 10, 2));  // half of it lies in the plate
+  for (const bool isAdding : {true, false}) {
+    const NearCombination made = CombineNear(plate, small, isAdding);
+    ASSERT_FALSE(made.Shape.IsNull());
+    EXPECT_TRUE(BRepCheck_Analyzer(made.Shape).IsValid());
+    EXPECT_NEAR(VolumeOf(made.Shape), isAdding ? before + 40 : before - 40, 1e-6);
+    const TopTools_IndexedMapOfShape old = FacesOf(plate), now = FacesOf(made.Shape);
+    EXPECT_EQ(now.Extent(), 12);
+    int same = 0;
+    for (int k = 1; k <= old.Extent(); ++k) same += now.Contains(old(k));
+    EXPECT_EQ(same, 6);  // all but the side that has got a border
+  }
+}
+
+TEST(NearCombination, CrumbsMayComeOff) {
+  TopTools_ListOfShape small;
+  small.Append(BoxAt(1, -1, -1, 1, 22, 12));  // it cuts off 200
+  EXPECT_TRUE(CombineNear(MakePlate(), small, false, 199).Shape.IsNull());
+  const TopoDS_Shape left = CombineNear(MakePlate(), small, false, 201).Shape;
+  ASSERT_FALSE(left.IsNull());
+  EXPECT_NEAR(VolumeOf(left), 7600 - 90 * std::numbers::pi, 1e-6);
+}
+
+TEST(NearCombination, VoidsAreFilled) {
+  // A cup, and a lid that closes it.
+  const TopoDS_Shape cup = BRepAlgoAPI_Cut(BoxAt(0, 0, 0, 10, 10, 10), BoxAt(2, 2, 2, 6, 6, 10)).Shape();
+  TopTools_IndexedMapOfShape solids;
+  TopExp::MapShapes(cup, TopAbs_SOLID, solids);
+  TopTools_ListOfShape small;
+  small.Append(BoxAt(1, 1, 9, 8, 8, 2));
+  const TopoDS_Shape made = CombineNear(solids(1), small, true).Shape;
+  ASSERT_FALSE(made.IsNull());
+  EXPECT_NEAR(VolumeOf(made), 1064, 1e-6);
+}
