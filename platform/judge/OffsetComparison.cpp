@@ -6,6 +6,7 @@
 
 #include "judge/RidgeZone.h"
 #include "judge/SkinComparison.h"
+#include "search/ZorBodySearch.h"
 
 namespace {
 
@@ -99,8 +100,12 @@ void SkinComparison::Judge(const ZorAskedOffset& iAsked) {
     for (const WaysOfFaces& ways : skins) {
       const double way = ways.Of(place.Face);
       const ZorMathPoint moved = place.Point + way * place.Out;
-      const double far = _New.GetDistance(moved);
-      if (far <= mostMissing * std::abs(way) + tolerance) continue;
+      double far = _New.GetDistance(moved);
+      const double most = mostMissing * std::abs(way) + _Sag;
+      if (far <= most) continue;
+      // So near that both meshes together may have made the difference: the new skin itself tells.
+      if (far <= most + tolerance) far = ZorFindNearestOnBody(&_NewBody, moved, far + tolerance).Distance;
+      if (far <= most) continue;
       // Something nearer may be in the way or leave a hair of room, and a thin wall ends before.
       if (ways.Reach(_Old, place.Point + depth * way * place.Out, _Sag)) continue;
       if (way == 0 || _Old.IsInside(moved) == (way < 0)) Blame(way == 0 ? "skin is lost" : "skin hasn't moved", place, far);

@@ -14,6 +14,7 @@ SkinComparison::SkinComparison(const MeshedSkin& iOld, const ZorBody& iOldBody, 
       _Size(iOldBody.GetBoundingBox().GetLow().DistanceTo(iOldBody.GetBoundingBox().GetHigh())),
       _IsSolid(iOldBody.GetDimension() == 3 && (!iOld.IsWhole() || iOld.GetFigures().Open == 0)),
       _OldBody(iOldBody),
+      _NewBody(iNewBody),
       _Old(iOld),
       _New(iNewBody, _Sag) {}
 

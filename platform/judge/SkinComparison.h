@@ -37,7 +37,7 @@ class SkinComparison {
 
   double _Unit, _Sag, _Size;
   bool _IsSolid;
-  const ZorBody& _OldBody;
+  const ZorBody &_OldBody, &_NewBody;
   const MeshedSkin& _Old;
   MeshedSkin _New;
   std::vector<ZorSkinFault> _Faults;

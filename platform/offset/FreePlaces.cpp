@@ -405,6 +405,38 @@ std::optional<int> FreePlaces::CoverOfFace(int iFace, const ZorBodyPlace& iNeare
   return cover->Value >= -_Slack && _Faces[cover->Face].Way != face.Way ? std::nullopt : std::optional(cover->Face);
 }
 
+// Calls `iVisit(cover, number)` for each ridge, or corner behind them, over which faces run on there, until that answers true.
+template <class Visit>
+void FreePlaces::VisitCoversOfRidges(const gp_XYZ& iPoint, const Visit& iVisit) const {
+  ZorMathBox here;
+  here.AddInside(PointOf(iPoint));
+  bool isDone = false;
+  _Ridges.Visit([&](const ZorMathBox& iBox, int iPlace) {
+    if (isDone || !iBox.IsIntersecting(here, 0)) return false;
+    if (iPlace < 0) return true;
+    const int number = _RidgeNumbers[iPlace], corner = number - static_cast<int>(_Borders.size());
+    if (corner >= 0 && !IsOverCorner(_Corners[corner], iPoint)) return true;
+    const std::optional<Cover> cover =
+        corner < 0 ? CoverOfRidge(_Borders[number], iPoint) : CoverOfCorner(_Corners[corner], iPoint);
+    isDone = cover && iVisit(*cover, number);
+    return true;
+  });
+}
+
+std::vector<int> FreePlaces::FindCoveringRidges(const gp_XYZ& iPoint, double iDepth) const {
+  std::vector<int> ridges;
+  VisitCoversOfRidges(iPoint, [&](const Cover& iCover, int iNumber) {
+    if (iCover.Value > -iDepth) return false;
+    const int corner = iNumber - static_cast<int>(_Borders.size());
+    if (corner < 0) ridges.push_back(iNumber);
+    if (corner >= 0)
+      for (const Corner::Ray& ray : _Corners[corner].Rays)
+        if (_Borders[ray.Border].IsRidge) ridges.push_back(ray.Border);
+    return false;
+  });
+  return ridges;
+}
+
 int FreePlaces::FindCover(const gp_XYZ& iPoint, const gp_XYZ& iNormal) const {
   const ZorMathPoint point = PointOf(iPoint);
   int cover = -1;
@@ -418,23 +450,9 @@ int FreePlaces::FindCover(const gp_XYZ& iPoint, const gp_XYZ& iNormal) const {
     return -1.;
   });
   if (cover >= 0) return cover;
-  ZorMathBox here;
-  here.AddInside(point);
-  _Ridges.Visit([&](const ZorMathBox& iBox, int iPlace) {
-    if (cover >= 0 || !iBox.IsIntersecting(here, 0)) return false;
-    if (iPlace < 0) return true;
-    const int number = _RidgeNumbers[iPlace], corners = number - static_cast<int>(_Borders.size());
-    std::optional<Cover> found;
-    if (corners < 0) {
-      found = CoverOfRidge(_Borders[number], iPoint);
-    } else {
-      const Corner& corner = _Corners[corners];
-      if (!IsOverCorner(corner, iPoint)) return true;
-      found = CoverOfCorner(corner, iPoint);
-    }
-    if (found && (found->Value < -_Slack || (found->Value < _Slack && IsOpposite(found->Face, iPoint, iNormal))))
-      cover = found->Face;
-    return true;
+  VisitCoversOfRidges(iPoint, [&](const Cover& iCover, int) {
+    if (iCover.Value < -_Slack || (iCover.Value < _Slack && IsOpposite(iCover.Face, iPoint, iNormal))) cover = iCover.Face;
+    return cover >= 0;
   });
   return cover;
 }

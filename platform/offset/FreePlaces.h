@@ -29,6 +29,8 @@ class FreePlaces {
   };
   // Of a point on the moved surface of a sheet.
   Answer Ask(int iSheet, const gp_XYZ& iPoint) const;
+  // The ridges over which faces run on so far that they cover a point by more than that.
+  std::vector<int> FindCoveringRidges(const gp_XYZ& iPoint, double iDepth) const;
 
   int SheetOf(int iFace) const { return _Faces[iFace].Sheet; }
   // How far beyond the moved surface of a face the point lies, and the normal out of the matter there.
@@ -114,6 +116,8 @@ class FreePlaces {
   bool IsOnRightSide(const ZorMathPoint& iPoint) const;
   bool RunsOnTo(int iFace, const gp_XYZ& iPoint) const;
   int FindCover(const gp_XYZ& iPoint, const gp_XYZ& iNormal) const;
+  template <class Visit>
+  void VisitCoversOfRidges(const gp_XYZ& iPoint, const Visit& iVisit) const;
   std::optional<int> CoverOfFace(int iFace, const ZorBodyPlace& iNearest, const gp_XYZ& iPoint, const gp_XYZ& iNormal) const;
 
   const ZorBodyTable& _Table;

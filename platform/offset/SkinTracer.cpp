@@ -18,10 +18,11 @@ double FindLongestWay(const MovedSkin& iSkin) {
 
 }  // namespace
 
-SkinTracer::SkinTracer(const ZorBody* iSolid, const FaceMoves& iMoves, RoundCorners iRound, double iDetail)
+SkinTracer::SkinTracer(const ZorBody* iSolid, const FaceMoves& iMoves, RoundCorners iRound, double iDetail,
+                       const std::set<int>& iRolled)
     : _Solid(*iSolid),
       _Skin(ShapeOf(iSolid), iMoves),
-      _Roundings(AddRoundings(_Skin, iRound)),
+      _Roundings(AddRoundings(_Skin, iRound, iRolled)),
       _Beside(iDetail *
               std::max(AsideInWays * FindLongestWay(_Skin), AsideInResolutions * iSolid->GetFactory()->GetResolution())),
       _Free(*iSolid, _Skin, _Roundings, _Beside * SlackAside),

@@ -2,9 +2,11 @@
 
 #include <map>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
+#include "judge/MeshedSkin.h"
 #include "offset/FreePlaces.h"
 
 // Finds the edges of a moved skin by following them, from where an old edge comes to lie, or from the border of what is free, to
@@ -15,9 +17,13 @@ class SkinTracer {
   // Over ridges: faces run on until they meet, or but for those so sharp that they would go far, or a ball rolls round all of
   // them.
   enum class RoundCorners { None, Sharp, All };
-  // With more detail, below 1, short edges are found, but faces that all but touch are told apart less well.
-  SkinTracer(const ZorBody* iSolid, const FaceMoves& iMoves, RoundCorners iRound, double iDetail);
+  // Round the ridges given, and those that they meet, a ball rolls in any case. With more detail, below 1, short edges are found,
+  // but faces that all but touch are told apart less well.
+  SkinTracer(const ZorBody* iSolid, const FaceMoves& iMoves, RoundCorners iRound, double iDetail,
+             const std::set<int>& iRolled = {});
   MovedFacesResult Run();
+  // Ridges over which faces ran on so far that they took skin from others.
+  const std::set<int>& GetTakingRidges() const { return _Taking; }
   bool HasRoundings() const { return !_Roundings.OfEdges.empty(); }
   bool IsTooLong() const { return _Steps > MostSteps; }
 
@@ -60,7 +66,9 @@ class SkinTracer {
   static constexpr int MostSteps = 60000;             // a second or two
 
   // SkinTracerRoundings.cpp
-  static SkinRoundings AddRoundings(MovedSkin& ioSkin, RoundCorners iRound);
+  static std::vector<int> FindRidges(const MovedSkin& iSkin, double iTowards);
+  static bool IsSharpAlone(const MovedSkin& iSkin, int iRidge);
+  static SkinRoundings AddRoundings(MovedSkin& ioSkin, RoundCorners iRound, const std::set<int>& iRolled);
 
   // SkinTracer.cpp: places on edges.
   std::vector<int> FindLines() const;
@@ -108,9 +116,11 @@ class SkinTracer {
     int Sheet;
     gp_XYZ Point;
     gp_XY At;
+    ZorMathPoint Beyond;  // a little farther on the way
   };
-  std::vector<OldPlace> SpreadMovedPlaces() const;
-  bool StartWhereMissing(std::vector<OldPlace>& ioPlaces);
+  std::vector<OldPlace> SpreadMovedPlaces(const MeshedSkin& iOld) const;
+  bool StartWhereMissing(const MeshedSkin& iOld, std::vector<OldPlace>& ioPlaces);
+  void FindTaking(const MeshedSkin& iOld, const OldPlace& iPlace);
 
   // SkinTracerShape.cpp: the result.
   struct Use;
@@ -137,6 +147,7 @@ class SkinTracer {
   std::vector<Path> _Paths;
   const char* _Reason = nullptr;  // of a failure
   int _Steps = 0;
+  std::set<int> _Taking;
   std::vector<MovedFace> _Faces;  // of the result, like the next ones
   std::vector<int> _SheetsOfFaces;
   std::vector<MovedEdge> _Edges;  // one for each path

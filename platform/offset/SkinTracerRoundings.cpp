@@ -10,6 +10,7 @@
 #include <TColgp_Array1OfPnt.hxx>
 #include <TColgp_Array2OfPnt.hxx>
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "curves/CubicThrough.h"
@@ -238,35 +239,65 @@ class RoundedSkin {
   SkinRoundings _Roundings;
 };
 
+// With all ridges that hang together with them: where a ball comes to a corner, nothing may run on there.
+std::set<int> AddJoined(const MovedSkin& iSkin, const std::vector<int>& iRidges, const std::set<int>& iFirst) {
+  std::set<int> joined, corners;
+  for (std::size_t before = 1; before != joined.size();) {
+    before = joined.size();
+    for (const int ridge : iRidges) {
+      const auto& ends = iSkin.Edges[ridge].Ends;
+      if (!iFirst.contains(ridge) && !corners.contains(ends[0]) && !corners.contains(ends[1])) continue;
+      joined.insert(ridge);
+      corners.insert(std::begin(ends), std::end(ends));
+    }
+  }
+  return joined;
+}
+
 }  // namespace
 
-// Faces that meet at a sharp ridge would run on far beyond it.
-SkinRoundings SkinTracer::AddRoundings(MovedSkin& ioSkin, RoundCorners iRound) {
-  if (iRound == RoundCorners::None) return {};
-  const double towards = std::ranges::any_of(ioSkin.Faces, [](const MovedFace& iFace) { return iFace.Sheet.Move < 0; }) ? -1 : 1;
-  RoundedSkin rounded(ioSkin, towards);
-  std::map<int, std::vector<int>> ridges;  // at each vertex
-  const int count = static_cast<int>(ioSkin.Edges.size());
-  for (int number = 0; number < count; number++) {
-    const MovedEdge edge = ioSkin.Edges[number];
+// Seen from where the faces go.
+std::vector<int> SkinTracer::FindRidges(const MovedSkin& iSkin, double iTowards) {
+  std::vector<int> ridges;
+  for (int number = 0; number < std::ssize(iSkin.Edges); number++) {
+    const MovedEdge& edge = iSkin.Edges[number];
     if (edge.IsDead || edge.IsPole || edge.IsFree() || edge.IsSmooth) continue;
-    const MovedSheet &first = ioSkin.Faces[edge.Sides[0].Face].Sheet, &second = ioSkin.Faces[edge.Sides[1].Face].Sheet;
-    const gp_XYZ normal = first.Normal(edge.Sides[0].At(0.5)), other = second.Normal(edge.Sides[1].At(0.5));
-    if (first.Move == 0 || first.Move != second.Move || towards * (ioSkin.FindWayInto(number, 1, 0.5) * normal) > 0) continue;
-    const auto endsSquarely = [&](int iEnd) {  // else the rounding would end in a slanting corner
-      const gp_XYZ along = Handle(Geom_Line)::DownCast(edge.Curve)->Lin().Direction().XYZ();
-      return std::ranges::all_of(ioSkin.FacesAt(iEnd), [&](int iFace) {
-        const MovedSheet& sheet = ioSkin.Faces[iFace].Sheet;
-        return iFace == edge.Sides[0].Face || iFace == edge.Sides[1].Face ||
-               std::abs(sheet.Normal(ioSkin.Vertices[iEnd].Places.at(iFace)) * along) > SquareEnd;
-      });
-    };
-    if (iRound == RoundCorners::Sharp && (edge.Curve->DynamicType() != STANDARD_TYPE(Geom_Line) ||
-                                          normal * other > SharpestCorner || !std::ranges::all_of(edge.Ends, endsSquarely)))
-      continue;
-    if (rounded.RoundEdge(number) && iRound == RoundCorners::All)
-      for (const int end : edge.Ends) ridges[end].push_back(number);
+    const MovedSheet &first = iSkin.Faces[edge.Sides[0].Face].Sheet, &second = iSkin.Faces[edge.Sides[1].Face].Sheet;
+    const bool isRidge = iTowards * (iSkin.FindWayInto(number, 1, 0.5) * first.Normal(edge.Sides[0].At(0.5))) <= 0;
+    if (isRidge && first.Move != 0 && first.Move == second.Move) ridges.push_back(number);
   }
-  for (const auto& [vertex, edges] : ridges) rounded.RoundVertex(vertex, edges);
+  return ridges;
+}
+
+// Whether faces would run on far beyond it, but a pipe alone can take its place.
+bool SkinTracer::IsSharpAlone(const MovedSkin& iSkin, int iRidge) {
+  const MovedEdge& edge = iSkin.Edges[iRidge];
+  const auto line = Handle(Geom_Line)::DownCast(edge.Curve);
+  const auto normalOn = [&](int iSide) { return iSkin.Faces[edge.Sides[iSide].Face].Sheet.Normal(edge.Sides[iSide].At(0.5)); };
+  if (line.IsNull() || normalOn(0) * normalOn(1) > SharpestCorner) return false;
+  return std::ranges::all_of(edge.Ends, [&](int iEnd) {  // else the rounding would end in a slanting corner
+    return std::ranges::all_of(iSkin.FacesAt(iEnd), [&](int iFace) {
+      const MovedSheet& sheet = iSkin.Faces[iFace].Sheet;
+      return iFace == edge.Sides[0].Face || iFace == edge.Sides[1].Face ||
+             std::abs(sheet.Normal(iSkin.Vertices[iEnd].Places.at(iFace)) * line->Lin().Direction().XYZ()) > SquareEnd;
+    });
+  });
+}
+
+SkinRoundings SkinTracer::AddRoundings(MovedSkin& ioSkin, RoundCorners iRound, const std::set<int>& iRolled) {
+  if (iRound == RoundCorners::None && iRolled.empty()) return {};
+  const double towards = std::ranges::any_of(ioSkin.Faces, [](const MovedFace& iFace) { return iFace.Sheet.Move < 0; }) ? -1 : 1;
+  const std::vector<int> ridges = FindRidges(ioSkin, towards);
+  const std::set<int> rolled = AddJoined(ioSkin, ridges, iRolled);
+  RoundedSkin rounded(ioSkin, towards);
+  std::map<int, std::vector<int>> corners;
+  for (const int ridge : ridges) {
+    const bool isRolled = iRound == RoundCorners::All || rolled.contains(ridge);
+    if (!isRolled && (iRound == RoundCorners::None || !IsSharpAlone(ioSkin, ridge))) continue;
+    const std::array<int, 2> ends{ioSkin.Edges[ridge].Ends[0], ioSkin.Edges[ridge].Ends[1]};
+    if (rounded.RoundEdge(ridge) && isRolled)
+      for (const int end : ends) corners[end].push_back(ridge);
+  }
+  for (const auto& [vertex, edges] : corners) rounded.RoundVertex(vertex, edges);
   return rounded.GetRoundings();
 }

@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "judge/MeshedSkin.h"
 #include "offset/SkinTracer.h"
 #include "stream/ZorWatchedRun.h"
 
@@ -9,6 +8,7 @@ namespace {
 
 constexpr double LongestTurn = 0.95;  // cosine between two spots of an edge
 constexpr double LeastRoom = 0.25;    // for a step, in ways
+constexpr double SagOfOld = 0.05;     // in ways
 constexpr int MostSpots = 4000;       // of an edge: more come where it creeps to and fro
 
 }  // namespace
@@ -217,11 +217,10 @@ void SkinTracer::StartBeside(int iSheet, const gp_XYZ& iPoint) {
 
 // Places all over the old faces, close enough to each other to find small rooms, where they come to lie. None that are near to
 // other faces.
-std::vector<SkinTracer::OldPlace> SkinTracer::SpreadMovedPlaces() const {
-  constexpr double sag = 0.05, spacing = 0.5;  // in ways
+std::vector<SkinTracer::OldPlace> SkinTracer::SpreadMovedPlaces(const MeshedSkin& iOld) const {
+  constexpr double spacing = 0.5, beyond = 1.05;  // in ways
   constexpr int least = 12, most = 20000;
   const double way = _Free.GetLongestWay();
-  const MeshedSkin old(_Solid, sag * way);
   double shortest = way, area = 0;
   std::map<const ZorFace*, int> numbers;
   for (int face = 0; face < std::ssize(_Skin.Faces); face++) {
@@ -231,21 +230,33 @@ std::vector<SkinTracer::OldPlace> SkinTracer::SpreadMovedPlaces() const {
     area += _Free.GetCell(face)->GetArea();
   }
   std::vector<OldPlace> places;
-  for (const MeshedSkin::Place& place : old.Spread(std::max(spacing * way, std::sqrt(area / most)), least)) {
+  for (const MeshedSkin::Place& place : iOld.Spread(std::max(spacing * way, std::sqrt(area / most)), least)) {
     const int face = numbers.at(place.Face), sheet = _Free.SheetOf(face);
-    const ZorMathPoint moved = place.Point + _Skin.Faces[sheet].Sheet.Move * place.Out;
-    if (old.GetDistance(moved, shortest) < shortest - 3 * sag * way) continue;
+    const ZorMathVector move = _Skin.Faces[sheet].Sheet.Move * place.Out;
+    const ZorMathPoint moved = place.Point + move;
+    if (iOld.GetDistance(moved, shortest) < shortest - 3 * SagOfOld * way) continue;
     const gp_XYZ point = ToEngine(moved).XYZ();
     gp_XY at = _Free.StartFor(sheet, point);
     _Free.Measure(sheet, point, at);
-    places.push_back({sheet, point, at});
+    places.push_back({sheet, point, at, place.Point + beyond * move});
   }
   return places;
 }
 
+// Where nothing old is in the way of a place, nor just beyond it. Flat faces alone are expected to run on, whatever they cover.
+void SkinTracer::FindTaking(const MeshedSkin& iOld, const OldPlace& iPlace) {
+  const bool areFlat = std::ranges::all_of(
+      _Skin.Faces, [](const MovedFace& iFace) { return iFace.Old.IsNull() || iFace.Sheet.Type() == GeomAbs_Plane; });
+  const double clear = 1.04, depth = areFlat ? 0.4 : 0.1;  // in ways
+  const double way = _Free.GetLongestWay();
+  if (iOld.GetDistance(iPlace.Beyond, clear * way) < clear * way) return;
+  const std::vector<int> ridges = _Free.FindCoveringRidges(iPlace.Point, depth * way);
+  _Taking.insert(ridges.begin(), ridges.end());
+}
+
 // Where a face is free but within no outline, the nearest edge isn't known yet. Whether there are such places. Others are taken
 // from the list when they aren't free.
-bool SkinTracer::StartWhereMissing(std::vector<OldPlace>& ioPlaces) {
+bool SkinTracer::StartWhereMissing(const MeshedSkin& iOld, std::vector<OldPlace>& ioPlaces) {
   const std::optional<Outlines> outlines = FindOutlines();
   if (!outlines) return false;
   const std::size_t known = _Paths.size();
@@ -257,7 +268,10 @@ bool SkinTracer::StartWhereMissing(std::vector<OldPlace>& ioPlaces) {
       for (const Loop& loop : own->second)
         around += IsWithin(loop.Outline, _Skin.Faces[iPlace.Sheet].Sheet.NextTo(iPlace.At, loop.Outline.front()));
     if (around % 2 == 1) return false;
-    if (!IsFree(iPlace.Sheet, iPlace.Point)) return true;
+    if (!IsFree(iPlace.Sheet, iPlace.Point)) {
+      FindTaking(iOld, iPlace);
+      return true;
+    }
     StartBeside(iPlace.Sheet, iPlace.Point);
     return _Paths.size() == known;  // nothing is to be found from there
   });
@@ -267,8 +281,9 @@ bool SkinTracer::StartWhereMissing(std::vector<OldPlace>& ioPlaces) {
 MovedFacesResult SkinTracer::Run() {
   for (int edge = 0; !_Reason && edge < std::ssize(_Skin.Edges); edge++)
     if (!_Skin.Edges[edge].IsDead && !_Skin.Edges[edge].IsPole && !_Skin.Edges[edge].IsFree()) StartAtEdge(edge);
-  std::vector<OldPlace> places = SpreadMovedPlaces();
-  while (!_Reason && StartWhereMissing(places)) {
+  const MeshedSkin old(_Solid, SagOfOld * _Free.GetLongestWay());
+  std::vector<OldPlace> places = SpreadMovedPlaces(old);
+  while (!_Reason && StartWhereMissing(old, places)) {
   }
   if (_Reason || _Paths.empty()) {
     MovedFacesResult result;

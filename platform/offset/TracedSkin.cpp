@@ -1,6 +1,7 @@
 #include "offset/TracedSkin.h"
 
 #include <cmath>
+#include <set>
 #include <span>
 
 #include "offset/SkinTracer.h"
@@ -25,11 +26,27 @@ MovedFacesResult TraceMovedFaces(const ZorBody* iSolid, const FaceMoves& iMoves,
                         {longer, RoundCorners::Sharp, 1},
                         {longer, RoundCorners::None, 1}},
             rounded[] = {{iMoves, RoundCorners::All, 0.5}, {iMoves, RoundCorners::All, 1}, {longer, RoundCorners::All, 1}};
+  // A ball rolls only round the ridges over which faces would take skin from others. More of them may show then.
+  const auto roll = [&](std::set<int> iTaking, RoundCorners iOthers) {
+    for (const auto& [moves, round, detail] : {Try{iMoves, iOthers, 1}, Try{iMoves, iOthers, 0.5}, Try{longer, iOthers, 1}})
+      for (std::size_t known = 0; known < iTaking.size();) {
+        known = iTaking.size();
+        SkinTracer tracer(iSolid, moves, round, detail, iTaking);
+        const MovedFacesResult rolled = tracer.Run();
+        if (tracer.IsTooLong()) return MovedFacesResult();
+        if (rolled.Shape.IsNull()) break;
+        if (tracer.GetTakingRidges().empty()) return rolled;
+        iTaking.insert(tracer.GetTakingRidges().begin(), tracer.GetTakingRidges().end());
+      }
+    return MovedFacesResult();
+  };
+  const bool mayRoll = !iIsRounded && iMoves.Judge;  // else who has asked judges the whole
   MovedFacesResult result;
   for (const auto& [moves, round, detail] : iIsRounded ? std::span<const Try>(rounded) : std::span<const Try>(mitred)) {
     SkinTracer tracer(iSolid, moves, round, detail);
     if (round != RoundCorners::None && !tracer.HasRoundings()) continue;
     result = tracer.Run();
+    if (mayRoll && !result.Shape.IsNull() && !tracer.GetTakingRidges().empty()) return roll(tracer.GetTakingRidges(), round);
     if (!result.Shape.IsNull() || tracer.IsTooLong()) break;
   }
   return result;

@@ -380,6 +380,24 @@ TEST_F(Hollow, ASkinMayBeASideOfItsVolume) {
   }
 }
 
+// Below a shallow pocket the cavity would lose skin to faces that run on until they meet: a ball rolls round these ridges alone.
+TEST_F(Hollow, ShallowPocketsTakeNoSkinFromTheFacesBeside) {
+  constexpr double wall = 2, depth = 0.5, side = 10, radius = 15, height = 12;
+  const TopoDS_Shape pocket = MakeBox({-side / 2, -side / 2, height - depth}, {side / 2, side / 2, height + 1});
+  ZorBody* const body = ZorCreateBodyFromShape(Factory, Cut(MakeCylinder({0, 0, 0}, radius, height), pocket));
+  ZorShellOperator hollow(body, nullptr, -wall, 0);
+  ASSERT_EQ(hollow.Run(), 1);
+  double below = 0;  // what lies within the wall below the pocket, deeper than it does beside that
+  constexpr int layers = 1000;
+  for (int i = 0; i < layers; i++) {
+    const double down = wall - depth + depth * (i + 0.5) / layers, grown = std::sqrt(wall * wall - down * down);
+    below += (side * side + 4 * side * grown + M_PI * grown * grown) * depth / layers;
+  }
+  const double whole = M_PI * radius * radius * height - side * side * depth,
+               cavity = M_PI * std::pow(radius - wall, 2) * (height - 2 * wall) - below;
+  EXPECT_NEAR(ZorBodyFigures(*hollow.GetResult()).Volume, whole - cavity, 0.1);
+}
+
 // Walls of slanting pockets meet where they can't run on to a corner. The cavity is all that lies deeper than the wall, which is
 // counted here place by place.
 TEST_F(Hollow, BetweenSlantingPocketsTheCavityHasRoundRidges) {
