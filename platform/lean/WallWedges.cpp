@@ -18,6 +18,7 @@
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_DataMapOfShapeInteger.hxx>
+#include <TopTools_DataMapOfShapeShape.hxx>
 #include <TopTools_MapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
@@ -79,11 +80,12 @@ class WedgeEnds {
       const gp_Vec normal = BorderAt(edge, iWall, 0.5)->Normal;
       if (iBlock.GetAxis() && RunsRound(edge, iWall, gp_Vec(iBlock.GetAxis()->Direction())))
         throw Standard_Failure("a round wall would end with a level step");
-      if (iBlock.GetAxis() || !AppendCylinder(edge, iWall)) AppendSwept(edge, normal);
+      const Handle(Geom_Surface) plane = FindPlaneBeside(edge, iWall);
+      if (iBlock.GetAxis() || !AppendCylinder(edge, iWall)) AppendSwept(edge, normal, plane);
       // Beside others than such ones it goes on.
       for (TopExp_Explorer end(edge, TopAbs_VERTEX); end.More(); end.Next())
         if (!std::ranges::all_of(around.FindFromKey(end.Current()), isStraight))
-          AppendTail(edge, TopoDS::Vertex(end.Current()), normal);
+          AppendTail(edge, TopoDS::Vertex(end.Current()), normal, plane);
     }
   }
 
@@ -179,12 +181,41 @@ class WedgeEnds {
     }
     return {};
   }
-  void AppendSwept(const TopoDS_Edge& iEdge, const gp_Vec& iNormal) {
-    gp_Trsf back;
-    back.SetTranslation(iNormal * (-2 * _Margin));
-    _Ends.Append(BRepPrimAPI_MakePrism(iEdge.Moved(back), iNormal * (4 * _Margin)).Shape());
+  Handle(Geom_Surface) FindPlaneBeside(const TopoDS_Edge& iEdge, const TopoDS_Face& iWall) const {
+    for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge))
+      if (!next.IsSame(iWall))
+        if (const Handle(Geom_Surface) surface = PlainSurfaceOf(TopoDS::Face(next));
+            GeomAdaptor_Surface(surface).GetType() == GeomAbs_Plane)
+          return surface;
+    return {};
   }
-  void AppendTail(const TopoDS_Edge& iEdge, const TopoDS_Vertex& iEnd, const gp_Vec& iNormal) {
+  // Where a plane lies there already, exactly on that, so that they can become one face.
+  void AppendSwept(const TopoDS_Edge& iEdge, const gp_Vec& iNormal, const Handle(Geom_Surface) & iPlane) {
+    const gp_Vec half = iNormal * (2 * _Margin);
+    if (const BRepAdaptor_Curve curve(iEdge); !iPlane.IsNull() && curve.GetType() == GeomAbs_Line) {
+      const gp_Pnt first = curve.Value(curve.FirstParameter()), last = curve.Value(curve.LastParameter());
+      const gp_Pln plane = GeomAdaptor_Surface(iPlane).Plane();
+      BRepBuilderAPI_MakePolygon border;
+      bool liesThere = true;
+      for (const gp_Pnt& corner :
+           {first.Translated(-half), last.Translated(-half), last.Translated(half), first.Translated(half)}) {
+        liesThere = liesThere && plane.Distance(corner) < Touching;
+        double u = 0, v = 0;
+        ElSLib::Parameters(plane, corner, u, v);
+        border.Add(ElSLib::Value(u, v, plane));
+      }
+      border.Close();
+      if (liesThere) {
+        _Ends.Append(BRepBuilderAPI_MakeFace(iPlane, border.Wire()).Face());
+        return;
+      }
+    }
+    gp_Trsf back;
+    back.SetTranslation(-half);
+    _Ends.Append(BRepPrimAPI_MakePrism(iEdge.Moved(back), half * 2).Shape());
+  }
+  void AppendTail(const TopoDS_Edge& iEdge, const TopoDS_Vertex& iEnd, const gp_Vec& iNormal,
+                  const Handle(Geom_Surface) & iPlane) {
     const BRepAdaptor_Curve curve(iEdge);
     const gp_Pnt end = BRep_Tool::Pnt(iEnd);
     gp_Pnt point, first;
@@ -192,7 +223,7 @@ class WedgeEnds {
     curve.D1(curve.FirstParameter(), first, atFirst);
     curve.D1(curve.LastParameter(), point, tangent);
     if (first.Distance(end) < point.Distance(end)) tangent = -atFirst;
-    AppendSwept(BRepBuilderAPI_MakeEdge(end, end.Translated(tangent.Normalized() * (3 * _Margin))).Edge(), iNormal);
+    AppendSwept(BRepBuilderAPI_MakeEdge(end, end.Translated(tangent.Normalized() * (3 * _Margin))).Edge(), iNormal, iPlane);
   }
 
   void Extend(const TopoDS_Face& iFace, const std::vector<gp_Pnt>& iPoints) {
@@ -269,7 +300,7 @@ class WedgeEnds {
     BRepBuilderAPI_MakePolygon border;
     for (const gp_Pnt& corner : corners) border.Add(corner);
     border.Close();
-    _Ends.Append(BRepBuilderAPI_MakeFace(border.Wire(), true).Face());
+    _Ends.Append(BRepBuilderAPI_MakeFace(iPlane, border.Wire()).Face());  // exactly there, to be joined
   }
 
   static std::vector<gp_Pnt> PointsRound(const TopoDS_Face& iFace) {
@@ -559,6 +590,34 @@ class WallsOnWedges {
     return old;
   }
 
+  // The old faces that go on smoothly into new ones: those that they touch the longest. Neighbours may lie on one plane, and all
+  // that comes beside them, too.
+  static TopTools_DataMapOfShapeShape FindSources(const std::vector<TopoDS_Shape>& iFaces,
+                                                  const TopTools_IndexedDataMapOfShapeListOfShape& iOwners,
+                                                  const TopTools_MapOfShape& iOld) {
+    TopTools_DataMapOfShapeShape sources;
+    for (bool hasChanged = true; std::exchange(hasChanged, false);) {
+      const TopTools_DataMapOfShapeShape known = sources;
+      for (const TopoDS_Shape& face : iFaces) {
+        if (known.IsBound(face)) continue;
+        double longest = 0;
+        VisitEdges(face, [&](const TopoDS_Edge& iEdge) {
+          const std::vector<gp_Pnt> points = PointsOn(iEdge);
+          for (const TopoDS_Shape& next : iOwners.FindFromKey(iEdge)) {
+            const double length = points.front().Distance(points.back());
+            if (length <= longest || !(iOld.Contains(next) || known.IsBound(next)) ||
+                !IsSmooth(iEdge, TopoDS::Face(face), TopoDS::Face(next)))
+              continue;
+            longest = length;
+            sources.Bind(face, iOld.Contains(next) ? next : known.Find(next));
+            hasChanged = true;
+          }
+        });
+      }
+    }
+    return sources;
+  }
+
   // What has come beside the new walls goes on from their neighbours, with which it is joined; else it is a step.
   Resurfaced Trace(const NearCombination& iMade) {
     Resurfaced moved;
@@ -583,12 +642,18 @@ class WallsOnWedges {
     const auto isFlat = [](const TopoDS_Shape& iFace) {
       return BRepAdaptor_Surface(TopoDS::Face(iFace), false).GetType() == GeomAbs_Plane;
     };
+    const TopTools_DataMapOfShapeShape sources = FindSources(beside, owners, old);
+    const auto sourceOf = [&](const TopoDS_Shape& iFace) {
+      const TopoDS_Shape* const source = sources.Seek(iFace);
+      return source ? *source : iFace;
+    };
     const auto goesOn = [&](const TopoDS_Shape& iEdge, const TopoDS_Shape& iFace, const TopoDS_Shape& iNext) {
       if (walls.IsBound(iFace) || walls.IsBound(iNext))
         return walls.IsBound(iFace) && walls.IsBound(iNext) && walls.Find(iFace) == walls.Find(iNext);
       const bool isOld = old.Contains(iFace), isNextOld = old.Contains(iNext);
       const bool isNew = isOld != isNextOld || !old.Contains(iEdge);
       if (!isNew || (!isOld && !isNextOld && !isFlat(iFace))) return false;  // no closed faces
+      if (!(isOld && isNextOld) && isFlat(iFace) && !sourceOf(iFace).IsSame(sourceOf(iNext))) return false;
       return IsSmooth(TopoDS::Edge(iEdge), TopoDS::Face(iFace), TopoDS::Face(iNext));
     };
     for (int k = 1; k <= owners.Extent(); ++k)

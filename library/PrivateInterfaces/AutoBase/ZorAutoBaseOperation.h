@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 
 #include "AutoBase/ZorAutoBasePolyPoint.h"
@@ -62,8 +63,9 @@ class ZorBrindleTested ZorAutoBaseOperation : public ZorOracleObject {
   void FixSharpEdges(ZorPersistentCellsJournal* iJournal);
   void RemoveFatVertices();
   void CloseSlivers();  // that the input doesn't have
-  // Joins what was created, and the other cells of the result.
-  void Simplify(const ZorPersistentCellsJournal* iJournal, const ZorListPtrZorCell& iOthers = {});
+  // Joins what was created, and the other cells of the result, unless what comes of that isn't right.
+  void Simplify(const ZorPersistentCellsJournal* iJournal, const ZorListPtrZorCell& iOthers = {},
+                const std::function<bool(const ZorBody&)>& iIsRight = {});
   void CommitHighlight() {}  // bodies show without it
 
   ZorPersistentBody* GetInputBody(bool iAllowNull) const;

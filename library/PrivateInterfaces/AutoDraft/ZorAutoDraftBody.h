@@ -36,6 +36,8 @@ class ZorBrindleTested ZorAutoDraftBody : public ZorAutoBaseOperation {
   void ReportUndraftedFaces(ZorAutoBaseThreadContext* iContext) const;
   HRESULT CloseResult();  // makes a solid of a drafted skin, or attaches an error
   void RemoveConicalFaces();
+  // Joins what the solid has got, unless that spoils the draft.
+  void SimplifyDraft(const ZorPersistentCellsJournal& iJournal, const ZorListPtrZorCell& iOthers);
   bool SettleResult();  // on the input's own cells where they fit; false when it isn't sound, as the judge of skins says
   void ReportRemainingConicalFaces(ZorAutoBaseThreadContext* iContext) const;
   void ReportFilledSpace() const;  // that the judge has seen

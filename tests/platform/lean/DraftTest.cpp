@@ -438,6 +438,10 @@ TEST(MouldDraft, WallsLeanBesideSlightUndercuts) {
       FindWalls(solid, [](const gp_Pnt& iPoint) { return std::abs(iPoint.X()) < 1e-6 && std::abs(iPoint.Y()) < width / 2; });
   ASSERT_EQ(ground.size(), 1);
   EXPECT_TRUE(drafted.Leaning.IsBound(ground[0]));
+  TopTools_IndexedMapOfShape before, after;
+  TopExp::MapShapes(solid, TopAbs_FACE, before);
+  TopExp::MapShapes(drafted.Shape, TopAbs_FACE, after);
+  EXPECT_EQ(after.Extent(), before.Extent());
 }
 
 // Above the parting the solid then touches itself along a line.

@@ -161,7 +161,8 @@ void Operation::CloseSlivers() {
   }
 }
 
-void Operation::Simplify(const ZorPersistentCellsJournal* iJournal, const ZorListPtrZorCell& iOthers) {
+void Operation::Simplify(const ZorPersistentCellsJournal* iJournal, const ZorListPtrZorCell& iOthers,
+                         const std::function<bool(const ZorBody&)>& iIsRight) {
   if (!_ResultBody) return;
   ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
   const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(Oracle()->GetSoftwareConfiguration()));
@@ -184,5 +185,10 @@ void Operation::Simplify(const ZorPersistentCellsJournal* iJournal, const ZorLis
   } catch (ZorXHContext&) {
   }
   if (!simplified) return Trace("#t : Simplif KO");
-  if (simplified != body) ReplaceResult(simplified, journal);
+  if (simplified == body) return;
+  if (iIsRight && !iIsRight(*simplified)) {
+    const ZorTemporary<ZorBody> wrong(simplified);
+    return Trace("#t : Simplif KO");
+  }
+  ReplaceResult(simplified, journal);
 }

@@ -488,6 +488,10 @@ void Body::ReportFilledSpace() const {
   if (_CoveredFaces.Size() > 0) WarnOfFaces(Oracle(), ZorErrors::TopOpInAutoDraftSpaceFilled_8116, _CoveredFaces);
 }
 
+void Body::SimplifyDraft(const ZorPersistentCellsJournal& iJournal, const ZorListPtrZorCell& iOthers) {
+  Simplify(&iJournal, iOthers, [this](const ZorBody& simplified) { return GetJudge().IsSound(simplified, true); });
+}
+
 // What lies beside a draft has got a new border, often in the old place.
 bool Body::SettleResult() {
   ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();

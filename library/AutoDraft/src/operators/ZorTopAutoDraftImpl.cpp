@@ -239,7 +239,7 @@ void Impl::Run::Finish() {
     if (HasFailed()) return;
   }
   bar.StartStep(-62, 1);
-  _Body.Simplify(&_Journal, FindCellsToJoin());
+  _Body.SimplifyDraft(_Journal, FindCellsToJoin());
   bar.StartStep(-63, 1);
   _Body.RemoveConicalFaces();
   if (!_Body.SettleResult())
