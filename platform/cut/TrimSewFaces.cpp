@@ -1,16 +1,20 @@
 #include <BOPAlgo_BuilderFace.hxx>
 #include <BOPTools_AlgoTools2D.hxx>
+#include <BRepAdaptor_Surface.hxx>
 #include <BRepTools.hxx>
 #include <ElCLib.hxx>
 #include <Geom2dConvert.hxx>
 #include <Geom2d_BSplineCurve.hxx>
 #include <Geom2d_TrimmedCurve.hxx>
+#include <GeomAdaptor_Curve.hxx>
 #include <GeomConvert.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_ElementarySurface.hxx>
 #include <Geom_Plane.hxx>
 #include <Geom_TrimmedCurve.hxx>
 #include <NCollection_DataMap.hxx>
+#include <ProjLib.hxx>
+#include <ProjLib_ProjectedCurve.hxx>
 #include <ShapeConstruct_ProjectCurveOnSurface.hxx>
 #include <TopExp.hxx>
 #include <TopTools_MapOfShape.hxx>
@@ -41,6 +45,17 @@ static void MoveInto(const TopoDS_Face& iFace, const Handle(Geom2d_Curve) & ioTr
   }
 }
 
+// As the engine does it for booleans, but without the search for the widest gap, which takes ten times as long. Null where it
+// can't.
+static Handle(Geom2d_Curve) ProjectOn(const TopoDS_Face& iFace, const Handle(Geom_Curve) & iCurve, double iFrom, double iTo,
+                                      const Handle(IntTools_Context) & iContext) {
+  const ProjLib_ProjectedCurve projected(new BRepAdaptor_Surface(iFace, false), new GeomAdaptor_Curve(iCurve, iFrom, iTo));
+  Handle(Geom2d_Curve) trace, aligned;
+  ProjLib::MakePCurveOfType(projected, trace);
+  if (!trace.IsNull()) BOPTools_AlgoTools2D::AdjustPCurveOnFace(iFace, iFrom, iTo, trace, aligned, iContext);
+  return aligned;
+}
+
 // Gives the edge a curve in the face's parameters.
 void TrimSewRun::PutOn(const TopoDS_Face& iFace, const TopoDS_Edge& iEdge) {
   double from = 0, to = 0;
@@ -51,11 +66,13 @@ void TrimSewRun::PutOn(const TopoDS_Face& iFace, const TopoDS_Edge& iEdge) {
     _Builder.Range(iEdge, iFace, from, to);
   };
   double low = 0, high = 0;
-  if (BRep_Tool::CurveOnSurface(iEdge, iFace, low, high).IsNull() && !surface->IsKind(STANDARD_TYPE(Geom_ElementarySurface)))
-    if (const Handle(Geom2d_Curve) trace = TraceOnSurface(FinderOn(surface), curve, from, to); !trace.IsNull()) {
-      MoveInto(iFace, trace, (from + to) / 2);
-      if (GapBetween(surface, trace, curve, from, to) <= cornerReach * _Tolerance) take(trace);
-    }
+  if (BRep_Tool::CurveOnSurface(iEdge, iFace, low, high).IsNull()) {
+    const bool isPlain = surface->IsKind(STANDARD_TYPE(Geom_ElementarySurface));
+    const Handle(Geom2d_Curve) trace =
+        isPlain ? ProjectOn(iFace, curve, from, to, _Context) : TraceOnSurface(FinderOn(surface), curve, from, to);
+    if (!isPlain && !trace.IsNull()) MoveInto(iFace, trace, (from + to) / 2);
+    if (!trace.IsNull() && GapBetween(surface, trace, curve, from, to) <= cornerReach * _Tolerance) take(trace);
+  }
   BOPTools_AlgoTools2D::BuildPCurveForEdgeOnFace(iEdge, iFace, _Context);  // where there is none yet
   const auto gapOf = [&] { return GapBetween(surface, BRep_Tool::CurveOnSurface(iEdge, iFace, low, high), curve, from, to); };
   double gap = gapOf();

@@ -235,9 +235,13 @@ gp_Pnt2d FaceNet::FindFoot(int iFace, const gp_Vec& iPoint, const gp_Pnt2d* iNea
   const BRepAdaptor_Surface& surface = *face.Surface;
   const bool isElementary = surface.GetType() <= GeomAbs_Torus;  // found at once
   gp_Pnt2d foot = iNear ? *iNear : gp_Pnt2d();
+  const auto isBetween = [](double iParam, double iFirst, double iLast) {
+    const double hair = 1e-6 * (iLast - iFirst);  // feet of a border miss it by rounding
+    return iParam >= iFirst - hair && iParam <= iLast + hair;
+  };
   const auto isWithin = [&] {
-    return foot.X() >= surface.FirstUParameter() && foot.X() <= surface.LastUParameter() &&
-           foot.Y() >= surface.FirstVParameter() && foot.Y() <= surface.LastVParameter();
+    return isBetween(foot.X(), surface.FirstUParameter(), surface.LastUParameter()) &&
+           isBetween(foot.Y(), surface.FirstVParameter(), surface.LastVParameter());
   };
   for (int turn = 0; turn < mostTurns && iNear && !isElementary && isWithin(); ++turn) {
     const SurfacePoint at = Evaluate(iFace, foot);
@@ -359,7 +363,6 @@ std::optional<bool> FaceNet::ReachesInto(int iFace, const gp_Vec& iCentre, doubl
     if (BRep_Tool::Degenerated(GetEdge(_Borders[border].Edge))) continue;
     nearest = std::min(nearest, GapToLine(_Borders[border].Edge, iCentre));
   }
-  const double slack = 2 * _Deflection;
-  if (nearest < iRadius - slack) return true;
-  return isPlain && nearest > iRadius + slack ? std::optional(false) : std::nullopt;
+  if (nearest < iRadius) return true;
+  return isPlain ? std::optional(false) : std::nullopt;
 }

@@ -3,7 +3,6 @@
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
-#include <BRepExtrema_DistShapeShape.hxx>
 #include <BRep_Tool.hxx>
 #include <GCPnts_AbscissaPoint.hxx>
 #include <TopExp.hxx>
@@ -128,11 +127,17 @@ bool SharpSolid::IsBallFree(const gp_Vec& iCentre, double iRadius) const {
   const TopoDS_Vertex vertex = BRepBuilderAPI_MakeVertex(centre);
   const auto isWithin = [&](int iFace) {
     const TopoDS_Face& face = _Net->GetFace(iFace).Face;
-    if (!_Balls.IsBound(face)) _Balls.Bind(face, {});
-    const auto [known, isNew] = _Balls.ChangeFind(face).try_emplace({centre.X(), centre.Y(), centre.Z(), iRadius}, false);
+    if (!_Balls.IsBound(face)) {
+      FaceBalls& balls = *_Balls.Bound(face, {});
+      balls.Feet = std::make_shared<BRepExtrema_ExtPF>();
+      balls.Feet->Initialize(face, Extrema_ExtFlag_MIN);
+    }
+    FaceBalls& balls = _Balls.ChangeFind(face);
+    const auto [known, isNew] = balls.Known.try_emplace({centre.X(), centre.Y(), centre.Z(), iRadius}, false);
     if (isNew) {
-      const BRepExtrema_DistShapeShape distance(vertex, face);
-      known->second = distance.IsDone() && distance.Value() < iRadius;
+      balls.Feet->Perform(vertex, face);
+      for (int k = 1; balls.Feet->IsDone() && k <= balls.Feet->NbExt() && !known->second; ++k)
+        known->second = balls.Feet->SquareDistance(k) < iRadius * iRadius;
     }
     return known->second;
   };

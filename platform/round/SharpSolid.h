@@ -1,5 +1,6 @@
 #pragma once
 
+#include <BRepExtrema_ExtPF.hxx>
 #include <NCollection_DataMap.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopTools_MapOfShape.hxx>
@@ -58,6 +59,10 @@ class SharpSolid {
   std::vector<std::vector<int>> _EdgesAt;  // by vertex
   mutable std::vector<double> _Lengths;    // by edge, measured when asked for; else 0
   mutable NCollection_DataMap<TopoDS_Shape, Bnd_Box, TopTools_ShapeMapHasher> _BoxesOfSewn;  // of faces that came since
-  // By face, the balls that were looked at, and whether it reaches into them: most come again in the next round.
-  mutable NCollection_DataMap<TopoDS_Shape, std::map<std::array<double, 4>, bool>, TopTools_ShapeMapHasher> _Balls;
+  // The balls that were looked at, and whether the face reaches into them: most come again in the next round.
+  struct FaceBalls {
+    std::map<std::array<double, 4>, bool> Known;
+    std::shared_ptr<BRepExtrema_ExtPF> Feet;  // on splines it takes long to make
+  };
+  mutable NCollection_DataMap<TopoDS_Shape, FaceBalls, TopTools_ShapeMapHasher> _Balls;
 };
