@@ -5,7 +5,6 @@
 #include <BRepAlgoAPI_Fuse.hxx>
 #include <BRepPrimAPI_MakeWedge.hxx>
 #include <BRep_Tool.hxx>
-#include <IntCurvesFace_ShapeIntersector.hxx>
 #include <Standard_Failure.hxx>
 #include <TopExp.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
@@ -27,8 +26,8 @@ namespace {
 // Wedges at one wall. Places lie across the wall, up along the pulling direction, and out of it.
 class WedgesAtWall {
  public:
-  WedgesAtWall(const TopoDS_Shape& iSolid, IntCurvesFace_ShapeIntersector& ioSkin, const TopoDS_Face& iWall, const DraftWay& iWay)
-      : _Skin(ioSkin), _Way(iWay), _Slope(iWay.Sine / iWay.Cosine) {
+  WedgesAtWall(const TopoDS_Shape& iSolid, FacesAlong& ioSkin, const TopoDS_Face& iWall, const DraftWay& iWay)
+      : _Solid(iSolid), _Skin(ioSkin), _Way(iWay), _Slope(iWay.Sine / iWay.Cosine) {
     const gp_Pln plane = BRepAdaptor_Surface(iWall, false).Plane();
     gp_Vec out(plane.Axis().Direction());
     if (iWall.Orientation() == TopAbs_REVERSED) out.Reverse();
@@ -95,13 +94,7 @@ class WedgesAtWall {
     return gp_Pnt((_Across * iAcross + _Way.Pull * iHeight + _Out * (_Wall + iOut)).XYZ());
   }
   // The heights at which a line along the pulling direction meets the skin, the highest first.
-  std::vector<double> HeightsAt(double iAcross, double iOut) const {
-    _Skin.Perform(gp_Lin(PointAt(iAcross, _Height.High, iOut), gp_Dir(-_Way.Pull)), -Far, Far);
-    std::vector<double> heights;
-    for (int hit = 1; _Skin.IsDone() && hit <= _Skin.NbPnt(); ++hit) heights.push_back(_Height.High - _Skin.WParameter(hit));
-    std::ranges::sort(heights, std::greater());
-    return heights;
-  }
+  std::vector<double> HeightsAt(double iAcross, double iOut) const { return _Skin.FindPlaces(PointAt(iAcross, 0, iOut)); }
   // Of what sticks out there, with nothing over it.
   std::optional<double> GroundAt(double iAcross, double iOut) const {
     const std::vector<double> heights = HeightsAt(iAcross, iOut);
@@ -243,15 +236,16 @@ class WedgesAtWall {
   bool MayTake(double iFrom, double iTo, double iFoot) const {
     constexpr int steps = 6, stepsAcross = 20;
     constexpr double thickest = 0.5;  // share of the matter behind the wall
+    FacesAlong across(_Solid, _Out);
     double highest = 0;
     for (int k = 1; k <= steps; ++k) {
       const double height = iFoot + (_Height.High - iFoot) * (k == 1 ? 0.1 : k - 0.1) / steps, way = _Slope * (height - iFoot);
       for (int i = 0; i <= stepsAcross; ++i) {
         const double place = iFrom - way + (iTo - iFrom + 2 * way) * i / stepsAcross;
-        _Skin.Perform(gp_Lin(PointAt(place, height, -Beside), gp_Dir(-_Out)), 0, Far);
-        if (!_Skin.IsDone() || _Skin.NbPnt() % 2 == 0) continue;  // no matter
-        for (int hit = 1; hit <= _Skin.NbPnt(); ++hit)
-          if (_Skin.WParameter(hit) * thickest < way) return false;
+        std::vector<double> behind = across.FindPlaces(PointAt(place, height, 0));
+        std::erase_if(behind, [](double iPlace) { return iPlace > -Beside; });
+        if (behind.size() % 2 == 0) continue;  // no matter
+        if (behind[0] * thickest > -way) return false;
         highest = std::max(highest, height - iFoot);
         if (const std::vector<double> above = HeightsAt(place, Beside); !above.empty() && above[0] > height - Beside)
           return false;
@@ -260,7 +254,8 @@ class WedgesAtWall {
     return highest > Least;
   }
 
-  IntCurvesFace_ShapeIntersector& _Skin;
+  const TopoDS_Shape& _Solid;
+  FacesAlong& _Skin;  // along the pulling direction
   const DraftWay& _Way;
   double _Slope, _Wall = 0, _Top = -1e300;
   gp_Vec _Out, _Across;
@@ -297,12 +292,20 @@ class WedgeSetter {
         own.Add(face.Current());
         for (const TopoDS_Shape& image : cut.Modified(face.Current())) own.Add(image);
       }
+      int others = 0;
+      const std::size_t first = pieces.size();
       for (TopExp_Explorer piece(cut.Shape(), TopAbs_SOLID); piece.More(); piece.Next()) {
         bool isOwn = false;
         for (TopExp_Explorer face(piece.Current(), TopAbs_FACE); face.More() && !isOwn; face.Next())
           isOwn = own.Contains(face.Current());
-        if (isOwn && StandsOpen(piece.Current(), skin)) pieces.push_back({piece.Current(), wedge.Wall});
+        if (!isOwn) continue;
+        if (StandsOpen(piece.Current(), skin))
+          pieces.push_back({piece.Current(), wedge.Wall});
+        else
+          ++others;
       }
+      // The engine does better with a wedge that reaches into its ground.
+      if (others == 0 && pieces.size() == first + 1) pieces.back().Body = wedge.Body;
     }
     return pieces;
   }
@@ -409,8 +412,7 @@ class WedgeSetter {
 }  // namespace
 
 GroundWedges LeanOverGround(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Face>& iWalls, const DraftWay& iWay) {
-  IntCurvesFace_ShapeIntersector skin;
-  skin.Load(iSolid, 1e-6);
+  FacesAlong skin(iSolid, iWay.Pull);
   std::vector<WallWedge> wedges;
   for (const TopoDS_Face& wall : iWalls) {
     for (const TopoDS_Shape& wedge : WedgesAtWall(iSolid, skin, wall, iWay).Make()) wedges.push_back({wedge, wall});

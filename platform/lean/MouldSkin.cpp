@@ -28,7 +28,7 @@ FacesAlong::FacesAlong(const TopoDS_Shape& iShape, const gp_Dir& iDirection) : _
   }
 }
 
-bool FacesAlong::MeetPlane(Face& ioFace, const gp_Lin& iLine, double iLow, double iHigh) {
+bool FacesAlong::AnyPlaceOnPlane(Face& ioFace, const gp_Lin& iLine, double iLow, double iHigh, const Visit& iVisit) {
   if (!ioFace.Border) ioFace.Border = std::make_unique<FlatBorder>(ioFace.Shape);
   const gp_Pln& plane = ioFace.Border->GetPlane();
   const gp_Vec normal(plane.Axis().Direction());
@@ -39,10 +39,25 @@ bool FacesAlong::MeetPlane(Face& ioFace, const gp_Lin& iLine, double iLow, doubl
   gp_XY place;
   ElSLib::Parameters(plane, iLine.Location().Translated(gp_Vec(iLine.Direction()) * way), place.ChangeCoord(1),
                      place.ChangeCoord(2));
-  return ioFace.Border->IsInside(place);
+  return ioFace.Border->IsInside(place) && iVisit(way);
 }
 
 bool FacesAlong::Meet(const gp_Pnt& iPoint, double iLow, double iHigh) {
+  return AnyPlaceOn(iPoint, iLow, iHigh, [](double) { return true; });
+}
+
+std::vector<double> FacesAlong::FindPlaces(const gp_Pnt& iPoint) {
+  constexpr double far = 1e6;
+  std::vector<double> places;
+  AnyPlaceOn(iPoint, -far, far, [&](double iPlace) {
+    places.push_back(iPlace);
+    return false;
+  });
+  std::ranges::sort(places, std::greater());
+  return places;
+}
+
+bool FacesAlong::AnyPlaceOn(const gp_Pnt& iPoint, double iLow, double iHigh, const Visit& iVisit) {
   ZorGoOn();
   const gp_Pnt inFrame = iPoint.Transformed(_ToFrame);
   return std::ranges::any_of(_Faces, [&](Face& face) {
@@ -51,7 +66,7 @@ bool FacesAlong::Meet(const gp_Pnt& iPoint, double iLow, double iHigh) {
     for (const int k : {0, 1})
       if (inFrame.Coord(k + 1) < low[k] || inFrame.Coord(k + 1) > high[k]) return false;
     if (inFrame.Z() + iHigh < low[2] || inFrame.Z() + iLow > high[2]) return false;
-    if (face.IsFlat) return MeetPlane(face, gp_Lin(iPoint, _Direction), iLow, iHigh);
+    if (face.IsFlat) return AnyPlaceOnPlane(face, gp_Lin(iPoint, _Direction), iLow, iHigh, iVisit);
     if (!face.Intersector) face.Intersector = std::make_unique<IntCurvesFace_Intersector>(face.Shape, 1e-6, true, false);
     try {
       face.Intersector->Perform(gp_Lin(iPoint, _Direction), iLow, iHigh);
@@ -60,7 +75,7 @@ bool FacesAlong::Meet(const gp_Pnt& iPoint, double iLow, double iHigh) {
     }
     // Beside a border it may be the tolerance alone that is met.
     for (int hit = 1; face.Intersector->IsDone() && hit <= face.Intersector->NbPnt(); ++hit)
-      if (face.Intersector->State(hit) == TopAbs_IN) return true;
+      if (face.Intersector->State(hit) == TopAbs_IN && iVisit(face.Intersector->WParameter(hit))) return true;
     return false;
   });
 }

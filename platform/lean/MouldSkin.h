@@ -53,6 +53,8 @@ class FacesAlong {
   FacesAlong(const TopoDS_Shape& iShape, const gp_Dir& iDirection);
   // Between two places of the line, seen from the point.
   bool Meet(const gp_Pnt& iPoint, double iLow, double iHigh);
+  // All of the line's places, the highest first.
+  std::vector<double> FindPlaces(const gp_Pnt& iPoint);
 
  private:
   struct Face {
@@ -62,7 +64,10 @@ class FacesAlong {
     std::unique_ptr<FlatBorder> Border = nullptr;  // of a plane, which needs no more
     bool IsFlat = BRepAdaptor_Surface(Shape, false).GetType() == GeomAbs_Plane;
   };
-  static bool MeetPlane(Face& ioFace, const gp_Lin& iLine, double iLow, double iHigh);
+  // Calls iVisit(place) for all that are met, until that answers true.
+  using Visit = std::function<bool(double)>;
+  bool AnyPlaceOn(const gp_Pnt& iPoint, double iLow, double iHigh, const Visit& iVisit);
+  static bool AnyPlaceOnPlane(Face& ioFace, const gp_Lin& iLine, double iLow, double iHigh, const Visit& iVisit);
   gp_Dir _Direction;
   gp_Trsf _ToFrame;
   std::vector<Face> _Faces;
