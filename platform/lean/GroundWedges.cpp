@@ -49,7 +49,9 @@ class WedgesAtWall {
  private:
   static constexpr double Beside = 1e-3;
   static constexpr double Lower = 0.02;  // may be a round border between the places looked at
-  static constexpr double Least = 0.5;   // so wide and high a wedge must be to be worth it
+  // Of wedges with the wall, from its rim down, or up from its foot. Pieces of one wall may lie a little apart.
+  static constexpr double Overlap = 0.2;
+  static constexpr double Least = 0.5;  // so wide and high a wedge must be to be worth it
 
   struct Feature {
     DraftWay::Span Width, Depth;  // of an edge
@@ -215,8 +217,10 @@ class WedgesAtWall {
     }
     if (highest > top + 1e-5) top -= Lower;
     if (top - iGround.High < Least) return {};
-    const gp_Ax2 axes(PointAt(from, foot, 0), gp_Dir(_Out), gp_Dir(_Across));
-    return BRepPrimAPI_MakeWedge(axes, to - from, top - foot, insetAt(top), insetAt(top), 0, to - from - insetAt(top), 0).Solid();
+    const gp_Ax2 axes(PointAt(from, foot, -Overlap), gp_Dir(_Out), gp_Dir(_Across));
+    return BRepPrimAPI_MakeWedge(axes, to - from, top - foot, insetAt(top) + Overlap, insetAt(top), Overlap,
+                                 to - from - insetAt(top), Overlap)
+        .Solid();
   }
 
   // Up to the top of the solid, so that nothing is left over it. It gets wider upwards; where that is too wide its foot is
@@ -227,8 +231,10 @@ class WedgesAtWall {
     for (const double less : {0., narrower}) {
       const double from = iGround.From + less, to = iGround.To - less;
       if (to - from < Least || !MayTake(from, to, foot)) continue;
-      const gp_Ax2 axes(PointAt(from - inset, top, 0), gp_Dir(-_Out), gp_Dir(_Across));
-      return BRepPrimAPI_MakeWedge(axes, to - from + 2 * inset, top - foot, inset, inset, 0, to - from + inset, 0).Solid();
+      const gp_Ax2 axes(PointAt(from - inset, top, Overlap), gp_Dir(-_Out), gp_Dir(_Across));
+      return BRepPrimAPI_MakeWedge(axes, to - from + 2 * inset, top - foot, inset + Overlap, inset, Overlap, to - from + inset,
+                                   Overlap)
+          .Solid();
     }
     return {};
   }
