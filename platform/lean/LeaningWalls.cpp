@@ -25,6 +25,7 @@
 #include "lean/MouldSkin.h"
 #include "lean/WallRim.h"
 #include "lean/WallWedges.h"
+#include "lean/WedgeBlock.h"
 #include "offset/MovedSheet.h"
 
 namespace {
@@ -37,21 +38,12 @@ class WallProfile {
  public:
   static std::optional<WallProfile> Find(const TopoDS_Face& iFace, const DraftWay& iWay) {
     constexpr double steepest = 0.2, parallel = 1e-7;
-    Handle(Geom_Surface) surface = BRep_Tool::Surface(iFace);
-    ParamBox box{};
-    BRepTools::UVBounds(iFace, box.LowU, box.HighU, box.LowV, box.HighV);
-    const gp_XY middle = box.At(0.5, 0.5);
-    gp_Pnt point;
-    gp_Vec u, v;
-    surface->D1(middle.X(), middle.Y(), point, u, v);
-    gp_Vec normal = u ^ v;
-    if (normal.Magnitude() < 1e-12) return {};
-    normal.Normalize();
-    if (iFace.Orientation() == TopAbs_REVERSED) normal.Reverse();
+    const auto [point, outwards] = PlaceWithin(iFace);
+    if (outwards.Magnitude() < 1e-12) return {};
+    const gp_Vec normal = outwards.Normalized();
     const double rise = normal * iWay.Pull;
     if (std::abs(rise) > steepest) return {};
-    if (const Handle(Geom_Surface) known = RecogniseSurface(surface, box); !known.IsNull()) surface = known;
-    const GeomAdaptor_Surface adaptor(surface);
+    const GeomAdaptor_Surface adaptor(PlainSurfaceOf(iFace));
     WallProfile profile(iWay);
     profile._Slope = rise / std::sqrt(1 - rise * rise);
     const auto setAxis = [&](const gp_Ax1& iAxis) {
@@ -72,7 +64,7 @@ class WallProfile {
         if (setAxis(adaptor.GetType() == GeomAbs_Cone ? adaptor.Cone().Axis() : adaptor.Cylinder().Axis())) break;
         [[fallthrough]];
       default:
-        if (!profile.FitRound(iFace, box)) return {};
+        if (!profile.FitRound(iFace)) return {};
     }
     if (profile._IsExact) profile._Offset = profile.OffsetOf(point) + profile.HeightOf(point) * profile._Slope;
     return profile;
@@ -169,10 +161,12 @@ class WallProfile {
 
   // Round walls come as splines that are exact at their borders alone: there the normals meet the axis. Those between walls that
   // lean already don't stand upright.
-  bool FitRound(const TopoDS_Face& iFace, const ParamBox& iBox) {
+  bool FitRound(const TopoDS_Face& iFace) {
     constexpr int steps = 6;
     constexpr double mostMiss = 4e-4, steepest = 0.2, least = 0.01;  // the first one as a share of the radius
     const Handle(Geom_Surface) surface = BRep_Tool::Surface(iFace);
+    ParamBox box{};
+    BRepTools::UVBounds(iFace, box.LowU, box.HighU, box.LowV, box.HighV);
     struct Place {
       gp_Pnt Point;
       gp_Vec Normal;  // across the pulling direction
@@ -180,7 +174,7 @@ class WallProfile {
     };
     const gp_Vec pull = _Way->Pull;
     const auto placeAt = [&](double iU, double iV) {
-      const gp_XY params = iBox.At(iU, iV);
+      const gp_XY params = box.At(iU, iV);
       Place place{};
       gp_Vec u, v;
       surface->D1(params.X(), params.Y(), place.Point, u, v);
@@ -226,7 +220,7 @@ class WallProfile {
     _Miss = 0;
     _Tilted = std::make_shared<MovedSheet>();
     _Tilted->Side = iFace.Orientation() == TopAbs_REVERSED ? -1 : 1;
-    _Tilted->Middle = iBox.At(0.5, 0.5);
+    _Tilted->Middle = box.At(0.5, 0.5);
     _Tilted->Set(surface);
     return true;
   }

@@ -2,7 +2,6 @@
 
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
-#include <BRepTools.hxx>
 #include <BRep_Tool.hxx>
 #include <GeomAdaptor_Surface.hxx>
 #include <Geom_ConicalSurface.hxx>
@@ -16,6 +15,7 @@
 #include "engine/ZorShapeParts.h"
 #include "lean/FollowingRounds.h"
 #include "lean/WallWedges.h"
+#include "lean/WedgeBlock.h"
 #include "offset/MovedSheet.h"
 
 namespace {
@@ -28,18 +28,10 @@ class PlaneTurner {
       : _Way(iWay), _Origin(iPlane.Location()), _Normal(iPlane.Axis().Direction()) {}
 
   Handle(Geom_Surface) Turn(const TopoDS_Face& iWall) const {
-    ParamBox box{};
-    BRepTools::UVBounds(iWall, box.LowU, box.HighU, box.LowV, box.HighV);
-    Handle(Geom_Surface) surface = BRep_Tool::Surface(iWall);
-    const gp_XY middle = box.At(0.5, 0.5);
-    gp_Pnt point;
-    gp_Vec u, v;
-    surface->D1(middle.X(), middle.Y(), point, u, v);
-    gp_Vec normal = u ^ v;
-    if (normal.Magnitude() < 1e-12) return {};
-    normal *= (iWall.Orientation() == TopAbs_REVERSED ? -1 : 1) / normal.Magnitude();
-    if (const Handle(Geom_Surface) known = RecogniseSurface(surface, box); !known.IsNull()) surface = known;
-    const GeomAdaptor_Surface adaptor(surface);
+    const auto [point, out] = PlaceWithin(iWall);
+    if (out.Magnitude() < 1e-12) return {};
+    const gp_Vec normal = out.Normalized();
+    const GeomAdaptor_Surface adaptor(PlainSurfaceOf(iWall));
     switch (adaptor.GetType()) {
       case GeomAbs_Plane:
         return TurnPlane(point, normal);
