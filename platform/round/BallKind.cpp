@@ -50,6 +50,19 @@ bool BallKind::RollAnew(StripChain& ioChain, const std::vector<RadiusPlace>& iPl
       ioChain.Start = edge;
       at = ratio;
     }
+  // A long edge may have room elsewhere.
+  constexpr double longEdge = 5, step = 1.5;  // in radii
+  constexpr int mostTries = 12;
+  const auto& [length, longest] = edges[0];
+  const int tries = start.IsGood() || -length < longEdge * size ? 0 : std::min(mostTries, int(-length / (step * size)));
+  for (int k = 0; k < tries && !start.IsGood(); ++k) {
+    const double ratio = (k + 0.5) / tries;
+    const BallStation ball = roller.StartAtEdge(_Solid.Net().BordersOf(longest)[0], ratio);
+    if (!isBetweenOwn(ball, longest)) continue;
+    start = ball;
+    ioChain.Start = longest;
+    at = ratio;
+  }
   if (!start.IsGood()) {
     start = StartAtStep(ioChain);
     ioChain.Start = ioChain.Of.Edges[0];

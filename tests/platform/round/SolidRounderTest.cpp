@@ -1001,6 +1001,15 @@ TEST(SolidRounder, RimsMayComeBackBesideTheirStart) {
   EXPECT_NEAR(VolumeOf(rounded.Shape) - VolumeOf(solid), area * (M_PI * (20.3 + 2 * gravity) + 0.6), 1e-3);
 }
 
+// A groove beside the foot of a wall leaves the ball nothing to touch but beside a tenth of the edge.
+TEST(SolidRounder, BallsSetOutWhereTheyHaveRoom) {
+  const TopoDS_Shape corner = Fuse(MakeBox({0, 0, -5}, {40, 20, 0}), MakeBox({0, -5, -5}, {40, 0, 20}));
+  const TopoDS_Shape solid = Cut(corner, MakeBox({5, -2, 0.5}, {41, 1, 3}));
+  const RoundedSolid rounded = Round(solid, 1, [](const gp_Pnt& iMiddle) { return iMiddle.IsEqual({20, 0, 0}, 1e-6); });
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  EXPECT_GT(VolumeOf(rounded.Shape) - VolumeOf(solid), (1 - M_PI / 4) * 3);
+}
+
 // A block that begins a little under the top of a plate hangs over its rim. The fillets of both edges beside the short one
 // between them take each other's place there.
 TEST(SolidRounder, RoundsLedgesAboutAsHighAsTheBall) {
