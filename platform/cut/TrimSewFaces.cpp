@@ -71,7 +71,7 @@ void TrimSewRun::PutOn(const TopoDS_Face& iFace, const TopoDS_Edge& iEdge) {
     const Handle(Geom2d_Curve) trace =
         isPlain ? ProjectOn(iFace, curve, from, to, _Context) : TraceOnSurface(FinderOn(surface), curve, from, to);
     if (!isPlain && !trace.IsNull()) MoveInto(iFace, trace, (from + to) / 2);
-    if (!trace.IsNull() && GapBetween(surface, trace, curve, from, to) <= cornerReach * _Tolerance) take(trace);
+    if (!trace.IsNull() && (isPlain || GapBetween(surface, trace, curve, from, to) <= cornerReach * _Tolerance)) take(trace);
   }
   BOPTools_AlgoTools2D::BuildPCurveForEdgeOnFace(iEdge, iFace, _Context);  // where there is none yet
   const auto gapOf = [&] { return GapBetween(surface, BRep_Tool::CurveOnSurface(iEdge, iFace, low, high), curve, from, to); };
