@@ -14,7 +14,8 @@ struct PlaceOnFace {
   gp_Pnt2d Params;
   bool IsReversed;  // the faces look in opposite ways
 };
-std::optional<PlaceOnFace> FindPlaceOn(const TopoDS_Face& iFace, const TopoDS_Face& iOther);
+// It may miss the other face by that one's tolerance, or more.
+std::optional<PlaceOnFace> FindPlaceOn(const TopoDS_Face& iFace, const TopoDS_Face& iOther, double iMostMiss = 0);
 
 // Well within the edge's tolerance. Planes need no curve of an edge, but may lie a hair's breadth beside it.
 bool LiesOnPlane(const TopoDS_Edge& iEdge, const TopoDS_Face& iPlane);

@@ -348,6 +348,7 @@ class Exchange {
   }
 
   void ExchangeFaces() {
+    constexpr double mostMiss = 1e-3;  // within the same border: a spline may have become the round surface that it stands for
     std::multimap<std::vector<int>, TopoDS_Face> within;
     VisitMissing(_Known, _Shapes, TopAbs_FACE, [&](const TopoDS_Shape& known) {
       within.emplace(FindBorder(known), TopoDS::Face(known.Oriented(TopAbs_FORWARD)));
@@ -358,7 +359,7 @@ class Exchange {
       if (border.empty()) return;
       const auto [begin, end] = within.equal_range(border);
       for (auto known = begin; known != end; ++known) {
-        const auto place = FindPlaceOn(face, known->second);
+        const auto place = FindPlaceOn(face, known->second, mostMiss);
         if (!place) continue;
         Replace(face, known->second, place->IsReversed);
         within.erase(known);

@@ -3,11 +3,15 @@
 #include <BRepBuilderAPI_Copy.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
+#include <BRepBuilderAPI_MakeSolid.hxx>
 #include <BRepBuilderAPI_NurbsConvert.hxx>
+#include <BRepBuilderAPI_Sewing.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <Geom_BezierSurface.hxx>
+#include <TColgp_Array2OfPnt.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
@@ -86,6 +90,25 @@ TEST_F(KeptCells, FlatFacesStayWithinRoundOnesThatAreSplinesNow) {
   ZorBody* const solid = ZorCreateBodyFromShape(Factory, BRepPrimAPI_MakeCylinder(3, 20));
   const TopoDS_Shape spline = BRepBuilderAPI_NurbsConvert(ZorGetShapeOfBody(solid), true);
   EXPECT_EQ(CountKept(Cut(spline, MakeBox({-1, -4, 8}, {1, 4, 12})), solid), 2);
+}
+
+// Within the same border it misses the elementary surface that has taken its place by more than its tolerance.
+TEST_F(KeptCells, SplinesComeBackWhereTheirSurfacesHaveBeenReplaced) {
+  constexpr double side = 10, bulge = 5e-4;
+  TColgp_Array2OfPnt poles(1, 3, 1, 3);
+  for (int i = 1; i <= 3; i++)
+    for (int j = 1; j <= 3; j++)
+      poles(i, j) = {(i - 1) * side / 2, (j - 1) * side / 2, side + (i == 2 && j == 2 ? 4 * bulge : 0)};
+  BRepBuilderAPI_Sewing sewing;
+  sewing.Add(BRepBuilderAPI_MakeFace(new Geom_BezierSurface(poles), 1e-7).Face());
+  const TopoDS_Shape box = MakeBox({0, 0, 0}, {side, side, side});
+  for (TopExp_Explorer face(box, TopAbs_FACE); face.More(); face.Next()) {
+    const auto inside = FindPointInside(TopoDS::Face(face.Current()));
+    if (inside && inside->Point.Z() < side - 1e-6) sewing.Add(face.Current());
+  }
+  sewing.Perform();
+  ZorBody* const solid = ZorCreateBodyFromShape(Factory, BRepBuilderAPI_MakeSolid(TopoDS::Shell(sewing.SewedShape())).Solid());
+  EXPECT_EQ(CountKept(BRepBuilderAPI_Copy(box), solid, bulge * side * side), 6);
 }
 
 // The ground has been renewed a hair's breadth below the old one, and goes on beside it.
