@@ -30,8 +30,10 @@ void AddImages(const MovedSkin& iSkin, MovedFacesResult& ioResult) {
 
 MovedFacesResult MoveFaces(const TopoDS_Shape& iSkin, const FaceMoves& iMoves) {
   MovedFacesResult result;
-  MovedSkin skin(iSkin, iMoves);
+  const auto settled = std::make_shared<MovedSkin>(iSkin, iMoves);
+  MovedSkin& skin = *settled;
   result.Shape = skin.Run();
+  if (skin.IsSettled()) result.Skin = settled;
   if (!result.Shape.IsNull()) {
     LiftTori(result.Shape, iSkin);
     AddImages(skin, result);

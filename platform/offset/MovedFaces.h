@@ -13,6 +13,7 @@
 
 #include "system/ZorExport.h"
 
+class MovedSkin;
 class ZorSkinJudge;
 
 // About where an edge will run, in its own sense.
@@ -49,7 +50,8 @@ struct MovedFacesResult {
   std::vector<TopoDS_Face> Refused;   // old faces to blame
   std::vector<TopoDS_Face> Hindered;  // those that have something in their way, whatever is tried
   OffsetRefusal Refusal = OffsetRefusal::Other;
-  std::string Reason;  // of the failure, for traces
+  std::string Reason;                     // of the failure, for traces
+  std::shared_ptr<const MovedSkin> Skin;  // settled as a whole, also where no shape could be made of it
   // Old cells to what stands for them; a new edge that joins two corners comes from its two faces.
   TopTools_DataMapOfShapeListOfShape Images;
 };

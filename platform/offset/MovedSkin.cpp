@@ -101,6 +101,7 @@ MovedSkin::MovedSkin(const TopoDS_Shape& iSkin, const FaceMoves& iMoves)
 
 TopoDS_Shape MovedSkin::Run() {
   if (!Reason.empty() || !Settle()) return {};
+  _IsSettled = true;
   return Build();
 }
 

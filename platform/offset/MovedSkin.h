@@ -98,6 +98,7 @@ class MovedSkin {
   MovedSkin(const TopoDS_Shape& iSkin, const FaceMoves& iMoves);
   // Null when it can't be done; then the reason and the faces to blame tell why.
   TopoDS_Shape Run();
+  bool IsSettled() const { return _IsSettled; }
 
   std::string Reason;
   OffsetRefusal Refusal = OffsetRefusal::Other;
@@ -228,6 +229,7 @@ class MovedSkin {
 
   FaceMoves _Moves;
   bool _IsSolid;
+  bool _IsSettled = false;
   double _Reach;                                // the longest way
   TopTools_DataMapOfShapeInteger _EdgeNumbers;  // of the old ones
   std::map<int, int> _EdgeTwins;                // of edges between more than two faces

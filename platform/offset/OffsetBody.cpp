@@ -134,6 +134,38 @@ static MovedFacesResult OffsetTraced(const ZorBody* iBody, const FaceMoves& iMov
   }
 }
 
+static std::vector<TopoDS_Face> FindHinderedShapes(const ZorBody* iBody, const FaceMoves& iMoves) {
+  std::vector<TopoDS_Face> faces;
+  for (const ZorFace* face :
+       FindHinderedFaces(*iBody, [&](const ZorFace* iFace) { return iMoves.Offset(TopoDS::Face(ShapeOf(iFace))); }))
+    faces.push_back(TopoDS::Face(ShapeOf(face)));
+  return faces;
+}
+
+// Where some faces were moved wrongly though nothing is in their way: beside these, then beside all that don't hold.
+static MovedFacesResult MendOffset(const ZorBody* iBody, const FaceMoves& iMoves, const MovedFacesResult& iJudged) {
+  if (!iJudged.Skin || !HaveOneSide(iBody, iMoves)) return {};
+  const std::vector<TopoDS_Face> hindered = FindHinderedShapes(iBody, iMoves);
+  if (std::ranges::any_of(iJudged.Refused, [&](const TopoDS_Face& iFace) {
+        return std::ranges::any_of(hindered, [&](const TopoDS_Face& iOther) { return iOther.IsSame(iFace); });
+      }))
+    return {};
+  try {
+    const std::vector<TopoDS_Face> all = FacesIn(ShapeOf(iBody));
+    const struct {
+      const std::vector<TopoDS_Face>& Doubtful;
+      bool IsStrict;
+    } tries[] = {{iJudged.Refused, false}, {all, false}, {iJudged.Refused, true}};
+    for (const auto& [doubtful, isStrict] : tries) {
+      MovedFacesResult mended = MendMovedFaces(iBody, iMoves, *iJudged.Skin, doubtful, isStrict);
+      JudgeOffset(iBody, iMoves, mended, AnyVolume);
+      if (!mended.Shape.IsNull()) return mended;
+    }
+  } catch (const Standard_Failure&) {  // of the engine's check
+  }
+  return {};
+}
+
 // With a ball rolled round all ridges. Only where all faces move alike: the distance from the solid tells then what is right.
 static MovedFacesResult OffsetRounded(const ZorBody* iBody, const FaceMoves& iMoves) {
   const std::vector<TopoDS_Face> faces = FacesIn(ShapeOf(iBody));
@@ -151,14 +183,6 @@ static MovedFacesResult OffsetRounded(const ZorBody* iBody, const FaceMoves& iMo
   } catch (const Standard_Failure&) {  // of the engine's check
     return {};
   }
-}
-
-static std::vector<TopoDS_Face> FindHinderedShapes(const ZorBody* iBody, const FaceMoves& iMoves) {
-  std::vector<TopoDS_Face> faces;
-  for (const ZorFace* face :
-       FindHinderedFaces(*iBody, [&](const ZorFace* iFace) { return iMoves.Offset(TopoDS::Face(ShapeOf(iFace))); }))
-    faces.push_back(TopoDS::Face(ShapeOf(face)));
-  return faces;
 }
 
 // From what takes least to what helps most. Larger solids in two parts, so that each is small enough for cells; where a part
@@ -200,6 +224,8 @@ static MovedFacesResult OffsetEvenly(const ZorBody* iBody, const FaceMoves& iMov
   JudgeOffset(iBody, iMoves, own);
   if (!own.Shape.IsNull() || iMoves.IsTrial) return own;
   if (iBody->GetDimension() == 3) {
+    if (!iMoves.IsPart)
+      if (const MovedFacesResult mended = MendOffset(iBody, iMoves, own); !mended.Shape.IsNull()) return mended;
     if (!iMoves.IsPart)
       if (const MovedFacesResult traced = OffsetTraced(iBody, iMoves); !traced.Shape.IsNull()) return traced;
     const MovedFacesResult rest = OffsetTangledSolid(iBody, iMoves, moved, own);

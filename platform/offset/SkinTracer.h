@@ -24,8 +24,10 @@ class SkinTracer {
   MovedFacesResult Run();
   // Ridges over which faces ran on so far that they took skin from others.
   const std::set<int>& GetTakingRidges() const { return _Taking; }
+  // SkinTracerKnown.cpp: begins with the edges of a skin that was settled as a whole, in which some faces may be wrong.
+  void Adopt(const MovedSkin& iKnown, const std::set<int>& iDoubtful, bool iIsStrict);
   bool HasRoundings() const { return !_Roundings.OfEdges.empty(); }
-  bool IsTooLong() const { return _Steps > MostSteps; }
+  bool IsTooLong() const { return _Steps > _MostSteps; }
 
  private:
   // What an edge runs along: two sheets that cross each other, or touch each other along an old edge.
@@ -63,7 +65,6 @@ class SkinTracer {
     double Area = 0;                         // below 0 for a hole
   };
   using Outlines = std::map<int, std::vector<Loop>>;  // of each sheet
-  static constexpr int MostSteps = 60000;             // a second or two
 
   // SkinTracerRoundings.cpp
   static std::vector<int> FindRidges(const MovedSkin& iSkin, double iTowards);
@@ -109,6 +110,7 @@ class SkinTracer {
   bool ReplaceLonger(const Path& iPath, int iNumber);
   bool IsKnown(const Course& iWay, const gp_XYZ& iPoint) const;
   void Start(const Course& iWay, const Spot& iSpot);
+  void FollowAllExits();
   void AddRing(const Course& iWay, const int (&iSides)[2], std::vector<Spot> iSpots);
   void StartAtEdge(int iEdge);
   void StartBeside(int iSheet, const gp_XYZ& iPoint);
@@ -121,6 +123,20 @@ class SkinTracer {
   std::vector<OldPlace> SpreadMovedPlaces(const MeshedSkin& iOld) const;
   bool StartWhereMissing(const MeshedSkin& iOld, std::vector<OldPlace>& ioPlaces);
   void FindTaking(const MeshedSkin& iOld, const OldPlace& iPlace);
+
+  // SkinTracerKnown.cpp
+  struct KnownEdges {  // by their numbers in the settled skin
+    std::map<int, int> Paths;
+    std::map<int, std::vector<int>> AtVertices;  // also those without a path
+  };
+  std::optional<Path> ReadKnown(const MovedSkin& iKnown, int iEdge) const;
+  bool IsWrongAt(const Path& iPath, const Spot& iSpot, bool iIsStrict) const;
+  Exit ExitOf(int iPath, int iEnd) const;
+  void ReadKnownEdges(const MovedSkin& iKnown, const std::set<int>& iDoubtful, bool iIsStrict, KnownEdges& oEdges);
+  std::optional<Node> MakeKnownNode(const MovedSkin& iKnown, int iVertex, const KnownEdges& iEdges) const;
+  std::optional<Node> MakeNodeWith(const std::vector<Exit>& iKnown, const gp_XYZ& iPoint) const;
+  bool IsWrong(const Path& iPath, bool iIsStrict) const;
+  bool RunsOnTooFar(const Path& iPath) const;
 
   // SkinTracerShape.cpp: the result.
   struct Use;
@@ -145,8 +161,9 @@ class SkinTracer {
   const std::vector<int> _Lines;  // for each smooth edge the first one on the same line between the same sheets
   std::vector<Node> _Nodes;
   std::vector<Path> _Paths;
-  const char* _Reason = nullptr;  // of a failure
-  int _Steps = 0;
+  const char* _Reason = nullptr;       // of a failure
+  int _Steps = 0, _MostSteps = 60000;  // a second or two
+  bool _HasKnown = false;              // edges that were taken over
   std::set<int> _Taking;
   std::vector<MovedFace> _Faces;  // of the result, like the next ones
   std::vector<int> _SheetsOfFaces;

@@ -44,7 +44,7 @@ int SkinTracer::Follow(const Course& iWay, const int (&iSides)[2], std::vector<S
                        const gp_XYZ* iFrom, double iLeastRoom) {
   const gp_XYZ start = iStart ? *iStart : ioSpots.front().Point;
   double step = 4 * _Beside, gone = 0;
-  for (int count = 0; count < MostSpots && _Steps++ < MostSteps; count++) {
+  for (int count = 0; count < MostSpots && _Steps++ < _MostSteps; count++) {
     ZorGoOn();
     const Spot& last = ioSpots.back();
     step = std::min(step, FindRoom(iWay, last.Point, iLeastRoom));
@@ -145,6 +145,16 @@ void SkinTracer::AddRing(const Course& iWay, const int (&iSides)[2], std::vector
   _Paths.push_back({{first + 1, first}, iWay, {iSides[0], iSides[1]}, {middle, iSpots.end()}});
 }
 
+void SkinTracer::FollowAllExits() {
+  for (std::size_t next = 0; !_Reason && next < _Nodes.size(); next++)
+    for (std::size_t exit = 0; !_Reason && exit < _Nodes[next].Exits.size(); exit++) {
+      const int corner = static_cast<int>(next), out = static_cast<int>(exit);
+      if (_Nodes[next].Exits[exit].Path >= 0 || FollowExit(corner, out)) continue;
+      if (!LookAgain(corner, out)) _Reason = "open edge";
+      exit = std::size_t(-1);  // from the first one
+    }
+}
+
 // Follows an edge from a spot on it, and all that it leads to.
 void SkinTracer::Start(const Course& iWay, const Spot& iSpot) {
   int sides[2];
@@ -153,13 +163,7 @@ void SkinTracer::Start(const Course& iWay, const Spot& iSpot) {
   const int node = Follow(iWay, sides, spots, &iSpot.Point, nullptr, LeastRoom);
   if (node == BackAtStart) return AddRing(iWay, sides, spots);
   if (node < 0 || FindExitBack(node, iWay, spots.back(), sides) == Missing) _Reason = "open edge";
-  for (std::size_t next = 0; !_Reason && next < _Nodes.size(); next++)
-    for (std::size_t exit = 0; !_Reason && exit < _Nodes[next].Exits.size(); exit++) {
-      const int corner = static_cast<int>(next), out = static_cast<int>(exit);
-      if (_Nodes[next].Exits[exit].Path >= 0 || FollowExit(corner, out)) continue;
-      if (!LookAgain(corner, out)) _Reason = "open edge";
-      exit = std::size_t(-1);  // from the first one
-    }
+  FollowAllExits();
 }
 
 // From where an old edge comes to lie, when it is still there.
@@ -188,7 +192,7 @@ void SkinTracer::StartBeside(int iSheet, const gp_XYZ& iPoint) {
   const gp_XYZ across = normal ^ (std::abs(normal.Z()) < 0.9 ? gp_XYZ(0.1, 0.2, 1) : gp_XYZ(1, 0.1, 0.2));
   gp_XYZ point = iPoint, way = across.Normalized();
   double step = 0.5 * _Free.GetLongestWay();
-  while (_Steps++ < MostSteps && step > _Beside / 2) {
+  while (_Steps++ < _MostSteps && step > _Beside / 2) {
     gp_XYZ next = point + way * step;
     for (int round = 0; round < 2; round++) {
       const FreePlaces::Height height = _Free.Measure(iSheet, next, place);
@@ -279,12 +283,15 @@ bool SkinTracer::StartWhereMissing(const MeshedSkin& iOld, std::vector<OldPlace>
 }
 
 MovedFacesResult SkinTracer::Run() {
+  FollowAllExits();
   for (int edge = 0; !_Reason && edge < std::ssize(_Skin.Edges); edge++)
     if (!_Skin.Edges[edge].IsDead && !_Skin.Edges[edge].IsPole && !_Skin.Edges[edge].IsFree()) StartAtEdge(edge);
   const MeshedSkin old(_Solid, SagOfOld * _Free.GetLongestWay());
   std::vector<OldPlace> places = SpreadMovedPlaces(old);
   while (!_Reason && StartWhereMissing(old, places)) {
   }
+  if (!_Reason && _HasKnown && std::ranges::any_of(_Paths, [&](const Path& iPath) { return RunsOnTooFar(iPath); }))
+    _Reason = "free-form face runs on";
   if (_Reason || _Paths.empty()) {
     MovedFacesResult result;
     result.Reason = _Reason ? _Reason : "nothing left";

@@ -51,3 +51,15 @@ MovedFacesResult TraceMovedFaces(const ZorBody* iSolid, const FaceMoves& iMoves,
   }
   return result;
 }
+
+MovedFacesResult MendMovedFaces(const ZorBody* iSolid, const FaceMoves& iMoves, const MovedSkin& iKnown,
+                                const std::vector<TopoDS_Face>& iDoubtful, bool iIsStrict) {
+  std::set<int> doubtful;
+  for (int face = 0; face < std::ssize(iKnown.Faces); face++)
+    if (std::ranges::any_of(iDoubtful, [&](const TopoDS_Face& iFace) { return iFace.IsSame(iKnown.Faces[face].Old); }))
+      doubtful.insert(face);
+  SkinTracer tracer(iSolid, iMoves, SkinTracer::RoundCorners::None, 1);
+  tracer.Adopt(iKnown, doubtful, iIsStrict);
+  const MovedFacesResult mended = tracer.Run();
+  return iMoves.Judge && !tracer.GetTakingRidges().empty() ? MovedFacesResult() : mended;
+}

@@ -7,3 +7,7 @@
 // followed from one corner to the next, where other faces come near enough, so that the new skin has no more to do with the cells
 // of the old one than geometry gives. Null, with a reason, where they don't close.
 MovedFacesResult TraceMovedFaces(const ZorBody* iSolid, const FaceMoves& iMoves, bool iIsRounded);
+
+// The same where all faces were moved as a whole, but some of them wrongly: edges are followed beside these only.
+MovedFacesResult MendMovedFaces(const ZorBody* iSolid, const FaceMoves& iMoves, const MovedSkin& iKnown,
+                                const std::vector<TopoDS_Face>& iDoubtful, bool iIsStrict);
