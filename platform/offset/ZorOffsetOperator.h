@@ -72,6 +72,14 @@ class ZorPlatformAPI ZorOffsetOperator : public ZorTopOperator {
   std::array<double, 2> _CommonValues;
   bool _Propagates = true;  // a face's own values hold for what continues it smoothly
 
+  struct Refusal {
+    ZorListPtr<ZorFace> Faces;  // that the attempt failed on
+    int Number = 0;
+    ZorListPtr<ZorFace> Named;  // to the caller
+    const char* Reason = "";
+  };
+  std::array<Refusal, 2> _Refused;
+
  private:
   // Round faces that continue others smoothly but bend more than their way allows: they would vanish on it.
   ZorListPtr<ZorFace> FindTightRoundings(const FaceValue& iValue) const;
@@ -81,13 +89,6 @@ class ZorPlatformAPI ZorOffsetOperator : public ZorTopOperator {
 
   bool _NeedsRoundings = false;
   std::unordered_map<const ZorFace*, std::array<double, 2>> _OwnValues;
-  struct Refusal {
-    ZorListPtr<ZorFace> Faces;  // that the attempt failed on
-    int Number = 0;
-    ZorListPtr<ZorFace> Named;  // to the caller
-    const char* Reason = "";
-  };
-  std::array<Refusal, 2> _Refused;
   std::array<short, 2> _Approximation{};
   std::array<double, 2> _ApproximationTolerances{};
 };

@@ -1,7 +1,10 @@
 #include "offset/ZorShellOperator.h"
 
+#include <BRepAdaptor_Surface.hxx>
 #include <BRepAlgoAPI_Cut.hxx>
+#include <BRepAlgoAPI_Fuse.hxx>
 #include <BRepCheck_Analyzer.hxx>
+#include <BRepPrimAPI_MakePrism.hxx>
 #include <TopExp.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
@@ -10,6 +13,8 @@
 #include "cut/SewnFaces.h"
 #include "engine/EngineProgress.h"
 #include "engine/SolidsOfShells.h"
+#include "engine/ZorEngineAccess.h"
+#include "engine/ZorEngineBridge.h"
 #include "engine/ZorShapeParts.h"
 #include "fill/CreatedBody.h"
 #include "judge/ZorSkinJudge.h"
@@ -89,6 +94,28 @@ static bool IsStoodOn(const ZorBody* iSolid, const ZorListPtr<ZorFace>& iOpening
   return false;
 }
 
+// The solid with flat openings raised, by more than the wall is thick: its closed cavity sticks out of them, and nowhere is it
+// nearer to the other faces. Null where an opening isn't flat.
+static TopoDS_Shape RaiseOpenings(const TopoDS_Shape& iSolid, const ZorListPtr<ZorFace>& iOpenings, double iHeight) {
+  TopTools_ListOfShape solid, blocks;
+  solid.Append(iSolid);
+  for (const TopoDS_Face& face : FacesIn(iSolid)) {
+    if (std::ranges::none_of(iOpenings, [&](const ZorFace* iOpening) { return ShapeOf(iOpening).IsSame(face); })) continue;
+    const BRepAdaptor_Surface surface(face, false);
+    if (surface.GetType() != GeomAbs_Plane) return {};
+    const gp_Ax3 axes = surface.Plane().Position();
+    const gp_Vec normal = gp_Vec(axes.XDirection()).Crossed(gp_Vec(axes.YDirection()));
+    blocks.Append(BRepPrimAPI_MakePrism(face, normal * (face.Orientation() == TopAbs_REVERSED ? -iHeight : iHeight)).Shape());
+  }
+  BRepAlgoAPI_Fuse raised;
+  raised.SetArguments(solid);
+  raised.SetTools(blocks);
+  raised.Build(EngineProgress());
+  const std::vector<TopoDS_Shape> solids =
+      raised.HasErrors() ? std::vector<TopoDS_Shape>() : PartsOfKind(raised.Shape(), TopAbs_SOLID);
+  return solids.size() == 1 ? solids.front() : TopoDS_Shape();
+}
+
 struct ZorShellOperator::Side {
   MovedFacesResult Moved;
   ZorHandle<ZorBody> Body;  // that has moved
@@ -112,7 +139,28 @@ ZorShellOperator::Side ZorShellOperator::MoveSide(int iSide, const FaceValue& iV
     } catch (ZorXHContext&) {  // it can't stick out of the openings, but may end there
     }
   }
-  return move(0, false);
+  if (iWayOfOpenings == 0 || openings.Size() == 0 || isInitial || IsStoodOn(body, openings) || _RemovedFaces[iSide].Size() > 0)
+    return move(0, false);
+  try {
+    return move(0, false);
+  } catch (ZorXHContext&) {
+    const Refusal refusal = _Refused[iSide];
+    try {
+      constexpr double higher = 1.1;  // than the wall is thick
+      TopoDS_Shape raised;
+      CallEngine("raise openings", [&] { raised = RaiseOpenings(ShapeOf(body), openings, higher * iWayOfOpenings); });
+      if (!raised.IsNull()) {
+        const ZorTemporary<ZorBody> solid(ZorCreateBodyFromShape(GetFactory(), raised));
+        const double other = iValue(openings[1]);
+        const FaceValue values = [&](const ZorFace* iFace) { return body->Contains(iFace) ? iValue(iFace) : other; };
+        return {MoveBody(iSide, values, {}, solid.get()), body};
+      }
+    } catch (const ZorXHContext& second) {  // the first one tells more
+      ZorRemoveShownBodies(*second.Get());
+    }
+    _Refused[iSide] = refusal;
+    throw;
+  }
 }
 
 // The outer solid ends at the openings; the inner one sticks out of them and is taken away. Which offset is the inner one may

@@ -442,15 +442,22 @@ TEST_F(Hollow, BetweenSlantingPocketsTheCavityHasRoundRidges) {
       const double beside = std::hypot(iPoint.X() - hole.X(), iPoint.Y() - hole.Y()) - radius;
       return std::hypot(std::max(0., beside), std::max(0., hole.Z() - iPoint.Z())) >= wall;
     };
-    double cavity = 0;
-    for (double x = wall + step / 2; x < 40 - wall; x += step)
-      for (double y = wall + step / 2; y < 40 - wall; y += step)
-        for (double z = wall + step / 2; z < 20 - wall; z += step) cavity += isDeep({x, y, z}) ? step * step * step : 0;
+    for (const bool isOpen : {false, true}) {  // at the flat floor
+      SCOPED_TRACE(isOpen);
+      double cavity = 0;
+      for (double x = wall + step / 2; x < 40 - wall; x += step)
+        for (double y = wall + step / 2; y < 40 - wall; y += step)
+          for (double z = (isOpen ? 0 : wall) + step / 2; z < 20 - wall; z += step)
+            cavity += isDeep({x, y, z}) ? step * step * step : 0;
 
-    ZorBody* const body = ZorCreateBodyFromShape(Factory, solid);
-    ZorShellOperator hollow(body, nullptr, -wall, 0);
-    ASSERT_EQ(ErrorOf([&] { hollow.Run(); }), "");
-    EXPECT_TRUE(IsValid(ZorGetShapeOfBody(hollow.GetResult())));
-    EXPECT_NEAR(ZorBodyFigures(*body).Volume - ZorBodyFigures(*hollow.GetResult()).Volume, cavity, 0.003 * cavity);
+      ZorBody* const body = ZorCreateBodyFromShape(Factory, solid);
+      ZorShellOperator hollow(body, nullptr, -wall, 0);
+      const ZorListPtr<ZorFace> faces = body->GetCells<ZorFace>();
+      const auto highest = [](const ZorFace* iFace) { return iFace->GetBoundingBox().GetHigh().Z; };
+      if (isOpen) hollow.AppendOpening(*std::ranges::min_element(faces, {}, highest));
+      ASSERT_EQ(ErrorOf([&] { hollow.Run(); }), "");
+      EXPECT_TRUE(IsValid(ZorGetShapeOfBody(hollow.GetResult())));
+      EXPECT_NEAR(ZorBodyFigures(*body).Volume - ZorBodyFigures(*hollow.GetResult()).Volume, cavity, 0.003 * cavity);
+    }
   }
 }
