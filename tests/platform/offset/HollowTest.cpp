@@ -380,7 +380,7 @@ TEST_F(Hollow, ASkinMayBeASideOfItsVolume) {
   }
 }
 
-// Below a shallow pocket the cavity would lose skin to faces that run on until they meet: a ball rolls round these ridges alone.
+// Below a shallow pocket the cavity would lose skin to faces that run on until they meet: a ball rolls there.
 TEST_F(Hollow, ShallowPocketsTakeNoSkinFromTheFacesBeside) {
   constexpr double wall = 2, depth = 0.5, side = 10, radius = 15, height = 12;
   const TopoDS_Shape pocket = MakeBox({-side / 2, -side / 2, height - depth}, {side / 2, side / 2, height + 1});
