@@ -150,7 +150,7 @@ void SkinTracer::FollowAllExits() {
     for (std::size_t exit = 0; !_Reason && exit < _Nodes[next].Exits.size(); exit++) {
       const int corner = static_cast<int>(next), out = static_cast<int>(exit);
       if (_Nodes[next].Exits[exit].Path >= 0 || FollowExit(corner, out)) continue;
-      if (!LookAgain(corner, out)) _Reason = "open edge";
+      if (IsTooLong() || !LookAgain(corner, out)) _Reason = "open edge";
       exit = std::size_t(-1);  // from the first one
     }
 }
