@@ -8,6 +8,7 @@
 #include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
+#include <BRepCheck_Analyzer.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <BRepTools.hxx>
@@ -611,7 +612,7 @@ TurnedWall Settle(const TurnedWall& iTurned, const std::vector<NewSurface>& iFla
   const FaceMaps maps(iTurned.Shape);
   for (const int rings : {2, 6}) {
     const Resurfaced whole = Resurface(iTurned.Shape, maps, iFlanks, iTurned.Depth, rings);
-    if (whole.Shape.IsNull()) continue;
+    if (whole.Shape.IsNull() || !BRepCheck_Analyzer(whole.Shape).IsValid()) continue;
     TurnedWall turned = iTurned;
     std::erase_if(turned.Flanks, [&](const NewSurface& iFlank) {
       return std::ranges::any_of(iFlanks, [&](const NewSurface& iOther) { return iOther.Face.IsSame(iFlank.Face); });

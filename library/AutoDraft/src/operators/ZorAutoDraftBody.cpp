@@ -257,7 +257,7 @@ ZorPersistentBody* Body::DraftWalls(ZorPersistentBody* iStart, ZorPersistentCell
       Trace(caught.what());
     }
     if (!drafted) return nullptr;
-    const std::vector<ZorSkinFault> faults = GetJudge().FindFaults(*drafted, true);
+    const std::vector<ZorSkinFault> faults = GetJudge().FindFaults(*drafted);
     if (faults.empty()) return TakeDraft(std::move(drafted), iStart, journal, ioJournal);
     for (const ZorSkinFault& fault : faults) Trace(fault.What);
     if (std::exchange(asked.FillsShadows, false)) continue;
