@@ -308,14 +308,8 @@ void Fillet::RollBallsAlongRest(ZorPersistentCellsJournal* ioJournal) {
     if (input->Contains(edge.Edge) && rounded->Contains(edge.Edge)) _EdgesWithoutRoom.Append(edge.Edge);
   SetResultBody(result);  // edges of the former one go with it
   if (_LeftOut.empty()) return;
-  // Neighbours of what was to blame may do without it.
-  std::vector<RestEdge> others = FindRest(result);
-  std::erase_if(others, [&](const RestEdge& edge) {
-    const std::vector<ZorMathPoint> own = FindSpotsAlong(*edge.Edge, edge.Radius);
-    const ZorMathPoint& middle = own[own.size() / 2];
-    return std::ranges::none_of(_LeftOut,
-                                [&](const ZorMathPoint& iSpot) { return iSpot.DistanceTo(middle) <= 0.3 * edge.Radius; });
-  });
+  // What found no way among its neighbours may have one now that some are left out and the others round.
+  const std::vector<RestEdge> others = FindRest(result);
   constexpr int fewRefusals = 3;  // are left then
   if (ZorPersistentBody* const more = RoundRest(result, others, "ZorDynSolidFillet", nullptr, ioJournal, fewRefusals))
     SetResultBody(more);
