@@ -9,7 +9,7 @@
 
 #include "round/Stretches.h"
 
-RoundedSolid MakeResult(const RoundingView& iView, const RoundingNotes& iNotes) {
+RoundedSolid MakeResult(const RoundingView& iView) {
   RoundedSolid result{iView.Progress.Shape, {}, iView.Progress.Links, iView.Progress.Strips};
   // No more than its corners may be left of a rounded edge.
   for (const EdgeToRound& asked : iView.Task.Asked) {
@@ -24,7 +24,6 @@ RoundedSolid MakeResult(const RoundingView& iView, const RoundingNotes& iNotes) 
     add(asked.Edge);
     for (const RoundedSolid::Link& link : iView.Progress.Links)
       if (!link.IsNew && link.Origin.IsSame(asked.Edge)) add(link.Image);
-    if (iNotes.Spoilers.Contains(asked.Edge)) result.TakenBack.push_back(asked.Edge);
     const double whole = lengthOf(asked.Edge);
     if (left > std::min(0.5 * whole, 0.05 * whole + 4 * asked.Radius)) result.Left.push_back(asked.Edge);
   }

@@ -1,9 +1,8 @@
 #pragma once
 
-#include "round/RoundingNotes.h"
 #include "round/RoundingView.h"
 
-RoundedSolid MakeResult(const RoundingView& iView, const RoundingNotes& iNotes);
+RoundedSolid MakeResult(const RoundingView& iView);
 
 struct RoundingRest {
   int Edges = 0;      // of those asked for: stayed sharp in the middle, or a quarter from an end

@@ -252,7 +252,7 @@ RoundedSolid ChamferEdges(const TopoDS_Shape& iSolid, const std::vector<EdgeToCh
     for (const EdgeToChamfer& edge : edges) task.Asked.push_back({edge.Edge, edge.Size.Largest()});
     SolidRounderRun run(iSolid, task, [&](const RoundingView& iView) { return std::make_unique<ChamferKind>(iView, edges); });
     run.Run();
-    result = MakeResult(run.GetView(), run.GetNotes());
+    result = MakeResult(run.GetView());
   }
   result.Left.insert(result.Left.end(), left.begin(), left.end());
   return result;

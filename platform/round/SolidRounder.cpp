@@ -13,7 +13,7 @@ RoundedSolid RoundEdges(const TopoDS_Shape& iSolid, const std::vector<EdgeToRoun
   const bool hasVarying = std::ranges::any_of(iEdges, [](const EdgeToRound& iEdge) { return iEdge.Varying != nullptr; });
   RoundingTask task{iEdges, hasVarying, iIsGainWanted};
   auto run = std::make_unique<SolidRounderRun>(iSolid, task);
-  const auto resultOf = [](const SolidRounderRun& iRun) { return MakeResult(iRun.GetView(), iRun.GetNotes()); };
+  const auto resultOf = [](const SolidRounderRun& iRun) { return MakeResult(iRun.GetView()); };
   run->Run();
   if (!iIsGainWanted) return resultOf(*run);
   constexpr std::size_t fewEdges = 64, manyEdges = 200;  // many take too long for that, and others where little is to be won

@@ -45,7 +45,6 @@ struct RoundedSolid {
   std::vector<Strip> Strips = {};
   std::shared_ptr<const RoundedSolid> Former = nullptr;  // without the last strips, for a body that can't be made with them
   bool IsSound = false;                                  // as the caller's check says
-  std::vector<TopoDS_Edge> TakenBack = {};               // of those asked for, as they had spoilt the skin
 };
 
 // Where the skin isn't as it should be, as far as that can be told by places; nothing when all is well.

@@ -113,9 +113,6 @@ ZorBody* ZorDynSolidFilletQel::RoundBody() {
   };
   RoundedSolid rounded = RoundEdges(ShapeOf(body), asked, _IsPartial, _FindFaults && _IsPartial ? findFaults : SkinCheck());
   if (_IsPartial) rounded.Left.clear();
-  for (ZorEdge* const edge : edges)
-    if (std::ranges::any_of(rounded.TakenBack, [&](const TopoDS_Edge& iEdge) { return iEdge.IsSame(ShapeOf(edge)); }))
-      _TakenBack.Append(edge);
   const auto import = [&] {
     ZorBody* const result = ImportRounded(body, rounded, edges, _HasSupportInfo, GetTopData());
     if (_IsPartial) NoteStrips(rounded, edges, *result);

@@ -31,8 +31,7 @@ class ZorPlatformAPI ZorDynSolidFilletQel : public ZorDynSolidXQel {
   void SetBodyCheck(std::function<std::vector<ZorSkinFault>(const ZorBody&)> iFindFaults) {
     _FindFaults = std::move(iFindFaults);
   }
-  bool IsResultSound() const { return _IsSound; }                              // as the check has said
-  const ZorListPtr<ZorEdge>& GetEdgesTakenBack() const { return _TakenBack; }  // which had spoilt it, and may do now
+  bool IsResultSound() const { return _IsSound; }  // as the check has said
 
   // The edges in whose place a face of the result came, with others; none for one that was there before.
   ZorListPtr<ZorEdge> FindEdgesBehind(const ZorFace* iFace) const;
@@ -99,7 +98,6 @@ class ZorPlatformAPI ZorDynSolidFilletQel : public ZorDynSolidXQel {
   bool _IsMultiRibbonSafe = false, _IsPartial = false;
   std::function<std::vector<ZorSkinFault>(const ZorBody&)> _FindFaults;
   bool _IsSound = false;
-  ZorListPtr<ZorEdge> _TakenBack;
   int _RadiusLawMode = 0;
   Modes _Modes;
 };

@@ -93,7 +93,6 @@ class ZorBrindleTested ZorAutoFilletBody : public ZorAutoBaseOperation {
   std::vector<RestEdge> FindOthers(const std::vector<RestEdge>& iEdges, const Refusal& iRefusal, int iRefusals) const;
 
   ZorListPtrZorPersistentFace _FacesAtFailedExtrapolations;
-  std::vector<ZorMathPoint> _LeftOut;   // along edges that were blamed for a refusal
   ZorListPtrZorEdge _EdgesWithoutRoom;  // of the input, that no ball has touched: with other zones it wouldn't either
   std::map<const ZorPersistentBody*, std::vector<ZorMathPoint>> _RoundedWithoutBlend;  // by result: middles of edges
   ZorAutoConstantFilletTool* _Tool = nullptr;

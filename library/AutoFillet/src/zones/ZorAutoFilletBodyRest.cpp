@@ -119,9 +119,6 @@ ZorPersistentBody* Fillet::RoundRest(ZorPersistentBody* iBody, const std::vector
   const std::vector<RestEdge> others = FindOthers(iEdges, refusal, iRefusals);
   if (others.size() == iEdges.size()) return nullptr;
   if (refusal.Faults.empty()) return RoundRest(iBody, others, iCall, iKept, ioJournal, iRefusals);
-  for (const RestEdge& edge : iEdges)
-    if (std::ranges::find(others, edge.Edge, &RestEdge::Edge) == others.end())
-      std::ranges::copy(FindSpotsAlong(*edge.Edge, edge.Radius), std::back_inserter(_LeftOut));
   return RoundRest(iBody, others, iCall, iKept, ioJournal, iRefusals + 1);
 }
 
@@ -217,8 +214,6 @@ ZorPersistentBody* Fillet::RunFillet(ZorPersistentBody* iBody, const std::functi
     return nullptr;
   }
 
-  for (const ZorEdge* const edge : engine->GetEdgesTakenBack())
-    std::ranges::copy(FindSpotsAlong(*edge, _Tool->GetMaxRadius()), std::back_inserter(_LeftOut));
   rounded->Freeze();
   ZorPersistentCellFactory& cells = *Oracle()->GetPersistentCellFactory();
   ZorPersistentBody* const result = cells.CreatePersistentBody(context, rounded);
@@ -296,7 +291,6 @@ void Fillet::RollBallsAlongRest(ZorPersistentCellsJournal* ioJournal) {
     RoundNarrowPlaces(ioJournal);
     _Tool->SetChecksEachRound(false);
   }
-  _LeftOut.clear();
   ZorPersistentBody* const start = getStart();
   std::vector<RestEdge> rest = FindRest(start);
   std::erase_if(rest, [&](const RestEdge& edge) { return _EdgesWithoutRoom.Locate(edge.Edge) > 0; });
@@ -307,7 +301,6 @@ void Fillet::RollBallsAlongRest(ZorPersistentCellsJournal* ioJournal) {
   for (const RestEdge& edge : rest)
     if (input->Contains(edge.Edge) && rounded->Contains(edge.Edge)) _EdgesWithoutRoom.Append(edge.Edge);
   SetResultBody(result);  // edges of the former one go with it
-  if (_LeftOut.empty()) return;
   // What found no way among its neighbours may have one now that some are left out and the others round.
   const std::vector<RestEdge> others = FindRest(result);
   constexpr int fewRefusals = 3;  // are left then
