@@ -135,7 +135,7 @@ class SkinTracer {
   void ReadKnownEdges(const MovedSkin& iKnown, const std::set<int>& iDoubtful, bool iIsStrict, KnownEdges& oEdges);
   std::optional<Node> MakeKnownNode(const MovedSkin& iKnown, int iVertex, const KnownEdges& iEdges) const;
   std::optional<Node> MakeNodeWith(const std::vector<Exit>& iKnown, const gp_XYZ& iPoint) const;
-  bool IsWrong(const Path& iPath, bool iIsStrict) const;
+  bool IsWrong(const Path& iPath, bool iIsStrict);
   bool RunsOnTooFar(const Path& iPath) const;
 
   // SkinTracerShape.cpp: the result.

@@ -76,8 +76,8 @@ bool SkinTracer::IsWrongAt(const Path& iPath, const Spot& iSpot, bool iIsStrict)
   });
 }
 
-// In steps in which nothing else can come near.
-bool SkinTracer::IsWrong(const Path& iPath, bool iIsStrict) const {
+// In steps in which nothing else can come near. For short ways these are countless.
+bool SkinTracer::IsWrong(const Path& iPath, bool iIsStrict) {
   for (std::size_t i = 0; i < iPath.Spots.size(); i++) {
     const Spot& spot = iPath.Spots[i];
     if (IsWrongAt(iPath, spot, iIsStrict)) return true;
@@ -85,6 +85,7 @@ bool SkinTracer::IsWrong(const Path& iPath, bool iIsStrict) const {
     const gp_XYZ way = iPath.Spots[i + 1].Point - spot.Point;
     const double length = way.Modulus();
     for (double gone = FindRoom(iPath.Way, spot.Point, LeastRoomOfKnown); gone < length;) {
+      if (_Steps++ > _MostSteps) return true;
       Spot between = spot;
       between.Point += way * (gone / length);
       if (!Settle(iPath.Way, between, between.Point, way / length) || IsWrongAt(iPath, between, iIsStrict)) return true;
@@ -132,6 +133,7 @@ std::optional<SkinTracer::Node> SkinTracer::MakeNodeWith(const std::vector<Exit>
 void SkinTracer::ReadKnownEdges(const MovedSkin& iKnown, const std::set<int>& iDoubtful, bool iIsStrict, KnownEdges& oEdges) {
   for (int number = 0; number < std::ssize(iKnown.Edges); number++) {
     ZorGoOn();
+    if (IsTooLong()) return;
     const MovedEdge& edge = iKnown.Edges[number];
     if (edge.IsDead || edge.IsPole || edge.IsFree()) continue;
     const int first = edge.Sides[0].Face, second = edge.Sides[1].Face;
@@ -165,9 +167,11 @@ std::optional<SkinTracer::Node> SkinTracer::MakeKnownNode(const MovedSkin& iKnow
 // Takes over the corners and edges of a skin that was settled as a whole, but for edges of doubtful faces that don't hold. Where
 // some edges of a corner are left out, the others go, too, unless they fit what is to be found there.
 void SkinTracer::Adopt(const MovedSkin& iKnown, const std::set<int>& iDoubtful, bool iIsStrict) {
-  _MostSteps = MostStepsBesideKnown;
   KnownEdges edges;
   ReadKnownEdges(iKnown, iDoubtful, iIsStrict, edges);
+  if (IsTooLong()) return;
+  _Steps = 0;
+  _MostSteps = MostStepsBesideKnown;
   std::map<int, Node> nodes;  // of vertices
   std::set<int> open;
   for (const auto& [vertex, own] : edges.AtVertices) open.insert(vertex);

@@ -60,6 +60,7 @@ MovedFacesResult MendMovedFaces(const ZorBody* iSolid, const FaceMoves& iMoves, 
       doubtful.insert(face);
   SkinTracer tracer(iSolid, iMoves, SkinTracer::RoundCorners::None, 1);
   tracer.Adopt(iKnown, doubtful, iIsStrict);
+  if (tracer.IsTooLong()) return {};
   const MovedFacesResult mended = tracer.Run();
   return iMoves.Judge && !tracer.GetTakingRidges().empty() ? MovedFacesResult() : mended;
 }
