@@ -281,9 +281,11 @@ class WedgeSetter {
 
   // What of wedges lies over their ground.
   std::vector<WallWedge> FindAir(std::span<const WallWedge> iWedges) const {
-    TopTools_ListOfShape solid, bodies;
+    const TopTools_ListOfShape bodies = BodiesOf(iWedges);
+    TopTools_ListOfShape solid;
+    solid.Append(_Result.Shape);
     TouchingFiller filler;
-    if (!Intersect(iWedges, solid, bodies, filler)) return {};
+    if (!filler.Intersect(solid, bodies)) return {};
     BRepAlgoAPI_Cut cut(filler);
     cut.SetArguments(bodies);
     cut.SetTools(solid);
@@ -325,16 +327,10 @@ class WedgeSetter {
   GroundWedges GetResult() const { return _Result.Leaning.empty() ? GroundWedges() : _Result; }
 
  private:
-  bool Intersect(std::span<const WallWedge> iWedges, TopTools_ListOfShape& oSolid, TopTools_ListOfShape& oBodies,
-                 TouchingFiller& oFiller) const {
-    oSolid.Append(_Result.Shape);
-    for (const WallWedge& wedge : iWedges) oBodies.Append(wedge.Body);
-    for (const TopTools_ListOfShape* const shapes : {&oSolid, &oBodies})
-      for (const TopoDS_Shape& shape : *shapes) oFiller.AddArgument(shape);
-    oFiller.SetNonDestructive(true);
-    oFiller.SetRunParallel(true);
-    oFiller.Perform(EngineProgress());
-    return !oFiller.HasErrors();
+  static TopTools_ListOfShape BodiesOf(std::span<const WallWedge> iWedges) {
+    TopTools_ListOfShape bodies;
+    for (const WallWedge& wedge : iWedges) bodies.Append(wedge.Body);
+    return bodies;
   }
 
   // Whether a piece rests on the solid with all that looks down, and has nothing over it.
@@ -350,9 +346,11 @@ class WedgeSetter {
   }
 
   bool SetTogether(std::span<const WallWedge> iWedges) {
-    TopTools_ListOfShape solid, bodies;
+    const TopTools_ListOfShape bodies = BodiesOf(iWedges);
+    TopTools_ListOfShape solid;
+    solid.Append(_Result.Shape);
     TouchingFiller filler;
-    if (!Intersect(iWedges, solid, bodies, filler)) return false;
+    if (!filler.Intersect(solid, bodies)) return false;
     BRepAlgoAPI_Fuse fusion(filler);
     BRepAlgoAPI_Cut cut(filler);
     BRepAlgoAPI_BooleanOperation& joining = _Way.IsAdding() ? static_cast<BRepAlgoAPI_BooleanOperation&>(fusion) : cut;

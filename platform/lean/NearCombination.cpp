@@ -168,11 +168,7 @@ class NearCombiner {
     TopTools_ListOfShape solid;
     solid.Append(_Solid);
     TouchingFiller filler;
-    filler.AddArgument(_Solid);
-    for (const TopoDS_Shape& small : _Small) filler.AddArgument(small);
-    filler.SetNonDestructive(true);
-    filler.Perform(EngineProgress());
-    if (filler.HasErrors()) return {};
+    if (!filler.Intersect(solid, _Small)) return {};
     BRepAlgoAPI_Fuse fusion(filler);
     BRepAlgoAPI_Cut cut(filler);
     BRepAlgoAPI_BooleanOperation& joining = _IsAdding ? static_cast<BRepAlgoAPI_BooleanOperation&>(fusion) : cut;

@@ -13,6 +13,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "engine/EngineProgress.h"
 #include "lean/DraftStrip.h"
 
 namespace {
@@ -53,6 +54,15 @@ std::vector<Corner> CornersOf(const TopoDS_Face& iFace) {
 }
 
 }  // namespace
+
+bool TouchingFiller::Intersect(const TopTools_ListOfShape& iArguments, const TopTools_ListOfShape& iTools) {
+  for (const TopTools_ListOfShape* const shapes : {&iArguments, &iTools})
+    for (const TopoDS_Shape& shape : *shapes) AddArgument(shape);
+  SetNonDestructive(true);
+  SetRunParallel(true);
+  Perform(EngineProgress());
+  return !HasErrors();
+}
 
 void TouchingFiller::PerformInternal(const Message_ProgressRange& iRange) {
   BOPAlgo_PaveFiller::PerformInternal(iRange);

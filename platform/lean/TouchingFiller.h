@@ -2,6 +2,7 @@
 
 #include <BOPAlgo_PaveFiller.hxx>
 #include <TopTools_DataMapOfShapeShape.hxx>
+#include <TopTools_ListOfShape.hxx>
 #include <TopoDS_Edge.hxx>
 #include <TopoDS_Face.hxx>
 #include <map>
@@ -13,6 +14,9 @@
 // touch at a common edge or vertex, where the search may have no end, and cells that stay apart though the boxes round them meet.
 // It has errors where a new edge has no curve on its face: operations would crash.
 class ZorPlatformAPI TouchingFiller : public BOPAlgo_PaveFiller {
+ public:
+  bool Intersect(const TopTools_ListOfShape& iArguments, const TopTools_ListOfShape& iTools);  // which stay as they are
+
  protected:
   void PerformInternal(const Message_ProgressRange& iRange) override;
   void PerformEF(const Message_ProgressRange& iRange) override;

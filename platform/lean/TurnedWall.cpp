@@ -46,15 +46,6 @@ namespace {
 
 constexpr double Smooth = 0.01;  // sine between faces that go on into each other
 
-bool Intersect(const TopTools_ListOfShape& iArguments, const TopTools_ListOfShape& iTools, TouchingFiller& oFiller) {
-  for (const TopTools_ListOfShape* const shapes : {&iArguments, &iTools})
-    for (const TopoDS_Shape& shape : *shapes) oFiller.AddArgument(shape);
-  oFiller.SetNonDestructive(true);
-  oFiller.SetRunParallel(true);
-  oFiller.Perform(EngineProgress());
-  return !oFiller.HasErrors();
-}
-
 // Those that lead through the solids.
 int CountOpenings(const TopoDS_Shape& iSolids) {
   TopTools_IndexedMapOfShape cells[TopAbs_SHAPE];
@@ -255,7 +246,7 @@ class WallTurner {
     if (!open.IsDone() || open.HasErrors()) return {};
     const TopTools_ListOfShape wedges = CutPrisms(open.Shape(), _Out * -(std::tan(_Way.Angle) * size + before));
     TouchingFiller filler;
-    if (wedges.IsEmpty() || !Intersect(solid, wedges, filler)) return {};
+    if (wedges.IsEmpty() || !filler.Intersect(solid, wedges)) return {};
     BRepAlgoAPI_Common common(filler);
     common.SetArguments(solid);
     common.SetTools(wedges);
@@ -370,7 +361,7 @@ class WallTurner {
         columns.Append(column);
     solid.Append(_Solid);
     TouchingFiller filler;
-    if (columns.IsEmpty() || !Intersect(columns, solid, filler)) return {};
+    if (columns.IsEmpty() || !filler.Intersect(columns, solid)) return {};
     BRepAlgoAPI_Cut empty(filler);
     empty.SetArguments(columns);
     empty.SetTools(solid);
@@ -396,7 +387,7 @@ class WallTurner {
     first.Append(others.First());
     others.RemoveFirst();
     TouchingFiller filler;
-    if (!Intersect(first, others, filler)) return iWedges;
+    if (!filler.Intersect(first, others)) return iWedges;
     BRepAlgoAPI_Fuse fusion(filler);
     fusion.SetArguments(first);
     fusion.SetTools(others);
