@@ -696,12 +696,49 @@ class WallLeaner {
       if (!wall.Face.IsNull()) all += AreaOf(wall.Face);
     if (surfaces.empty() || (!iIsKnown && area < least * std::pow(growth, _FailedWedges) * all)) return false;
     ++_FailedWedges;
-    const Resurfaced moved = PutOnWedges(_Result.Shape, _Maps, surfaces, _Way, mostSteps);
+    const Resurfaced moved =
+        Recall(surfaces, mostSteps, [&] { return PutOnWedges(_Result.Shape, _Maps, surfaces, _Way, mostSteps); });
     if (moved.HasWideSteps && iGroup.Walls.size() == 1) _Stepped.push_back(iGroup);
     if (moved.Shape.IsNull() || !IsOpen(surfaces, moved)) return false;
     Accept(surfaces, {}, moved);
     --_FailedWedges;
     return true;
+  }
+
+  // Several runs begin alike, and what fails is tried again when other walls have leaned: what came of the same walls of a solid
+  // is known then. Without wedges there are no steps.
+  struct KnownWay {
+    TopoDS_Shape Solid;
+    std::vector<NewSurface> Surfaces;
+    double MostSteps;
+    Resurfaced Moved;
+  };
+  template <class Make>
+  Resurfaced Recall(const std::vector<NewSurface>& iSurfaces, double iMostSteps, const Make& iMake) {
+    const auto isSame = [](const NewSurface& iFirst, const NewSurface& iSecond) {
+      return iFirst.Face.IsEqual(iSecond.Face) && AreSameSurface(iFirst.Surface, iSecond.Surface);
+    };
+    const auto known = std::ranges::find_if(*_Known, [&](const KnownWay& iWay) {
+      return iWay.Solid.IsEqual(_Result.Shape) && iWay.MostSteps == iMostSteps &&
+             std::ranges::equal(iWay.Surfaces, iSurfaces, isSame);
+    });
+    if (known != _Known->end()) return known->Moved;
+    const Resurfaced moved = iMake();
+    _Known->push_back({_Result.Shape, iSurfaces, iMostSteps, moved});
+    return moved;
+  }
+  static bool AreSameSurface(const Handle(Geom_Surface) & iFirst, const Handle(Geom_Surface) & iSecond) {
+    const GeomAdaptor_Surface first(iFirst), second(iSecond);
+    if (first.GetType() != second.GetType()) return false;
+    const auto areSame = [](const gp_Ax3& iOne, const gp_Ax3& iOther) {
+      return iOne.Location().Distance(iOther.Location()) + iOne.Direction().XYZ().Subtracted(iOther.Direction().XYZ()).Modulus() <
+             1e-12;
+    };
+    if (first.GetType() == GeomAbs_Plane) return areSame(first.Plane().Position(), second.Plane().Position());
+    if (first.GetType() != GeomAbs_Cone) return iFirst == iSecond;
+    const gp_Cone one = first.Cone(), other = second.Cone();
+    return areSame(one.Position(), other.Position()) && one.RefRadius() == other.RefRadius() &&
+           one.SemiAngle() == other.SemiAngle();
   }
 
   bool LeanBetween(const TopoDS_Shape& iRound) {
@@ -796,8 +833,12 @@ class WallLeaner {
     constexpr int near = 2, far = 6;  // where faces beside the walls go too, more may change
     std::vector<NewSurface> all = iSurfaces;
     all.insert(all.end(), iRounds.Rounds.begin(), iRounds.Rounds.end());
-    Resurfaced moved = Resurface(_Result.Shape, _Maps, all, iReach, near, iRounds.Borders);
-    if (moved.IsTooNarrow) moved = Resurface(_Result.Shape, _Maps, all, iReach, far, iRounds.Borders);
+    const auto resurface = [&] {
+      Resurfaced whole = Resurface(_Result.Shape, _Maps, all, iReach, near, iRounds.Borders);
+      if (whole.IsTooNarrow) whole = Resurface(_Result.Shape, _Maps, all, iReach, far, iRounds.Borders);
+      return whole;
+    };
+    const Resurfaced moved = iRounds.Rounds.empty() ? Recall(all, 0, resurface) : resurface();
     if (moved.Shape.IsNull() || !IsOpen(iSurfaces, moved)) return false;
     if (!iIsTrial) Accept(iSurfaces, iRounds, moved);
     return true;
@@ -871,7 +912,8 @@ class WallLeaner {
   bool _HasWideRims = false;     // beside the walls that were to lean last
   bool _MayWallsFollow = false;  // rounds among them, until they lean themselves
   int _FailedWedges = 0;
-  std::vector<Group> _Stepped;  // of one plane each
+  std::shared_ptr<std::vector<KnownWay>> _Known = std::make_shared<std::vector<KnownWay>>();  // of all copies
+  std::vector<Group> _Stepped;                                                                // of one plane each
   struct HiddenGroup {
     Group Walls;
     TopoDS_Shape Solid;  // as it was then

@@ -25,6 +25,7 @@
 #include "lean/Isocline.h"
 #include "lean/MouldSkin.h"
 #include "lean/SoundSplitter.h"
+#include "lean/SweptLines.h"
 
 namespace {
 
@@ -132,6 +133,7 @@ class ShadowFiller {
     Bnd_Box box;
     BRepBndLib::Add(iSolid, box);
     BRepPrimAPI_MakePrism prism(lower, gp_Vec(_Pull) * -(2 * std::sqrt(box.SquareExtent())));
+    FlattenSweptLines(prism.Shape());
     TopTools_ListOfShape prisms, parting, solid, shadows;
     prisms.Append(prism.Shape());
     parting.Append(_Parting);

@@ -37,6 +37,7 @@
 #include "lean/MouldSkin.h"
 #include "lean/NearCombination.h"
 #include "lean/SoundSplitter.h"
+#include "lean/SweptLines.h"
 #include "lean/TouchingFiller.h"
 #include "lean/WallRim.h"
 #include "offset/MovedSheet.h"
@@ -207,6 +208,7 @@ class WallTurner {
     tools.Append(BRepBuilderAPI_MakeFace(plane, -far, far, -far, far).Face());
     for (const gp_Pln& cut : iCuts) tools.Append(BRepBuilderAPI_MakeFace(cut, -far, far, -far, far).Face());
     BRepPrimAPI_MakePrism prism(iFaces, iWay);
+    FlattenSweptLines(prism.Shape());
     arguments.Append(prism.Shape());
     SoundSplitter splitter;
     splitter.SetArguments(arguments);

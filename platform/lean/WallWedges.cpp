@@ -38,6 +38,7 @@
 #include "lean/MouldSkin.h"
 #include "lean/NearCombination.h"
 #include "lean/SoundSplitter.h"
+#include "lean/SweptLines.h"
 #include "lean/WedgeBlock.h"
 #include "offset/MovedSheet.h"
 
@@ -49,6 +50,8 @@ class WedgeEnds {
   WedgeEnds(const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls, double iSide, bool iEndsAtFeatures)
       : _Maps(iMaps), _Walls(iWalls), _Side(iSide), _EndsAtFeatures(iEndsAtFeatures) {}
 
+  // Whether anything stands on the walls. Else wedges end alike, with and without such features.
+  bool HasFeatures() const { return _HasFeatures; }
   TopTools_ListOfShape Find(const std::vector<TopoDS_Face>& iPieces, const WedgeBlock& iBlock) {
     _Ends.Clear();
     _Rings.clear();
@@ -116,6 +119,7 @@ class WedgeEnds {
       turn = std::max(turn, (own->Normal - first->Normal).Magnitude());
       slant = std::max(slant, std::abs(across->Normal * own->Normal));
     }
+    _HasFeatures = _HasFeatures || rise > smooth;
     if (rise > smooth && (!_EndsAtFeatures || !iBlock.GetAxis())) return _EndsAtFeatures;
     if (std::abs(rise) > smooth) {
       if (turn < same && slant < same) return true;
@@ -213,6 +217,7 @@ class WedgeEnds {
     gp_Trsf back;
     back.SetTranslation(-half);
     _Ends.Append(BRepPrimAPI_MakePrism(iEdge.Moved(back), half * 2).Shape());
+    FlattenSweptLines(_Ends.Last());
   }
   void AppendTail(const TopoDS_Edge& iEdge, const TopoDS_Vertex& iEnd, const gp_Vec& iNormal,
                   const Handle(Geom_Surface) & iPlane) {
@@ -364,6 +369,7 @@ class WedgeEnds {
   const std::vector<NewSurface>& _Walls;
   double _Side, _Margin = 0;
   bool _EndsAtFeatures;  // that stand on the wall; else it goes on within them
+  bool _HasFeatures = false;
   std::vector<std::pair<TopoDS_Face, std::vector<gp_Pnt>>> _Neighbours;
   TopTools_ListOfShape _Ends;
   std::vector<gp_Cylinder> _Rings;  // among them, all round
@@ -386,7 +392,11 @@ class WallsOnWedges {
       moved = PutWedges(false, reach);
       if (!moved.Shape.IsNull() || !std::exchange(_AreOpen, false)) return moved;
       hasWideSteps = hasWideSteps || moved.HasWideSteps;
-      if (!std::exchange(_IsNearlyRight, false)) break;
+      if (!std::exchange(_EndsTooNear, false)) break;
+    }
+    if (!_HasFeatures) {
+      moved.HasWideSteps = hasWideSteps;
+      return moved;
     }
     moved = PutWedges(true, WedgeBlock::Near);
     moved.HasWideSteps = moved.HasWideSteps || hasWideSteps;
@@ -409,7 +419,9 @@ class WallsOnWedges {
       if (!block) return {};
       _Blocks.push_back({wall.Surface, *block});
       if (block->GetDepth() < Touching) continue;
-      if (!CutBlock(pieces, *block, ends.Find(pieces, *block))) return {};
+      const TopTools_ListOfShape found = ends.Find(pieces, *block);
+      _HasFeatures = _HasFeatures || ends.HasFeatures();
+      if (!CutBlock(pieces, *block, found)) return {};
     }
     if (_Wedges.IsEmpty()) return {};
     return Combine();
@@ -685,13 +697,15 @@ class WallsOnWedges {
     added.Subtract(kept);
     constexpr double mostLedges = 2.5e-3;
     double steps = 0, ledges = 0;  // those look down, which keeps them in a mould, as narrow ones under a rib hardly do
+    double farSteps = 0;
     for (TopExp_Explorer face(whole, TopAbs_FACE); face.More(); face.Next())
       if (added.Contains(face.Current())) {
         steps += AreaOf(face.Current());
+        if (LiesAtFarEnd(TopoDS::Face(face.Current()))) farSteps += AreaOf(face.Current());
         if (FindRise(TopoDS::Face(face.Current()), _Way.Pull) < -0.5) ledges += AreaOf(face.Current());
       }
     if (steps > _MostSteps * leaning || ledges > mostLedges * leaning) {
-      _IsNearlyRight = steps <= WidestSteps * leaning;
+      _EndsTooNear = steps - farSteps <= _MostSteps * leaning;
       Resurfaced failed;
       failed.HasWideSteps = steps <= WidestSteps * leaning && ledges <= mostLedges * leaning;
       return failed;
@@ -704,6 +718,15 @@ class WallsOnWedges {
           for (const TopoDS_Shape& image : imagesOf(wall.Key())) Append(moved, each.Face, image);
     Finish(moved, whole);
     return moved;
+  }
+
+  // Whether a step is there only because a block ends.
+  bool LiesAtFarEnd(const TopoDS_Face& iFace) const {
+    return std::ranges::any_of(_Blocks, [&](const auto& iBlock) {
+      return std::ranges::any_of(iBlock.second.GetFarSides(), [&](const TopoDS_Shape& iSide) {
+        return AreSamePlane(BRep_Tool::Surface(iFace), BRep_Tool::Surface(TopoDS::Face(iSide)));
+      });
+    });
   }
 
   static bool AreSamePlane(const Handle(Geom_Surface) & iFirst, const Handle(Geom_Surface) & iSecond) {
@@ -744,7 +767,8 @@ class WallsOnWedges {
   TopTools_ListOfShape _Wedges;
   std::vector<std::pair<Handle(Geom_Surface), WedgeBlock>> _Blocks;  // by new surfaces
   bool _AreOpen = false;                                             // some go on to the far end of their block
-  bool _IsNearlyRight = false;                                       // but for narrow steps
+  bool _EndsTooNear = false;                                         // right but for the steps there
+  bool _HasFeatures = false;                                         // that stand on the walls
 };
 
 }  // namespace
