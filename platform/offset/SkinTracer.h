@@ -123,6 +123,7 @@ class SkinTracer {
   std::vector<OldPlace> SpreadMovedPlaces(const MeshedSkin& iOld) const;
   bool StartWhereMissing(const MeshedSkin& iOld, std::vector<OldPlace>& ioPlaces);
   void FindTaking(const MeshedSkin& iOld, const OldPlace& iPlace);
+  void FindTakingAtCorners(const MeshedSkin& iOld);
 
   // SkinTracerKnown.cpp
   struct KnownEdges {  // by their numbers in the settled skin

@@ -258,6 +258,31 @@ void SkinTracer::FindTaking(const MeshedSkin& iOld, const OldPlace& iPlace) {
   _Taking.insert(ridges.begin(), ridges.end());
 }
 
+// Round corners, where the edge over a ridge ends at a third face: what faces take there is too small for places all over the
+// skin.
+void SkinTracer::FindTakingAtCorners(const MeshedSkin& iOld) {
+  constexpr int turns = 8;
+  const double way = _Free.GetLongestWay(), least = 0.1 * way, within = 1.005 * way;
+  const auto look = [&](int iSheet, const gp_XYZ& iCorner) {
+    gp_XY at = _Free.StartFor(iSheet, iCorner);
+    const gp_XYZ normal = _Free.Measure(iSheet, iCorner, at).Normal;
+    const gp_XYZ across = (normal ^ (std::abs(normal.Z()) < 0.9 ? gp_XYZ(0, 0, 1) : gp_XYZ(1, 0, 0))).Normalized();
+    for (int turn = 0; turn < turns; turn++)
+      for (const double far : {0.2, 0.4, 0.7}) {
+        const double angle = 2 * M_PI * turn / turns;
+        gp_XYZ point = iCorner + (across * std::cos(angle) + (normal ^ across) * std::sin(angle)) * (far * way);
+        const FreePlaces::Height height = _Free.Measure(iSheet, point, at);
+        point -= height.Normal * (_Free.GetSide() * height.Value);
+        if (_Free.FindCoveringRidges(point, least).empty()) continue;
+        if (iOld.GetDistance(FromEngine(gp_Pnt(point)), within) >= within) continue;  // not over the face itself
+        const gp_XYZ beyond = point + height.Normal * (0.05 * _Free.GetSide() * way);
+        FindTaking(iOld, {iSheet, point, at, FromEngine(gp_Pnt(beyond))});
+      }
+  };
+  for (const Node& node : _Nodes)
+    for (const int sheet : node.Sheets) look(sheet, node.Point);
+}
+
 // Where a face is free but within no outline, the nearest edge isn't known yet. Whether there are such places. Others are taken
 // from the list when they aren't free.
 bool SkinTracer::StartWhereMissing(const MeshedSkin& iOld, std::vector<OldPlace>& ioPlaces) {
@@ -290,6 +315,7 @@ MovedFacesResult SkinTracer::Run() {
   std::vector<OldPlace> places = SpreadMovedPlaces(old);
   while (!_Reason && StartWhereMissing(old, places)) {
   }
+  if (!_Reason) FindTakingAtCorners(old);
   if (!_Reason && _HasKnown && std::ranges::any_of(_Paths, [&](const Path& iPath) { return RunsOnTooFar(iPath); }))
     _Reason = "free-form face runs on";
   if (_Reason || _Paths.empty()) {

@@ -380,6 +380,17 @@ TEST_F(Hollow, ASkinMayBeASideOfItsVolume) {
   }
 }
 
+// What lies within the wall below a square pocket, deeper than it does beside that.
+static double MeasureWallBelow(double iSide, double iDepth, double iWall) {
+  double volume = 0;
+  constexpr int layers = 1000;
+  for (int i = 0; i < layers; i++) {
+    const double down = iWall - iDepth + iDepth * (i + 0.5) / layers, grown = std::sqrt(iWall * iWall - down * down);
+    volume += (iSide * iSide + 4 * iSide * grown + M_PI * grown * grown) * iDepth / layers;
+  }
+  return volume;
+}
+
 // Below a shallow pocket the cavity would lose skin to faces that run on until they meet: a ball rolls there.
 TEST_F(Hollow, ShallowPocketsTakeNoSkinFromTheFacesBeside) {
   constexpr double wall = 2, depth = 0.5, side = 10, radius = 15, height = 12;
@@ -387,15 +398,26 @@ TEST_F(Hollow, ShallowPocketsTakeNoSkinFromTheFacesBeside) {
   ZorBody* const body = ZorCreateBodyFromShape(Factory, Cut(MakeCylinder({0, 0, 0}, radius, height), pocket));
   ZorShellOperator hollow(body, nullptr, -wall, 0);
   ASSERT_EQ(hollow.Run(), 1);
-  double below = 0;  // what lies within the wall below the pocket, deeper than it does beside that
-  constexpr int layers = 1000;
-  for (int i = 0; i < layers; i++) {
-    const double down = wall - depth + depth * (i + 0.5) / layers, grown = std::sqrt(wall * wall - down * down);
-    below += (side * side + 4 * side * grown + M_PI * grown * grown) * depth / layers;
-  }
   const double whole = M_PI * radius * radius * height - side * side * depth,
-               cavity = M_PI * std::pow(radius - wall, 2) * (height - 2 * wall) - below;
+               cavity = M_PI * std::pow(radius - wall, 2) * (height - 2 * wall) - MeasureWallBelow(side, depth, wall);
   EXPECT_NEAR(ZorBodyFigures(*hollow.GetResult()).Volume, whole - cavity, 0.1);
+}
+
+// Where a step ends at the sides, the corner of the cavity would take skin from them, too.
+TEST_F(Hollow, StepsTakeNoSkinFromTheSidesAtTheirEnds) {
+  constexpr double wall = 2, width = 40, height = 15, stepWidth = 10, stepHeight = 5, side = 12, depth = 0.5, radius = 3;
+  TopoDS_Shape solid = MakeBox({0, 0, 0}, {width, width, height});
+  solid = Cut(solid, MakeBox({width - stepWidth, -1, height - stepHeight}, {width + 1, width + 1, height + 1}));
+  solid = Cut(solid, MakeBox({8, 6, -1}, {8 + side, 6 + side, depth}));
+  solid = Cut(solid, MakeCylinder({12, 30, -1}, radius, height + 2));
+  ZorBody* const body = ZorCreateBodyFromShape(Factory, solid);
+  ZorShellOperator hollow(body, nullptr, -wall, 0);
+  ASSERT_EQ(hollow.Run(), 1);
+  const double corner = (1 - M_PI / 4) * wall * wall,  // that the wall round the step lacks
+      section = (width - 2 * wall) * (height - 2 * wall) - stepWidth * stepHeight + corner,
+               cavity = section * (width - 2 * wall) - M_PI * std::pow(radius + wall, 2) * (height - 2 * wall) -
+                        MeasureWallBelow(side, depth, wall);
+  EXPECT_NEAR(ZorBodyFigures(*hollow.GetResult()).Volume, ZorBodyFigures(*body).Volume - cavity, 0.1);
 }
 
 // Walls of slanting pockets meet where they can't run on to a corner. The cavity is all that lies deeper than the wall, which is
