@@ -1,12 +1,15 @@
 #include "lean/LeaningWalls.h"
 
 #include <BRepAdaptor_Curve.hxx>
+#include <BRepBndLib.hxx>
 #include <BRepTools.hxx>
 #include <BRep_Tool.hxx>
+#include <Bnd_Box.hxx>
 #include <GeomAdaptor_Surface.hxx>
 #include <Geom_ConicalSurface.hxx>
 #include <Geom_Plane.hxx>
 #include <Standard_Failure.hxx>
+#include <TopExp.hxx>
 #include <TopoDS_Iterator.hxx>
 #include <TopoDS_Wire.hxx>
 #include <algorithm>
@@ -705,8 +708,8 @@ class WallLeaner {
     return true;
   }
 
-  // Several runs begin alike, and what fails is tried again when other walls have leaned: what came of the same walls of a solid
-  // is known then. Without wedges there are no steps.
+  // Several runs begin alike: what came of the same walls of a solid is known then. What failed fails again as long as nothing
+  // has changed beside the walls. Without wedges there are no steps.
   struct KnownWay {
     TopoDS_Shape Solid;
     std::vector<NewSurface> Surfaces;
@@ -719,13 +722,40 @@ class WallLeaner {
       return iFirst.Face.IsEqual(iSecond.Face) && AreSameSurface(iFirst.Surface, iSecond.Surface);
     };
     const auto known = std::ranges::find_if(*_Known, [&](const KnownWay& iWay) {
-      return iWay.Solid.IsEqual(_Result.Shape) && iWay.MostSteps == iMostSteps &&
-             std::ranges::equal(iWay.Surfaces, iSurfaces, isSame);
+      return iWay.MostSteps == iMostSteps && std::ranges::equal(iWay.Surfaces, iSurfaces, isSame) &&
+             (iWay.Solid.IsEqual(_Result.Shape) ||
+              (iMostSteps > 0 && iWay.Moved.Shape.IsNull() && !HasChangedBeside(iSurfaces, iWay.Solid)));
     });
     if (known != _Known->end()) return known->Moved;
     const Resurfaced moved = iMake();
     _Known->push_back({_Result.Shape, iSurfaces, iMostSteps, moved});
     return moved;
+  }
+  // Whether the solid has other faces than before where wedges at these walls reach.
+  bool HasChangedBeside(const std::vector<NewSurface>& iWalls, const TopoDS_Shape& iBefore) const {
+    Bnd_Box place;
+    for (const NewSurface& wall : iWalls) {
+      const TopoDS_Face& face = TopoDS::Face(wall.Face);
+      BRepBndLib::Add(face, place);
+      VisitEdges(face, [&](const TopoDS_Edge& iEdge) {
+        for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge))
+          if (!next.IsSame(face) && IsSmooth(iEdge, face, TopoDS::Face(next))) BRepBndLib::Add(next, place);
+      });
+    }
+    place.Enlarge(2 * WedgeBlock::Near * _Way.Sine / _Way.Cosine * std::sqrt(place.SquareExtent()));
+    const auto isBeside = [&](const TopoDS_Shape& iFace) {
+      Bnd_Box box;
+      BRepBndLib::Add(iFace, box);
+      return !place.IsOut(box);
+    };
+    TopTools_IndexedMapOfShape before;
+    TopExp::MapShapes(iBefore, TopAbs_FACE, before);
+    const auto hasOther = [&](const TopTools_IndexedMapOfShape& iFaces, const TopTools_IndexedMapOfShape& iOthers) {
+      for (int face = 1; face <= iFaces.Extent(); ++face)
+        if (!iOthers.Contains(iFaces(face)) && isBeside(iFaces(face))) return true;
+      return false;
+    };
+    return hasOther(_Maps.Faces, before) || hasOther(before, _Maps.Faces);
   }
   static bool AreSameSurface(const Handle(Geom_Surface) & iFirst, const Handle(Geom_Surface) & iSecond) {
     const GeomAdaptor_Surface first(iFirst), second(iSecond);

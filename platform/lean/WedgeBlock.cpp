@@ -9,8 +9,10 @@
 #include <GeomAdaptor_Surface.hxx>
 #include <TopoDS.hxx>
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numbers>
+#include <span>
 
 #include "lean/DraftCells.h"
 #include "lean/MouldSkin.h"
@@ -49,9 +51,11 @@ struct WedgeSection {
   TopoDS_Face Face;
   TopoDS_Edge Back, Foot;  // at the wall, and across the far end
 };
-// Three corners: where the surfaces meet, and their far ends.
-WedgeSection MakeSection(const gp_Pnt& iTip, const gp_Pnt& iAtWall, const gp_Pnt& iAtNew) {
-  BRepBuilderAPI_MakePolygon border(iTip, iAtWall);
+// From where the surfaces meet, with one more corner or none, to their far ends.
+WedgeSection MakeSection(std::span<const gp_Pnt> iToWall, const gp_Pnt& iAtWall, const gp_Pnt& iAtNew) {
+  BRepBuilderAPI_MakePolygon border;
+  for (const gp_Pnt& corner : iToWall) border.Add(corner);
+  border.Add(iAtWall);
   const TopoDS_Edge back = border.Edge();
   border.Add(iAtNew);
   const TopoDS_Edge foot = border.Edge();
@@ -125,7 +129,7 @@ bool WedgeBlock::BetweenPlanes(const gp_Pln& iFrom, const gp_Pln& iTo, const gp_
   low += _Margin;
   const gp_Pnt start = apex.Translated(along * (left - _Margin)), foot = start.Translated(down * low);
   const WedgeSection section =
-      MakeSection(start, foot.Translated(normal * (-_Side * _Overlap)), foot.Translated(normal * (slope * low)));
+      MakeSection({&start, 1}, foot.Translated(normal * (-_Side * _Overlap)), foot.Translated(normal * (slope * low)));
   BRepPrimAPI_MakePrism prism(section.Face, along * (right - left + 2 * _Margin));
   _Shape = prism.Shape();
   _Back = TopoDS::Face(prism.Generated(section.Back).First());
@@ -199,9 +203,12 @@ bool WedgeBlock::BetweenRounds(const GeomAdaptor_Surface& iFrom, const gp_Cone& 
   const double more = std::min(_Margin / narrowest, std::max(0., whole - _LastTurn + _FirstTurn) / 3);
   const gp_Vec start = _Middle.Rotated(*_Axis, _FirstTurn - more);
   const auto at = [&](double iHeight, double iRadius) { return _Axis->Location().Translated(way * iHeight + start * iRadius); };
-  const double end = tip + down * low;
-  const WedgeSection section =
-      MakeSection(at(tip, from->At(tip)), at(end, from->At(end) - out * _Side * _Overlap), at(end, to.At(end)));
+  // Within the matter it goes along the wall: what is nearly a cylinder takes the engine long. Outside it may lie before others,
+  // the more so the nearer to the tip.
+  const double end = tip + down * low, beside = tip + down * std::min(_Overlap, low / 2);
+  const std::array toWall{at(tip, from->At(tip)), at(beside, from->At(beside) - out * _Side * _Overlap)};
+  const WedgeSection section = MakeSection(std::span(toWall).first(_Side > 0 ? 2 : 1),
+                                           at(end, from->At(end) - out * _Side * _Overlap), at(end, to.At(end)));
   BRepPrimAPI_MakeRevol ring(section.Face, *_Axis, _LastTurn - _FirstTurn + 2 * more);
   _Shape = ring.Shape();
   if (VolumeInside(_Shape) < 0) _Shape.Reverse();
