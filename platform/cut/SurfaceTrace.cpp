@@ -25,10 +25,9 @@ class Tracer {
  public:
   Tracer(const Handle(ShapeAnalysis_Surface) & iSurface, const Handle(Geom_Curve) & iCurve) : _Surface(iSurface), _Curve(iCurve) {
     const Handle(Geom_Surface) surface = iSurface->Surface();
-    double low[2], high[2];
-    surface->Bounds(low[0], high[0], low[1], high[1]);
-    _Turns[0] = surface->IsUClosed() ? high[0] - low[0] : 0;
-    _Turns[1] = surface->IsVClosed() ? high[1] - low[1] : 0;
+    surface->Bounds(_Low[0], _High[0], _Low[1], _High[1]);
+    _Turns[0] = surface->IsUClosed() ? _High[0] - _Low[0] : 0;
+    _Turns[1] = surface->IsVClosed() ? _High[1] - _Low[1] : 0;
   }
 
   // Null without tangent plane.
@@ -36,7 +35,10 @@ class Tracer {
     gp_Pnt point, under;
     gp_Vec along, u, v;
     _Curve->D1(iParam, point, along);
-    gp_Pnt2d place = iNear ? _Surface->NextValueOfUV(*iNear, point, fit / 10) : _Surface->ValueOfUV(point, fit / 10);
+    const std::optional<gp_Pnt2d> next = iNear ? FindFootNear(*iNear, point) : std::nullopt;
+    gp_Pnt2d place = next    ? *next
+                     : iNear ? _Surface->NextValueOfUV(*iNear, point, fit / 10)
+                             : _Surface->ValueOfUV(point, fit / 10);
     for (const int way : {1, 2})  // at a seam the foot may come back on its other side
       if (const double turn = _Turns[way - 1]; iNear && turn > 0)
         place.SetCoord(way, place.Coord(way) + turn * std::round((iNear->Coord(way) - place.Coord(way)) / turn));
@@ -71,9 +73,46 @@ class Tracer {
   }
 
  private:
+  // By Newton's steps, which slide along the surface's border where the foot lies on it: there the engine searches the whole
+  // surface each time. None where they lead astray, or over a seam.
+  std::optional<gp_Pnt2d> FindFootNear(const gp_Pnt2d& iNear, const gp_Pnt& iPoint) const {
+    constexpr int mostSteps = 12;
+    double place[2] = {iNear.X(), iNear.Y()};
+    for (int turn = 0; turn < mostSteps; turn++) {
+      gp_Pnt under;
+      gp_Vec along[2], bend[2], twist;
+      _Surface->Surface()->D2(place[0], place[1], under, along[0], along[1], bend[0], bend[1], twist);
+      const gp_Vec away(under, iPoint);
+      double pull[2], slope[2], step[2] = {0, 0};
+      bool isFree[2];
+      for (const int way : {0, 1}) {
+        pull[way] = away * along[way];
+        slope[way] = along[way].SquareMagnitude() - away * bend[way];
+        if (!(slope[way] > 0)) return {};
+        isFree[way] = pull[way] > 0 ? place[way] < _High[way] : place[way] > _Low[way];
+      }
+      const double mixed = along[0] * along[1] - away * twist, determinant = slope[0] * slope[1] - mixed * mixed;
+      if (!(determinant > 1e-12 * slope[0] * slope[1])) return {};
+      for (const int way : {0, 1})
+        if (isFree[way])
+          step[way] =
+              isFree[1 - way] ? (pull[way] * slope[1 - way] - mixed * pull[1 - way]) / determinant : pull[way] / slope[way];
+      double before[2];
+      for (const int way : {0, 1}) {
+        before[way] = place[way];
+        place[way] = std::clamp(place[way] + step[way], _Low[way], _High[way]);
+        if (_Turns[way] > 0 && place[way] != before[way] + step[way]) return {};
+      }
+      if ((along[0] * (place[0] - before[0]) + along[1] * (place[1] - before[1])).Magnitude() < fit / 10)
+        return gp_Pnt2d(place[0], place[1]);
+    }
+    return {};
+  }
+
   Handle(ShapeAnalysis_Surface) _Surface;
   Handle(Geom_Curve) _Curve;
-  double _Turns[2];  // of a closed surface, else 0
+  double _Low[2], _High[2];  // of the surface
+  double _Turns[2];          // of a closed surface, else 0
 };
 
 }  // namespace

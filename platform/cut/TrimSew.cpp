@@ -48,6 +48,7 @@ TrimSewRun::TrimSewRun(const TopoDS_Shape& iTarget, const TopoDS_Shape& iTool, d
     : _Target(iTarget),
       _Original(iTool),
       _Options(iOptions),
+      _Surfaces(iOptions.Surfaces ? *iOptions.Surfaces : _OwnSurfaces),
       _Tolerance(iTolerance),
       _Context(new IntTools_Context),
       _ToolCopy(iTool, false, false) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <Geom2d_Curve.hxx>
+#include <IntTools_Context.hxx>
 #include <NCollection_DataMap.hxx>
 #include <ShapeAnalysis_Surface.hxx>
 #include <TColStd_MapTransientHasher.hxx>
@@ -17,9 +18,12 @@
 
 // Where border edges of tools meet the edges of a target, by their parameters.
 using TrimSewCuts = NCollection_DataMap<TopoDS_Shape, std::vector<double>, TopTools_ShapeMapHasher>;
-// What finds places on surfaces. On splines it takes long to make.
-using TrimSewSurfaces =
-    NCollection_DataMap<Handle(Standard_Transient), Handle(ShapeAnalysis_Surface), TColStd_MapTransientHasher>;
+// What finds places on surfaces, and tells which lie within a face of the target. On splines, and for faces with many holes, it
+// takes long to make.
+struct TrimSewSurfaces {
+  NCollection_DataMap<Handle(Standard_Transient), Handle(ShapeAnalysis_Surface), TColStd_MapTransientHasher> Finders;
+  Handle(IntTools_Context) Insides = new IntTools_Context;
+};
 
 // What a caller knows beforehand.
 struct TrimSewOptions {

@@ -323,7 +323,7 @@ std::vector<double> TrimSewRun::FindCutsBeyond(const Border& iBorder, const Bnd_
       if (_Faces[face].Surface->Value(places.back()).Distance(iPoint) > _Tolerance) return false;
     }
     for (std::size_t i = 0; i < places.size(); i++)
-      if (_Context->FClass2d(_Faces[iFaces[i]].Shape).Perform(places[i]) != TopAbs_OUT) return false;
+      if (!IsOutside(_Faces[iFaces[i]], places[i])) return false;
     return true;
   };
   if (_Rays.empty()) FindRays();

@@ -128,9 +128,13 @@ std::vector<int> TrimSewRun::FacesAt(const TopoDS_Vertex& iVertex) const {
 }
 
 const Handle(ShapeAnalysis_Surface) & TrimSewRun::FinderOn(const Handle(Geom_Surface) & iSurface) {
-  TrimSewSurfaces& known = _Options.Surfaces ? *_Options.Surfaces : _OwnSurfaces;
+  auto& known = _Surfaces.Finders;
   if (!known.IsBound(iSurface)) known.Bind(iSurface, new ShapeAnalysis_Surface(iSurface));
   return known.Find(iSurface);
+}
+
+bool TrimSewRun::IsOutside(const TargetFace& iFace, const gp_Pnt2d& iPlace) const {
+  return _Surfaces.Insides->FClass2d(iFace.Shape).Perform(iPlace) == TopAbs_OUT;
 }
 
 void TrimSewRun::ReadSurface(TargetFace& ioFace) {
@@ -212,7 +216,7 @@ int TrimSewRun::FindFaceAmong(const std::vector<int>& iCandidates, const std::ve
   int face = -1;
   for (const Found& one : found) {
     Rank rank(-std::ranges::count(iAtEnds, one.Face), false, !_Replaced.Contains(_Faces[one.Face].Shape), one.Gap);
-    if (found.size() > 1 && _Context->FClass2d(_Faces[one.Face].Shape).Perform(one.Middle) == TopAbs_OUT)
+    if (found.size() > 1 && IsOutside(_Faces[one.Face], one.Middle))
       rank = {std::get<0>(rank), true, std::get<2>(rank), DistanceTo(_Faces[one.Face], iSamples[0])};
     if (face >= 0 && rank >= best) continue;
     best = rank;

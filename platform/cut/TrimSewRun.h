@@ -139,6 +139,7 @@ class TrimSewRun {
   std::vector<int> FacesAt(const TopoDS_Vertex& iVertex) const;
   void ReadSurface(TargetFace& ioFace);
   const Handle(ShapeAnalysis_Surface) & FinderOn(const Handle(Geom_Surface) & iSurface);
+  bool IsOutside(const TargetFace& iFace, const gp_Pnt2d& iPlace) const;
   Bnd_Box BoxOf(const TargetFace& iFace) const;  // of its edges
   std::vector<int> FindFacesRound(const std::vector<gp_Pnt>& iPoints);
   double DistanceTo(const TargetFace& iFace, const gp_Pnt& iPoint) const;
@@ -230,6 +231,7 @@ class TrimSewRun {
   TopoDS_Shape _Target, _Original, _Tool;
   const TrimSewOptions& _Options;
   TrimSewSurfaces _OwnSurfaces;
+  TrimSewSurfaces& _Surfaces;  // these, or the caller's
   TopTools_MapOfShape _Replaced, _Sewn, _Corners;
   double _Tolerance;
   Handle(IntTools_Context) _Context;
