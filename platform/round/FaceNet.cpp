@@ -71,6 +71,19 @@ FaceNet::FaceNet(const TopoDS_Shape& iShape, double iDeflection, const FaceNet* 
   if (iFormer && iFormer->_Deflection == _Deflection) TakeOver(*iFormer);
 }
 
+std::shared_ptr<const FaceNet::Corners> FaceNet::FindCorners() const {
+  const auto corners = std::make_shared<Corners>();
+  for (const NetFace& face : _Faces) TopExp::MapShapes(face.Face, TopAbs_VERTEX, corners->Vertices);
+  corners->Edges.resize(corners->Vertices.Extent() + 1);
+  for (int edge = 0; edge < GetEdgeCount(); ++edge) {
+    TopoDS_Vertex ends[2];
+    TopExp::Vertices(GetEdge(edge), ends[0], ends[1]);
+    for (const TopoDS_Vertex& end : ends)
+      if (!end.IsNull()) corners->Edges[corners->Vertices.FindIndex(end)].push_back(edge);
+  }
+  return corners;
+}
+
 void FaceNet::TakeOver(const FaceNet& iFormer) {
   std::vector<int> formerOf(_Borders.size(), -1);
   for (NetFace& face : _Faces) {

@@ -93,6 +93,9 @@ class ZorPlatformAPI FaceNet {
   const Bnd_Box& GetBox(int iFace) const;
   const TopoDS_Edge& GetEdge(int iEdge) const { return TopoDS::Edge(_EdgeMap(iEdge + 1)); }
   const std::vector<int>& BordersOf(int iEdge) const { return _BordersOfEdge[iEdge]; }
+  // Vertices count from 1.
+  const TopTools_IndexedMapOfShape& GetVertices() const { return GetCorners().Vertices; }
+  const std::vector<int>& EdgesAt(int iVertex) const { return GetCorners().Edges[iVertex]; }
   const FaceBorder& GetBorder(int iBorder) const {
     GetFace(_Borders[iBorder].Face);
     return _Borders[iBorder];
@@ -124,6 +127,15 @@ class ZorPlatformAPI FaceNet {
   std::optional<bool> ReachesInto(int iFace, const gp_Vec& iCentre, double iRadius) const;
 
  private:
+  struct Corners {
+    TopTools_IndexedMapOfShape Vertices;
+    std::vector<std::vector<int>> Edges;  // by vertex
+  };
+  const Corners& GetCorners() const {
+    if (!_Corners) _Corners = FindCorners();
+    return *_Corners;
+  }
+  std::shared_ptr<const Corners> FindCorners() const;
   void TakeOver(const FaceNet& iFormer);
   void Prepare(int iFace) const;
   BorderLine MakeLine(const FaceBorder& iBorder) const;
@@ -135,6 +147,7 @@ class ZorPlatformAPI FaceNet {
   TopTools_IndexedMapOfShape _FaceMap, _EdgeMap;
   std::vector<std::vector<int>> _BordersOfEdge;
   double _Deflection;
+  mutable std::shared_ptr<const Corners> _Corners;  // made when first asked for
   mutable std::vector<NetFace> _Faces;
   mutable std::vector<FaceBorder> _Borders;
   mutable std::vector<std::shared_ptr<const BorderLine>> _Lines;

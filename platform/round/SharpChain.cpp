@@ -2,8 +2,6 @@
 
 #include <BRepAdaptor_Curve.hxx>
 #include <TopExp.hxx>
-#include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
-#include <TopTools_ListOfShape.hxx>
 #include <TopoDS_Vertex.hxx>
 #include <algorithm>
 #include <numeric>
@@ -50,9 +48,6 @@ bool Continues(const EdgeEnd& iFirst, const EdgeEnd& iSecond) {
 
 std::vector<SharpChain> FindSharpChains(const FaceNet& iNet, const std::function<bool(int)>& iIsLeftOut,
                                         const std::vector<int>* iEdges) {
-  TopTools_IndexedDataMapOfShapeListOfShape edgesAt;
-  for (int edge = 0; edge < iNet.GetEdgeCount(); ++edge)
-    TopExp::MapShapesAndAncestors(iNet.GetEdge(edge), TopAbs_VERTEX, TopAbs_EDGE, edgesAt);
   std::vector<int> todo;
   if (iEdges) {
     todo = *iEdges;
@@ -80,8 +75,7 @@ std::vector<SharpChain> FindSharpChains(const FaceNet& iNet, const std::function
   const auto nextOf = [&](int iEdge, int iEnd) {
     const EdgeEnds& edge = look(iEdge);
     int next = -1;
-    for (const TopoDS_Shape& shape : edgesAt.FindFromKey(edge.Corners[iEnd])) {
-      const int other = iNet.FindEdge(shape);
+    for (const int other : iNet.EdgesAt(iNet.GetVertices().FindIndex(edge.Corners[iEnd]))) {
       const EdgeEnds& ends = look(other);
       for (int end = 0; end < int(ends.Ends.size()); ++end) {
         if ((other == iEdge && end == iEnd) || !ends.Corners[end].IsSame(edge.Corners[iEnd]) ||

@@ -9,25 +9,18 @@
 #include <algorithm>
 
 void SharpSolid::Read(const TopoDS_Shape& iShape, double iDeflection) {
+  if (_Net && _Shape.IsEqual(iShape) && _Net->GetDeflection() == iDeflection) return;
+  _Shape = iShape;
   // The next run begins with the same solid, most likely.
   _Net = _Net ? std::make_shared<const FaceNet>(iShape, iDeflection, _Net.get()) : FaceNet::Share(iShape, iDeflection);
-  _Vertices.Clear();
   _BoxesOfSewn.Clear();
   _Lengths.assign(_Net->GetEdgeCount(), 0);
-  TopExp::MapShapes(iShape, TopAbs_VERTEX, _Vertices);
-  _EdgesAt.assign(_Vertices.Extent() + 1, {});
-  for (int edge = 0; edge < _Net->GetEdgeCount(); ++edge) {
-    TopoDS_Vertex ends[2];
-    TopExp::Vertices(_Net->GetEdge(edge), ends[0], ends[1]);
-    for (const TopoDS_Vertex& end : ends)
-      if (!end.IsNull()) _EdgesAt[_Vertices.FindIndex(end)].push_back(edge);
-  }
 }
 
 gp_Vec SharpSolid::PointOf(int iVertex) const { return gp_Vec(BRep_Tool::Pnt(GetVertex(iVertex)).XYZ()); }
 
 bool SharpSolid::IsAtBorder(int iVertex) const {
-  return std::ranges::any_of(_EdgesAt[iVertex], [&](int iEdge) { return _Net->BordersOf(iEdge).size() == 1; });
+  return std::ranges::any_of(EdgesAt(iVertex), [&](int iEdge) { return _Net->BordersOf(iEdge).size() == 1; });
 }
 
 gp_Pnt2d SharpSolid::PlaceOfVertex(int iVertex, int iFace) const {
@@ -43,13 +36,13 @@ gp_Pnt2d SharpSolid::PlaceOfVertex(int iVertex, int iFace) const {
 
 std::vector<int> SharpSolid::FindCaps(int iVertex, int iEdge) const {
   std::map<int, int> groups;
-  for (const int edge : _EdgesAt[iVertex])
+  for (const int edge : EdgesAt(iVertex))
     for (const int border : _Net->BordersOf(edge)) groups[_Net->GetBorder(border).Face] = _Net->GetBorder(border).Face;
   const auto rootOf = [&](int iFace) {
     while (groups[iFace] != iFace) iFace = groups[iFace];
     return iFace;
   };
-  for (const int edge : _EdgesAt[iVertex]) {
+  for (const int edge : EdgesAt(iVertex)) {
     const std::vector<int>& pair = _Net->BordersOf(edge);
     if (pair.size() == 2 && _Net->IsSmooth(pair[0]))
       groups[rootOf(_Net->GetBorder(pair[0]).Face)] = rootOf(_Net->GetBorder(pair[1]).Face);
@@ -64,7 +57,7 @@ std::vector<int> SharpSolid::FindCaps(int iVertex, int iEdge) const {
 
 std::vector<SharpSolid::EdgeWay> SharpSolid::FindSidesOfCap(int iVertex, int iEdge, int iCap) const {
   std::vector<EdgeWay> sides;
-  for (const int edge : _EdgesAt[iVertex]) {
+  for (const int edge : EdgesAt(iVertex)) {
     if (edge == iEdge || !IsSharp(edge) || BorderOn(edge, iCap) < 0) continue;
     if (std::ranges::none_of(_Net->BordersOf(iEdge),
                              [&](int iBorder) { return BorderOn(edge, _Net->GetBorder(iBorder).Face) >= 0; }))

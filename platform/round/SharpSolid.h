@@ -2,7 +2,6 @@
 
 #include <BRepExtrema_ExtPF.hxx>
 #include <NCollection_DataMap.hxx>
-#include <TopTools_IndexedMapOfShape.hxx>
 #include <TopTools_MapOfShape.hxx>
 #include <TopTools_ShapeMapHasher.hxx>
 #include <array>
@@ -19,11 +18,11 @@ class SharpSolid {
   void Read(const TopoDS_Shape& iShape, double iDeflection);
   const FaceNet& Net() const { return *_Net; }
 
-  int CountVertices() const { return _Vertices.Extent(); }
-  const TopoDS_Vertex& GetVertex(int iVertex) const { return TopoDS::Vertex(_Vertices(iVertex)); }
-  int FindVertex(const TopoDS_Shape& iVertex) const { return _Vertices.FindIndex(iVertex); }
+  int CountVertices() const { return _Net->GetVertices().Extent(); }
+  const TopoDS_Vertex& GetVertex(int iVertex) const { return TopoDS::Vertex(_Net->GetVertices()(iVertex)); }
+  int FindVertex(const TopoDS_Shape& iVertex) const { return _Net->GetVertices().FindIndex(iVertex); }
   gp_Vec PointOf(int iVertex) const;
-  const std::vector<int>& EdgesAt(int iVertex) const { return _EdgesAt[iVertex]; }
+  const std::vector<int>& EdgesAt(int iVertex) const { return _Net->EdgesAt(iVertex); }
   bool IsAtBorder(int iVertex) const;  // of a skin
   gp_Pnt2d PlaceOfVertex(int iVertex, int iFace) const;
   // Faces there that are neither beside the edge nor joined smoothly to those that are.
@@ -55,9 +54,8 @@ class SharpSolid {
 
  private:
   std::shared_ptr<const FaceNet> _Net;
-  TopTools_IndexedMapOfShape _Vertices;
-  std::vector<std::vector<int>> _EdgesAt;  // by vertex
-  mutable std::vector<double> _Lengths;    // by edge, measured when asked for; else 0
+  TopoDS_Shape _Shape;
+  mutable std::vector<double> _Lengths;  // by edge, measured when asked for; else 0
   mutable NCollection_DataMap<TopoDS_Shape, Bnd_Box, TopTools_ShapeMapHasher> _BoxesOfSewn;  // of faces that came since
   // The balls that were looked at, and whether the face reaches into them: most come again in the next round.
   struct FaceBalls {

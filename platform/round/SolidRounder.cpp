@@ -35,7 +35,8 @@ RoundedSolid RoundEdges(const TopoDS_Shape& iSolid, const std::vector<EdgeToRoun
     run = std::move(other);
     left = otherLeft;
   }
-  const bool isSound = !iFindFaults || run->TakeBackFaults(iFindFaults);
+  const bool isAnySewn = !run->GetView().Progress.Shape.IsSame(iSolid);
+  const bool isSound = !iFindFaults || !isAnySewn || run->TakeBackFaults(iFindFaults);
   RoundedSolid former = resultOf(*run);
   former.IsSound = isSound && iFindFaults;
   if (!isSound) return former;

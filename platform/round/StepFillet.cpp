@@ -12,6 +12,7 @@
 #include <cmath>
 #include <map>
 
+#include "math/ZorMathRoots.h"
 #include "round/CurvesThrough.h"
 #include "round/SmallSystem.h"
 #include "stream/ZorWatchedRun.h"
@@ -581,10 +582,11 @@ class StepMaker {
   }
   // Where the strips meet the surface of the face that the step runs into.
   CrossLine EndOnCap(int iEnd, double iLength) const {
-    constexpr int pieces = 20, halvings = 45;
+    constexpr int pieces = 20;
     const int cap = _Step.Caps[iEnd];
     const double sum = _Step.Radii[0] + _Step.Radii[1],
                  inside = _Row.ShareAt(iEnd == 0 ? std::min(sum, iLength) : std::max(0.0, iLength - sum));
+    const ZorMathInterval between{std::min<double>(inside, iEnd), std::max<double>(inside, iEnd)};
     CrossLine line;
     for (const int ball : {0, 1}) {
       std::vector<gp_Pnt> points;
@@ -592,17 +594,17 @@ class StepMaker {
       gp_Pnt2d foot = _Net.FindFoot(cap, gp_Vec(_Surfaces[ball]->Value(0, iEnd).XYZ()));
       for (int i = 0; i <= pieces; ++i) {
         const double across = double(i) / pieces;
-        const auto isBeyond = [&](double iPlace) {
+        const auto heightOver = [&](double iPlace) {
           const gp_Vec point(_Surfaces[ball]->Value(across, iPlace).XYZ());
           foot = _Net.FindFoot(cap, point, &foot);
           const SurfacePoint at = _Net.Evaluate(cap, foot);
-          return (point - at.Point) * at.Normal > 0;
+          return (point - at.Point) * at.Normal;
         };
-        double low = inside, high = iEnd;
-        if (isBeyond(low) || !isBeyond(high)) return {};
-        for (int turn = 0; turn < halvings; ++turn) (isBeyond((low + high) / 2) ? high : low) = (low + high) / 2;
-        places.emplace_back(across, low);
-        points.push_back(_Surfaces[ball]->Value(across, low));
+        if (heightOver(inside) > 0) return {};
+        const std::vector<double> met = ZorMathFindRoots(heightOver, between, {.Steps = 1});
+        if (met.empty()) return {};
+        places.emplace_back(across, met[0]);
+        points.push_back(_Surfaces[ball]->Value(across, met[0]));
       }
       line.OnFloors[ball] = places.front().Y();
       line.Middle = places.back().Y();
