@@ -24,6 +24,27 @@ static void PutOffBalls(RoundingPlan& ioPlan) {
   }
 }
 
+// A ball turns on the spot between two strips, and once at a vertex.
+static void StopAtBrokenTurns(RoundingPlan& ioPlan) {
+  const auto stopUnless = [&](const auto& iIsSound) {
+    for (const TightTurn& turn : ioPlan.Turns) {
+      if (!turn.IsExact) continue;
+      std::vector<StripTip*> tips;
+      for (const int vertex : turn.Ends)
+        if (const auto found = ioPlan.Endings.find(vertex); found != ioPlan.Endings.end())
+          for (const ChainEnd& ending : found->second) tips.push_back(&ioPlan.Chains[ending.Chain].Tips[ending.Tip]);
+      if (!iIsSound(turn, tips))
+        for (StripTip* const tip : tips) tip->How = StripFinish::Stop;
+    }
+  };
+  stopUnless([&](const TightTurn& iTurn, const auto&) {
+    return std::ranges::all_of(iTurn.Ends, [&](int iVertex) { return ioPlan.FindTurn(iVertex) == &iTurn; });
+  });
+  stopUnless([](const TightTurn&, const std::vector<StripTip*>& iTips) {
+    return iTips.size() >= 2 && std::ranges::all_of(iTips, [](const StripTip* iTip) { return iTip->How == StripFinish::Ball; });
+  });
+}
+
 void ChooseFinishes(const RoundingView& iView, const StripKind& iKind, RoundingPlan& ioPlan) {
   for (auto& [vertex, endings] : ioPlan.Endings) {
     for (ChainEnd& ending : endings) {  // rolling may have turned the chain round
@@ -91,12 +112,6 @@ void ChooseFinishes(const RoundingView& iView, const StripKind& iKind, RoundingP
       for (const ChainEnd& ending : endings)
         if (isShared(ending)) tipOf(ending).How = StripFinish::Stop;
   }
-  for (const TightTurn& turn : ioPlan.Turns) {
-    if (!turn.IsExact) continue;
-    const std::vector<ChainEnd> endings = ioPlan.EndingsAt(turn.Ends[0]);
-    const auto tipOf = [&](const ChainEnd& iEnding) -> StripTip& { return ioPlan.Chains[iEnding.Chain].Tips[iEnding.Tip]; };
-    if (!std::ranges::all_of(endings, [&](const ChainEnd& iEnding) { return tipOf(iEnding).How == StripFinish::Ball; }))
-      for (const ChainEnd& ending : endings) tipOf(ending).How = StripFinish::Stop;
-  }
+  StopAtBrokenTurns(ioPlan);
   if (iView.Progress.Cycle == 1 && iKind.IsRolled()) PutOffBalls(ioPlan);
 }
