@@ -87,7 +87,9 @@ ZorBody* ZorCloseSlivers(ZorTopData* iTopData, ZorBody* iSolid, const ZorBody* i
       const TopoDS_Shape now = exchange->Value(sewing.ModifiedSubShape(old));
       if (!now.IsNull() && !now.IsSame(old)) images.Append(now);
     };
-    result = ImportResult(iSolid->GetFactory(), closed, {iSolid}, {image, {}}, {}, iTopData->GetJournal());
+    ZorTemporary<ZorBody> made(ImportResult(iSolid->GetFactory(), closed, {iSolid}, {image, {}}, {}, iTopData->GetJournal()));
+    // What sewing has bent by its tolerance the engine takes as it is, but not always what our own cells make of it.
+    if (BRepCheck_Analyzer(ShapeOf(made.get())).IsValid()) result = made.release();
   });
   return result;
 }
