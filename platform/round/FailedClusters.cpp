@@ -66,6 +66,7 @@ void FailedClusters::LearnFrom(const StripCluster& iCluster, std::vector<Bnd_Box
   // To cut a strip at its openings takes longer than all else: not twice in vain.
   if (ShutOpenings(iCluster)) return;
   if (iCluster.IsTrial) return;
+  for (const int chain : iCluster.Chains) _Solid.AddEdges(_View.Plan.Chains[chain].Of, _Progress.Failed);
   // The others have changed the solid: it may fit later.
   if (!iChanged.empty()) {
     Failure failure = Describe(iCluster);

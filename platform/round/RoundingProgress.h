@@ -22,6 +22,7 @@ struct RoundingProgress {
   TopTools_DataMapOfShapeReal Radii;  // of the edges still to round
   TopTools_MapOfShape Refused;
   TopTools_MapOfShape Shut;        // edges whose strips end at openings: past them they couldn't be sewn
+  TopTools_MapOfShape Failed;      // edges whose strips couldn't be sewn: with these others would fail
   TopTools_MapOfShape TriedSteps;  // by the first edge of the convex chain
   // Marks on chains, by their edges: whose strips go on farther beyond their ends, which keep to the faces beside them, and whose
   // stops aren't risky.

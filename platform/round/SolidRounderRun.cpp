@@ -123,7 +123,7 @@ bool SolidRounderRun::RoundSteps(const std::vector<ChainStep>& iSteps) {
     }
     if (Attempt([&] { return EndAtStep(_Solid, step, _Plan.TipsOf(step))->Close(cluster); })) ready.push_back(std::move(cluster));
   }
-  _Sewing.Sew(ready);
+  for (const StripCluster& cluster : ready) _Sewing.Sew({cluster});  // few can be sewn
   return isAnyNew;
 }
 

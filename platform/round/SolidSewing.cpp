@@ -41,16 +41,18 @@ void SolidSewing::SewApart(const std::vector<StripCluster>& iClusters, const std
   }
 }
 
-// Those that failed before wait until nothing else can be sewn.
+// Those that failed before wait until nothing else can be sewn, or go alone where the solid has changed beside them since.
 void SolidSewing::SewReady(const std::vector<StripCluster>& iClusters) {
-  std::vector<StripCluster> fresh;
+  std::vector<StripCluster> fresh, doubtful;
+  const auto hasFailed = [&](int iChain) { return _Solid.IsMarked(_Progress.Failed, _View.Plan.Chains[iChain].Of); };
   std::vector<std::pair<const StripCluster*, std::vector<Bnd_Box>>> failed;  // and the bad places
   for (const StripCluster& cluster : iClusters)
     if (const std::vector<Bnd_Box>* const badPlaces = _Failed.FindKnown(cluster))
       failed.emplace_back(&cluster, *badPlaces);
     else
-      fresh.push_back(cluster);
+      (std::ranges::any_of(cluster.Chains, hasFailed) ? doubtful : fresh).push_back(cluster);
   Sew(fresh);
+  for (const StripCluster& cluster : doubtful) Sew({cluster});
   if (IsChanged()) return;
   _Failed.Clear();
   for (const auto& [cluster, badPlaces] : failed) _Failed.LearnFrom(*cluster, badPlaces, _Changed);
@@ -66,7 +68,7 @@ void SolidSewing::Accept(const TrimSewResult& iResult, const std::vector<StripCl
   for (TopTools_DataMapOfShapeReal::Iterator edge(_Progress.Radii); edge.More(); edge.Next())
     visitImages(edge.Key(), [&](const TopoDS_Shape& iImage) { radii.Bind(iImage, edge.Value()); });
   _Progress.Radii = radii;
-  for (TopTools_MapOfShape* const edges : {&_Progress.Refused, &_Progress.Shut, &_Progress.EdgesOfSteps}) {
+  for (TopTools_MapOfShape* const edges : {&_Progress.Refused, &_Progress.Shut, &_Progress.Failed, &_Progress.EdgesOfSteps}) {
     TopTools_MapOfShape images;
     for (TopTools_MapOfShape::Iterator edge(*edges); edge.More(); edge.Next())
       visitImages(edge.Key(), [&](const TopoDS_Shape& iImage) { images.Add(iImage); });
