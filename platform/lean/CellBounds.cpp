@@ -1,7 +1,10 @@
 #include "lean/CellBounds.h"
 #include "stream/ZorWatchedRun.h"
 
+#include <BRep_Tool.hxx>
+#include <Geom2d_Curve.hxx>
 #include <TColStd_Array1OfReal.hxx>
+#include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <algorithm>
 #include <cmath>
@@ -106,6 +109,61 @@ std::array<std::array<double, 4>, 2> CellBounds::HalvesOf(const std::array<doubl
   return halves;
 }
 
+// As a polygon in the parameters of the surface, with how far the border may lie beside it.
+void CellBounds::DrawBorder() {
+  constexpr int steps = 32;
+  for (TopExp_Explorer edge(_Surface->Face(), TopAbs_EDGE); edge.More(); edge.Next()) {
+    double first = 0, last = 0;
+    const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(TopoDS::Edge(edge.Current()), _Surface->Face(), first, last);
+    if (curve.IsNull()) {
+      _Border.push_back({{}, {}, 1e300});  // it may run anywhere
+      return;
+    }
+    std::array<gp_XY, steps + 1> points;
+    for (int k = 0; k <= steps; ++k) points[k] = curve->Value(first + (last - first) * k / steps).XY();
+    double bulge = 0;
+    for (int k = 1; k < steps; ++k) bulge = std::max(bulge, (points[k - 1] - points[k] * 2 + points[k + 1]).Modulus() / 4);
+    for (int k = 1; k <= steps; ++k) _Border.push_back({points[k - 1], points[k], bulge});
+  }
+}
+
+bool CellBounds::IsBesideFace(int iPart, double iGap) {
+  Part& part = _Parts[iPart];
+  if (_Curve || part.Count < 9 || iGap >= part.Within) return false;
+  if (iGap <= part.Beside) return true;
+  const bool isBeside = LiesBeside(part, iGap);
+  (isBeside ? part.Beside : part.Within) = iGap;
+  return isBeside;
+}
+
+// A face may be much smaller than the part of its surface round it.
+bool CellBounds::LiesBeside(const Part& iPart, double iGap) {
+  const gp_XY size(iPart.Params[1] - iPart.Params[0], iPart.Params[3] - iPart.Params[2]);
+  const double wide = (iPart.Places[0] - iPart.Places[6]).Modulus(), high = (iPart.Places[0] - iPart.Places[2]).Modulus();
+  if (std::min(wide, high) < 1e-12) return false;
+  if (_Border.empty()) DrawBorder();
+  const gp_XY middle(iPart.Params[0] + size.X() / 2, iPart.Params[2] + size.Y() / 2),
+      reach(size.X() * (0.5 + iGap / wide), size.Y() * (0.5 + iGap / high));
+  const auto passes = [&](const BorderPiece& iPiece) {
+    double from = 0, to = 1;
+    for (const int k : {1, 2}) {
+      const double start = iPiece.From.Coord(k) - middle.Coord(k), way = iPiece.To.Coord(k) - iPiece.From.Coord(k),
+                   most = reach.Coord(k) + iPiece.Bulge;
+      if (std::abs(way) < 1e-15) {
+        if (std::abs(start) > most) return false;
+        continue;
+      }
+      const double one = (-most - start) / way, other = (most - start) / way;
+      from = std::max(from, std::min(one, other));
+      to = std::min(to, std::max(one, other));
+    }
+    return from <= to;
+  };
+  if (std::ranges::any_of(_Border, passes)) return false;
+  if (!_Classifier) _Classifier = std::make_unique<BRepTopAdaptor_FClass2d>(_Surface->Face(), 1e-7);
+  return _Classifier->Perform(middle) == TopAbs_OUT;
+}
+
 int CellBounds::Halve(int iPart) {
   ZorGoOn();
   if (_Parts[iPart].First == 0) {
@@ -150,6 +208,7 @@ bool AreApart(CellBounds& ioBounds, CellBounds& ioOthers, double iGap, const std
       smallest = std::min(smallest, beside * way);
     }
     if (isAtVertex) continue;
+    if (ioBounds.IsBesideFace(first, iGap) || ioOthers.IsBesideFace(second, iGap)) continue;
     const double size = part.Size(), otherSize = other.Size();
     if (step >= mostSteps || std::max(size, otherSize) < smallest) return false;
     const int half = size > otherSize ? ioBounds.Halve(first) : ioOthers.Halve(second);

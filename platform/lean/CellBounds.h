@@ -2,6 +2,7 @@
 
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
+#include <BRepTopAdaptor_FClass2d.hxx>
 #include <TopoDS_Shape.hxx>
 #include <array>
 #include <memory>
@@ -14,27 +15,38 @@ class CellBounds {
 
   struct Part {
     std::array<double, 3> Low, High;
-    std::array<double, 4> Params;  // from and to along each parameter
-    int First = 0;                 // of its two halves; 0 while they aren't made
-    std::array<gp_XYZ, 9> Places;  // on it
-    int Count = 0;                 // of these; 0 where they tell too little
-    double Bulge = 0;              // between them, at most
+    std::array<double, 4> Params;        // from and to along each parameter
+    int First = 0;                       // of its two halves; 0 while they aren't made
+    std::array<gp_XYZ, 9> Places;        // on it
+    int Count = 0;                       // of these; 0 where they tell too little
+    double Bulge = 0;                    // between them, at most
+    double Beside = -1, Within = 1e300;  // gaps at which the part is known to lie beside the face, and not to
     double Size() const;
     // Whether a plane that lies in between, along the face, keeps another part away.
     bool IsBeside(const Part& iOther, double iGap) const;
   };
   const Part& operator[](int iPart) const { return _Parts[iPart]; }
   int Halve(int iPart);  // answers the first half, the other one comes next
+  // Whether a part of a face's surface lies further than a gap beside the face itself.
+  bool IsBesideFace(int iPart, double iGap);
 
  private:
   Part Bound(const std::array<double, 4>& iParams) const;
   std::array<std::array<double, 4>, 2> HalvesOf(const std::array<double, 4>& iParams) const;
   gp_Pnt PlaceAt(double iU, double iV) const;
+  void DrawBorder();
+  bool LiesBeside(const Part& iPart, double iGap);
 
   std::unique_ptr<BRepAdaptor_Curve> _Curve;
   std::unique_ptr<BRepAdaptor_Surface> _Surface;
   std::array<std::vector<double>, 2> _Knots;  // between them it is smooth
   std::vector<Part> _Parts;
+  struct BorderPiece {
+    gp_XY From, To;
+    double Bulge;
+  };
+  std::vector<BorderPiece> _Border;  // of a face, once it is asked for
+  std::unique_ptr<BRepTopAdaptor_FClass2d> _Classifier;
 };
 
 // Whether two cells stay further apart than a gap, but for vertices that they share. False too where that takes long to find.

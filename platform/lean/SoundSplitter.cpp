@@ -6,6 +6,9 @@
 #include <BRep_Tool.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
+#include <utility>
+
+#include "lean/TouchingFiller.h"
 
 namespace {
 
@@ -40,10 +43,13 @@ void SoundSplitter::Build(const Message_ProgressRange& iRange) {
   NotDone();
   Clear();
   if (myIsIntersectionNeeded) {
-    TopTools_ListOfShape all = myArguments;
-    for (const TopoDS_Shape& tool : myTools) all.Append(tool);
-    IntersectShapes(all, iRange);
-    if (HasErrors()) return;
+    TouchingFiller* const filler = new TouchingFiller;  // it goes with this one, too
+    filler->SetFuzzyValue(myFuzzyValue);
+    delete std::exchange(myDSFiller, filler);
+    if (!filler->Intersect(myArguments, myTools)) {
+      AddError(new BOPAlgo_AlertIntersectionFailed);
+      return;
+    }
   }
   CheckedBuilder* const builder = new CheckedBuilder(myAllocator);
   builder->SetArguments(myArguments);

@@ -11,6 +11,7 @@
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "engine/EngineProgress.h"
@@ -131,9 +132,17 @@ bool TouchingFiller::StayApart(int iCell, int iOther) {
   std::vector<CommonVertex> common;
   for (TopExp_Explorer edge(other, TopAbs_EDGE); edge.More(); edge.Next())
     if (cells.Contains(edge.Current())) return false;
+  const auto addCommon = [&](const TopoDS_Vertex& iVertex) {
+    common.push_back({BRep_Tool::Pnt(iVertex).XYZ(), BRep_Tool::Tolerance(iVertex) + gap + 1e-5});
+  };
   for (TopExp_Explorer each(other, TopAbs_VERTEX); each.More(); each.Next())
-    if (const TopoDS_Vertex& vertex = TopoDS::Vertex(each.Current()); cells.Contains(vertex))
-      common.push_back({BRep_Tool::Pnt(vertex).XYZ(), BRep_Tool::Tolerance(vertex) + gap + 1e-5});
+    if (const TopoDS_Vertex& vertex = TopoDS::Vertex(each.Current()); cells.Contains(vertex)) addCommon(vertex);
+  // An edge may end on a face without having a vertex in common with it: that is known by now.
+  if (cell.ShapeType() != other.ShapeType()) {
+    const auto [edge, face] = cell.ShapeType() == TopAbs_EDGE ? std::pair(iCell, iOther) : std::pair(iOther, iCell);
+    for (const int end : myDS->ShapeInfo(edge).SubShapes())
+      if (myDS->HasInterf(end, face) || myDS->HasInterfShapeSubShapes(end, face)) addCommon(TopoDS::Vertex(myDS->Shape(end)));
+  }
   return AreApart(_Bounds.try_emplace(iCell, cell).first->second, _Bounds.try_emplace(iOther, other).first->second, gap, common);
 }
 
