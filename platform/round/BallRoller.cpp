@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "round/BallSystem.h"
+#include "round/LongerWalls.h"
 
 void BallStation::Reverse() {
   Along.Reverse();
@@ -244,8 +245,11 @@ bool BallRoller::MayEnter(int iContact, int iBorder) const {
   return border.Mate >= 0 && _Net.IsSmooth(iBorder) && (allowed.empty() || allowed[_Net.GetBorder(border.Mate).Face]);
 }
 
-// A hole in a wall whose rim is rounded, or what stands on a wall whose foot is.
-bool BallRoller::IsOpening(int iBorder) const { return _Net.KindOf(_Net.GetBorder(iBorder).Edge) * _Sign < 0; }
+// A hole in a wall whose rim is rounded, or what stands on a wall whose foot is. The other way round their walls have to go on up
+// to the strip.
+bool BallRoller::IsOpening(int iBorder) const {
+  return _Net.KindOf(_Net.GetBorder(iBorder).Edge) * _Sign < 0 || CanGoOn(_Net, iBorder, _Sign);
+}
 
 // Where the way of a contact in the parameter plane first leaves its face for good.
 void BallRoller::FindExit(int iContact, int iFace, const std::vector<gp_Pnt2d>& iWay, Exit& ioExit, double iSlack) const {

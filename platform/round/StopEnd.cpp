@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "round/ChainStrips.h"
@@ -59,6 +60,15 @@ bool StopEnd::CutBack() {
     }
     return true;
   };
+  const auto isPassingOpening = [&](const StripSpot& iSpot) {
+    return std::ranges::any_of(_Chain.Way.Openings, [&](const BallStrip::Opening& iOpening) {
+      return std::ranges::any_of(std::array{0, 1}, [&](int iContact) {
+        const BallContact contact = ContactAt(_Chain.Way, iSpot, iContact);
+        return contact.Face == iOpening.Face &&
+               !iOpening.Place.IsOut(gp_Pnt(_Solid.Net().Evaluate(contact.Face, contact.Params).Point.XYZ()));
+      });
+    });
+  };
   // A strip that is longer than its chain may lie on other faces beyond the chain's other end: these don't count.
   const auto isBesideChain = [&](const StripSpot& iSpot) {
     int count = 0;
@@ -74,7 +84,7 @@ bool StopEnd::CutBack() {
   std::size_t last = 0;
   for (std::size_t k = beside == spots.end() ? 0 : std::size_t(beside - spots.begin()); k < spots.size(); ++k) {
     if (!isInside(spots[k])) {
-      if (last > 0) break;
+      if (last > 0 && !isPassingOpening(spots[k])) break;
     } else if (beside == spots.end() || isBesideChain(spots[k])) {
       last = k;
     }

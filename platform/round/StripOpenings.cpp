@@ -1,21 +1,27 @@
 #include "round/StripOpenings.h"
 
 #include <BRepAdaptor_Curve.hxx>
+#include <BRepBndLib.hxx>
 #include <BRep_Tool.hxx>
 #include <TopTools_MapOfShape.hxx>
 #include <algorithm>
+#include <array>
 #include <deque>
+#include <iterator>
+#include <map>
 #include <set>
 
 #include "engine/ZorShapeParts.h"
+#include "round/LongerWalls.h"
 #include "round/StripSplitting.h"
+#include "round/StripSpots.h"
 
 namespace {
 
 // A strip as it was cut.
 struct CutStrip {
   StripFaces Strip;
-  std::vector<TopoDS_Face> Tools;
+  std::vector<TopoDS_Face> Tools, CutTools;
   StripSplitting Splitting;
 };
 
@@ -88,7 +94,8 @@ bool IsWhollyCut(const SharpSolid& iSolid, const StripChain& iChain, const Strip
 
 // To cut a strip takes longer than all else, and a solid that isn't rounded well enough is rounded again, with changes at few
 // places: each thread keeps what it has cut last.
-StripSplitting SplitStrip(const SharpSolid& iSolid, StripChain& ioChain, const std::vector<TopoDS_Face>& iTools) {
+CutStrip SplitStrip(const SharpSolid& iSolid, StripChain& ioChain, const std::vector<TopoDS_Face>& iTools,
+                    const std::vector<TopoDS_Face>& iCutTools) {
   constexpr std::size_t mostKept = 64;
   thread_local std::deque<CutStrip> kept;
   const bool isAlone = std::ranges::all_of(ioChain.Tips, [](const StripTip& iTip) {  // else others have its cells too
@@ -96,38 +103,109 @@ StripSplitting SplitStrip(const SharpSolid& iSolid, StripChain& ioChain, const s
   });
   const auto areToolsAlike = [](const TopoDS_Face& iOne, const TopoDS_Face& iOther) { return AreAlike(iOne, iOther); };
   const auto known = std::ranges::find_if(kept, [&](const CutStrip& iCut) {
-    return isAlone && std::ranges::equal(iCut.Tools, iTools, areToolsAlike) && AreAlike(iCut.Strip, ioChain.Cells);
+    return isAlone && std::ranges::equal(iCut.Tools, iTools, areToolsAlike) &&
+           std::ranges::equal(iCut.CutTools, iCutTools, areToolsAlike) && AreAlike(iCut.Strip, ioChain.Cells);
   });
   if (known != kept.end()) {
     TakeCells(known->Strip, ioChain.Cells);
-    return known->Splitting;
+    return *known;
   }
   std::optional<StripSplitting> best;
   for (const double tolerance : {1e-5, 1e-4, 1e-6}) {
-    StripSplitting next(ioChain.Cells, iTools, tolerance * ioChain.Radius);
+    StripSplitting next(ioChain.Cells, iTools, iCutTools, tolerance * ioChain.Radius);
     const bool isDone = next.IsDone() && IsWhollyCut(iSolid, ioChain, next);
     if (isDone || !best) best = std::move(next);
     if (isDone) break;
   }
-  if (isAlone) kept.push_back({ioChain.Cells, iTools, *best});
+  const CutStrip cut{ioChain.Cells, iTools, iCutTools, *best};
+  if (isAlone) kept.push_back(cut);
   if (kept.size() > mostKept) kept.pop_front();
-  return *best;
+  return cut;
+}
+
+// Loops of the supports' borders that lie between the strip's tracks and the edge.
+std::vector<std::vector<int>> FindCoveredLoops(const SharpSolid& iSolid, const StripChain& iChain) {
+  const FaceNet& net = iSolid.Net();
+  const double reach = 3 * iChain.Radius;
+  std::map<int, Bnd_Box> places;  // by support
+  for (const BallPatch& patch : iChain.Way.Patches)
+    for (const BallStation& station : patch.Stations)
+      for (const int i : {0, 1}) places[station.On[i].Face].Add(gp_Pnt(station.Point[i].XYZ()));
+  const auto isCovered = [&](const gp_Pnt& iPoint, int iFace) {
+    const gp_Vec point(iPoint.XYZ());
+    StripSpot spot;
+    if (NearestSpot(SpotsNear(iChain.Way, point, reach), point, reach, spot) >= reach) return false;
+    const BallStation& ball = iChain.Way.Patches[spot.Patch].Stations[spot.Interval];
+    return std::ranges::any_of(std::array{0, 1}, [&](int iContact) {
+      const BallContact on = ContactAt(iChain.Way, spot, iContact);
+      const gp_Vec inwards = ball.Normal[iContact] * (ball.Normal[0] * ball.Normal[1]) - ball.Normal[1 - iContact];
+      return on.Face == iFace && (point - net.Evaluate(on.Face, on.Params).Point) * inwards > 0;
+    });
+  };
+  std::vector<std::vector<int>> covered;
+  for (auto& [face, place] : places) {
+    place.Enlarge(iChain.Radius);
+    std::vector<int> rims = FindSharpBorders(net, face, place);
+    std::erase_if(rims, [&](int iRim) {
+      const int mate = net.GetBorder(iRim).Mate;
+      if (mate < 0 || places.contains(net.GetBorder(mate).Face)) return true;  // the edge itself
+      const BRepAdaptor_Curve curve(net.GetEdge(net.GetBorder(iRim).Edge));
+      const double first = curve.FirstParameter(), last = curve.LastParameter();
+      return !std::ranges::all_of(std::array{first, (first + last) / 2, last},
+                                  [&](double iParam) { return isCovered(curve.Value(iParam), face); });
+    });
+    const auto isLoop = [&](const std::vector<int>& iPart) { return IsClosedLoop(net, iPart); };
+    std::ranges::copy_if(PartRims(net, rims), std::back_inserter(covered), isLoop);
+  }
+  return covered;
+}
+
+// What ends a strip at its openings: walls that run through it, and those that go on up to it.
+struct OpeningWalls {
+  std::vector<TopoDS_Face> Through;
+  std::vector<LongerWall> Longer;
+};
+OpeningWalls FindOpeningWalls(const SharpSolid& iSolid, const StripChain& iChain) {
+  const FaceNet& net = iSolid.Net();
+  const auto canGoOn = [&](int iRim) { return CanGoOn(net, iRim, iChain.Of.Sign); };
+  std::set<int> walls, faces, rims;
+  for (const BallPatch& patch : iChain.Way.Patches)
+    for (int i = 0; i < 2; ++i) walls.insert(patch.Stations[0].On[i].Face);
+  for (const BallStrip::Opening& opening : iChain.Way.Openings) {
+    Bnd_Box place = opening.Place;
+    place.Enlarge(iChain.Radius);
+    const std::vector<int> near = FindSharpBorders(net, opening.Face, place);
+    if (std::ranges::any_of(near, canGoOn))
+      std::ranges::copy_if(near, std::inserter(rims, rims.end()), canGoOn);
+    else
+      faces.merge(FacesWithin(iSolid, opening));
+  }
+  for (const std::vector<int>& loop : FindCoveredLoops(iSolid, iChain)) {
+    if (std::ranges::all_of(loop, canGoOn)) {
+      if (LeadsOn(net, loop)) rims.insert(loop.begin(), loop.end());  // a pocket is filled, a stud goes
+      continue;
+    }
+    BallStrip::Opening opening{net.GetBorder(loop[0]).Face, {}};
+    for (const int rim : loop) BRepBndLib::Add(net.GetEdge(net.GetBorder(rim).Edge), opening.Place);
+    faces.merge(FacesWithin(iSolid, opening));
+  }
+  OpeningWalls result;
+  for (const int face : faces)
+    if (!walls.contains(face)) result.Through.push_back(net.GetFace(face).Face);
+  for (const std::vector<int>& part : PartRims(net, {rims.begin(), rims.end()}))
+    std::ranges::copy(MakeLongerWalls(net, part, iChain.Of.Sign, iChain.Radius), std::back_inserter(result.Longer));
+  return result;
 }
 
 }  // namespace
 
 void TrimAtOpenings(const SharpSolid& iSolid, StripChain& ioChain) {
-  if (ioChain.Way.Openings.empty()) return;
-  std::set<int> walls;
-  for (const BallPatch& patch : ioChain.Way.Patches)
-    for (int i = 0; i < 2; ++i) walls.insert(patch.Stations[0].On[i].Face);
-  std::set<int> faces;
-  for (const BallStrip::Opening& opening : ioChain.Way.Openings) faces.merge(FacesWithin(iSolid, opening));
-  std::vector<TopoDS_Face> within;
-  for (const int face : faces)
-    if (!walls.contains(face)) within.push_back(iSolid.Net().GetFace(face).Face);
-  if (within.empty()) return;
-  const StripSplitting splitting = SplitStrip(iSolid, ioChain, within);
+  const OpeningWalls walls = FindOpeningWalls(iSolid, ioChain);
+  if (walls.Through.empty() && walls.Longer.empty()) return;
+  std::vector<TopoDS_Face> longer;
+  for (const LongerWall& wall : walls.Longer) longer.push_back(wall.Face);
+  const CutStrip cut = SplitStrip(iSolid, ioChain, walls.Through, longer);
+  const StripSplitting& splitting = cut.Splitting;
   if (!splitting.IsDone()) return;
 
   // In the open a track has no wall.
@@ -144,15 +222,35 @@ void TrimAtOpenings(const SharpSolid& iSolid, StripChain& ioChain) {
         open.Add(piece);
       }
     }
+  TopTools_MapOfShape outline;
+  for (const TopoDS_Face& face : ioChain.Cells.Faces)
+    for (const TopoDS_Edge& edge : EdgesIn(face))
+      for (const TopoDS_Shape& piece : splitting.PiecesOf(edge)) outline.Add(piece);
   for (std::size_t f = 0; f < ioChain.Cells.Faces.size(); ++f)
     for (const TopoDS_Shape& piece : splitting.PiecesOf(ioChain.Cells.Faces[f])) {
       const std::vector<TopoDS_Edge> around = EdgesIn(piece);
       if (std::ranges::any_of(around, [&](const TopoDS_Edge& iEdge) { return open.Contains(iEdge); })) continue;
+      if (std::ranges::none_of(around, [&](const TopoDS_Edge& iEdge) { return outline.Contains(iEdge); }))
+        continue;  // within one
       trimmed.Faces.push_back(TopoDS::Face(piece));
       trimmed.Supports.push_back(ioChain.Cells.Supports[f]);
       for (const TopoDS_Edge& edge : around) edges.Add(edge);
     }
   if (trimmed.Faces.empty()) return;
+  const TopTools_MapOfShape onStrip = edges;
+  for (std::size_t k = 0; k < longer.size(); ++k) {
+    TopTools_MapOfShape beyond;
+    for (const TopoDS_Shape& piece : splitting.PiecesOf(EdgesIn(cut.CutTools[k])[walls.Longer[k].Top])) beyond.Add(piece);
+    for (const TopoDS_Shape& piece : splitting.PiecesOf(cut.CutTools[k])) {
+      const std::vector<TopoDS_Edge> around = EdgesIn(piece);
+      const auto isAnyIn = [&](const TopTools_MapOfShape& iEdges) {
+        return std::ranges::any_of(around, [&](const TopoDS_Edge& iEdge) { return iEdges.Contains(iEdge); });
+      };
+      if (isAnyIn(beyond) || !isAnyIn(onStrip)) continue;
+      trimmed.Faces.push_back(TopoDS::Face(piece));
+      trimmed.Supports.push_back({walls.Longer[k].Of, -1, -1});
+    }
+  }
   std::erase_if(trimmed.Tracks, [&](const StripTrack& iTrack) { return !edges.Contains(iTrack.Edge); });
   for (int tip = 0; tip < 2; ++tip) {
     StripEnd& end = trimmed.Ends[tip] = ioChain.Cells.Ends[tip];

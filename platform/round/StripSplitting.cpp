@@ -46,8 +46,12 @@ TopTools_ListOfShape AsOne(const std::vector<TopoDS_Face>& iFaces) {
 
 }  // namespace
 
-StripSplitting::StripSplitting(const StripFaces& iStrip, const std::vector<TopoDS_Face>& iTools, double iTolerance)
+StripSplitting::StripSplitting(const StripFaces& iStrip, const std::vector<TopoDS_Face>& iTools,
+                               const std::vector<TopoDS_Face>& iCutTools, double iTolerance)
     : _Tolerance(iTolerance) {
+  std::vector<TopoDS_Face> tools = iTools;
+  tools.insert(tools.end(), iCutTools.begin(), iCutTools.end());
+  for (const TopoDS_Face& tool : iCutTools) _CutTools.Add(tool);
   for (const TopoDS_Face& face : iStrip.Faces) {
     Patch& patch = _Patches.emplace_back();
     patch.Face = TopoDS::Face(face.Oriented(TopAbs_FORWARD));
@@ -56,15 +60,34 @@ StripSplitting::StripSplitting(const StripFaces& iStrip, const std::vector<TopoD
       patch.Edges[count++] = TopoDS::Edge(edge.Value());
   }
   const auto isRing = [](const Patch& iPatch) { return iPatch.Edges[0].IsSame(iPatch.Edges[2]); };
-  _IsDone = std::ranges::none_of(_Patches, isRing) && SplitInParts(iTools);
+  _IsDone = std::ranges::none_of(_Patches, isRing) && SplitInParts(tools);
   if (_IsDone) return;
   _Pieces.Clear();
-  ShapeSplitting splitting(AsOne(iStrip.Faces), AsOne(iTools), _Tolerance);
+  const std::unique_ptr<ShapeSplitting> whole = Split(iStrip.Faces, tools);
+  ShapeSplitting& splitting = *whole;
   _IsDone = splitting.IsDone();
+  if (_IsDone) KeepTools(tools, splitting);
   for (const Patch& patch : _Patches) {
     if (!_IsDone) return;
     Keep(patch.Face, splitting);
     for (const TopoDS_Edge& edge : patch.Edges) Keep(edge, splitting);
+  }
+}
+
+std::unique_ptr<ShapeSplitting> StripSplitting::Split(const std::vector<TopoDS_Face>& iStrip,
+                                                      const std::vector<TopoDS_Face>& iTools) const {
+  std::vector<TopoDS_Face> cut, others;
+  for (const TopoDS_Face& tool : iTools) (_CutTools.Contains(tool) ? cut : others).push_back(tool);
+  TopTools_ListOfShape arguments = AsOne(iStrip);
+  if (!cut.empty()) arguments.Append(AsOne(cut).First());
+  return std::make_unique<ShapeSplitting>(arguments, others.empty() ? TopTools_ListOfShape() : AsOne(others), _Tolerance);
+}
+
+void StripSplitting::KeepTools(const std::vector<TopoDS_Face>& iTools, ShapeSplitting& iSplitting) {
+  for (const TopoDS_Face& tool : iTools) {
+    if (!_CutTools.Contains(tool)) continue;
+    Keep(tool, iSplitting);
+    for (const TopoDS_Edge& edge : EdgesIn(tool)) Keep(edge, iSplitting);
   }
 }
 
@@ -142,13 +165,14 @@ bool StripSplitting::SplitInParts(const std::vector<TopoDS_Face>& iTools) {
   OSD_Parallel::For(0, int(cuts.size()), [&](int iCut) {
     Cut& cut = cuts[std::size_t(iCut)];
     try {
-      cut.Splitting = std::make_unique<ShapeSplitting>(AsOne(cut.Faces), AsOne(cut.Tools), _Tolerance);
+      cut.Splitting = Split(cut.Faces, cut.Tools);
     } catch (const Standard_Failure&) {  // the strip is then cut as a whole
     }
   });
   bool isSound = true;
   for (const Cut& cut : cuts) {
     isSound = isSound && cut.Splitting && cut.Splitting->IsDone();
+    if (isSound) KeepTools(cut.Tools, *cut.Splitting);
     for (const auto& [patch, part] : cut.Parts) isSound = isSound && Take(*patch, part, *cut.Splitting);
     for (const auto& [patch, part] : cut.Parts)  // the strip's edges don't keep the surfaces of parts
       for (const TopoDS_Edge& edge : patch->Edges)

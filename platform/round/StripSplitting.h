@@ -2,6 +2,8 @@
 
 #include <Bnd_Box.hxx>
 #include <TopTools_DataMapOfShapeListOfShape.hxx>
+#include <TopTools_MapOfShape.hxx>
+#include <memory>
 #include <utility>
 #include <vector>
 
@@ -12,7 +14,9 @@
 // them for each edge: so it gets those parts alone, and the strip's own faces are put together from what became of them.
 class StripSplitting {
  public:
-  StripSplitting(const StripFaces& iStrip, const std::vector<TopoDS_Face>& iTools, double iTolerance);
+  // Of tools that are cut by the strip, too, the pieces share its edges.
+  StripSplitting(const StripFaces& iStrip, const std::vector<TopoDS_Face>& iTools, const std::vector<TopoDS_Face>& iCutTools,
+                 double iTolerance);
   bool IsDone() const { return _IsDone; }
   std::vector<TopoDS_Shape> PiecesOf(const TopoDS_Shape& iShape) const;  // turned as the shape
 
@@ -30,6 +34,8 @@ class StripSplitting {
     std::vector<TopoDS_Edge> Across;                         // the cuts
   };
   bool SplitInParts(const std::vector<TopoDS_Face>& iTools);
+  std::unique_ptr<ShapeSplitting> Split(const std::vector<TopoDS_Face>& iStrip, const std::vector<TopoDS_Face>& iTools) const;
+  void KeepTools(const std::vector<TopoDS_Face>& iTools, ShapeSplitting& iSplitting);
   void FindSpans(Patch& ioPatch) const;
   static std::pair<int, int> FindRun(const Patch& iPatch, const Bnd_Box& iBox);
   static Part MakePart(const Patch& iPatch, int iFrom, int iTo);
@@ -40,6 +46,7 @@ class StripSplitting {
 
   double _Tolerance;
   bool _IsDone = false;
+  TopTools_MapOfShape _CutTools;
   std::vector<Patch> _Patches;
   TopTools_DataMapOfShapeListOfShape _Pieces;
 };

@@ -876,6 +876,44 @@ TEST(SolidRounder, PassesHolesAndOtherFilletsOnTheWay) {
   }
 }
 
+// At the foot of a wall the fillet fills, and covers holes beside it, in part or wholly. They go on through it, as wide as they
+// are. So does what stands beside an edge that is cut back, down to the strip.
+TEST(SolidRounder, WallsBesideAnEdgeGoOnUpToTheStrip) {
+  const double length = 60, radius = 4, step = 0.02;
+  const TopoDS_Shape foot = Fuse(MakeBox({0, 0, 0}, {length, 20, 5}), MakeBox({0, -5, 0}, {length, 0, 20}));
+  const TopoDS_Shape block = MakeBox({0, 0, -20}, {length, 20, 5}), rib = MakeBox({28, 1, 4}, {32, 8, 15});
+  const auto roundWidth = [](double iRadius, double iFrom) {
+    return [=](double iY) { return 2 * std::sqrt(iRadius * iRadius - (iY - iFrom) * (iY - iFrom)); };
+  };
+  const struct {
+    const char* Name;
+    TopoDS_Shape Solid;
+    double Sign, Low, High;  // from the edge
+    std::function<double(double)> Width;
+  } cases[] = {
+      {"hole, partly covered", Cut(foot, MakeCylinder({30, 4, -1}, 1.5, 10)), 1, 2.5, 5.5, roundWidth(1.5, 4)},
+      {"hole, wholly covered", Cut(foot, MakeCylinder({30, 2, -1}, 1, 10)), 1, 1, 3, roundWidth(1, 2)},
+      {"slot", Cut(foot, MakeBox({28, 1, -1}, {32, 8, 6})), 1, 1, 8, [](double) { return 4; }},
+      {"pocket", Cut(foot, MakeBox({28, 2, 3}, {32, 8, 6})), 1, 2, 8, [](double) { return 4; }},
+      {"rib", Fuse(block, rib), -1, 1, 8, [](double) { return 4; }},
+      {"post", Fuse(block, MakeCylinder({30, 4, 4}, 1.5, 10)), -1, 2.5, 5.5, roundWidth(1.5, 4)},
+  };
+  for (const auto& [name, shape, sign, low, high, width] : cases) {
+    SCOPED_TRACE(name);
+    const TopoDS_Shape solid = Divide(shape);
+    const auto isAsked = [&](const gp_Pnt& iMiddle) { return iMiddle.IsEqual({length / 2, 0, 5}, 1e-6); };
+    const RoundedSolid rounded = Round(solid, radius, isAsked, true);
+    EXPECT_TRUE(rounded.Left.empty());
+    EXPECT_TRUE(IsValid(rounded.Shape));
+    double change = (1 - M_PI / 4) * radius * radius * length;
+    for (double y = low + step / 2; y < high; y += step) {
+      const double in = std::max(0.0, radius - y);
+      change -= (radius - std::sqrt(radius * radius - in * in)) * width(y) * step;
+    }
+    EXPECT_NEAR(VolumeOf(rounded.Shape) - VolumeOf(solid), sign * change, 0.01);
+  }
+}
+
 // Between a hole and an edge the top is narrower than both fillets need, by up to a fifth of a ball.
 TEST(SolidRounder, LeavesNoRidgeWhereFilletsMeet) {
   const double radius = 5, hole = 8;
