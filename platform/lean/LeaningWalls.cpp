@@ -868,7 +868,7 @@ class WallLeaner {
       if (whole.IsTooNarrow) whole = Resurface(_Result.Shape, _Maps, all, iReach, far, iRounds.Borders);
       return whole;
     };
-    const Resurfaced moved = iRounds.Rounds.empty() ? Recall(all, 0, resurface) : resurface();
+    const Resurfaced moved = iRounds.Rounds.empty() && iRounds.Borders.empty() ? Recall(all, 0, resurface) : resurface();
     if (moved.Shape.IsNull() || !IsOpen(iSurfaces, moved)) return false;
     if (!iIsTrial) Accept(iSurfaces, iRounds, moved);
     return true;
