@@ -236,6 +236,7 @@ class WedgeEnds {
     const GeomAdaptor_Surface adaptor(surface);
     const double more = 2 * _Margin;
     if (!(adaptor.GetType() <= GeomAbs_Torus)) {
+      if (GoesOnSmoothly(iFace)) throw Standard_Failure("splines would lie on each other beyond their border");
       _Ends.Append(BRepBuilderAPI_MakeFace(ExtendSurface(surface, more), 1e-6).Face());
       return;
     }
@@ -266,6 +267,17 @@ class WedgeEnds {
         surface->Bounds(box.LowU, box.HighU, box.LowV, box.HighV);
     }
     _Ends.Append(BRepBuilderAPI_MakeFace(surface, box.LowU, box.HighU, box.LowV, box.HighV, 1e-6).Face());
+  }
+
+  // Into another neighbour.
+  bool GoesOnSmoothly(const TopoDS_Face& iFace) const {
+    bool goesOn = false;
+    VisitEdges(iFace, [&](const TopoDS_Edge& iEdge) {
+      for (const auto& [next, points] : _Neighbours)
+        goesOn =
+            goesOn || (!next.IsSame(iFace) && _Maps.OfEdge.FindFromKey(iEdge).Contains(next) && IsSmooth(iEdge, iFace, next));
+    });
+    return goesOn;
   }
 
   // Straight edges between a plane and a cone that go on smoothly from each other, both of them neighbours. They end there, also
