@@ -126,7 +126,9 @@ bool TouchingFiller::StayApart(int iCell, int iOther) {
   const TopoDS_Shape &cell = myDS->Shape(iCell), &other = myDS->Shape(iOther);
   for (const TopoDS_Shape& each : {cell, other})
     if (each.ShapeType() == TopAbs_EDGE && BRep_Tool::Degenerated(TopoDS::Edge(each))) return false;
-  const double gap = ToleranceOfCell(cell) + ToleranceOfCell(other) + myFuzzyValue;
+  // An edge that a rough file draws off its faces doesn't touch all that lies near by. The engine would look there without end.
+  constexpr double mostMiss = 1e-3;
+  const double gap = std::min(ToleranceOfCell(cell) + ToleranceOfCell(other), mostMiss) + myFuzzyValue;
   TopTools_IndexedMapOfShape cells;
   TopExp::MapShapes(cell, cells);
   std::vector<CommonVertex> common;

@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 #include <BRepAlgoAPI_Splitter.hxx>
 #include <BRepBuilderAPI_MakeEdge.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
@@ -11,6 +13,7 @@
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <cmath>
+#include <gp_Circ.hxx>
 
 #include "round/CurvesThrough.h"
 
@@ -49,4 +52,14 @@ TEST(TouchingFiller, KnowsClosedSplines) {
   const TopoDS_Shape skin = TopExp_Explorer(tube, TopAbs_FACE).Current();
   for (const auto& [from, cells] : {std::pair(-5., 2), {2.0001, 1}})
     EXPECT_EQ(CountCells(BRepPrimAPI_MakeBox(gp_Pnt(from, -5, 1), gp_Pnt(from + 10, 5, 10)).Solid(), skin), cells) << from;
+}
+
+// Boxes in the middle of a disc, just within its border, across that, and beside it where its surface still goes on.
+TEST(TouchingFiller, KnowsWhereFacesEnd) {
+  const TopoDS_Edge circle = BRepBuilderAPI_MakeEdge(gp_Circ(gp_Ax2(gp::Origin(), gp::DZ()), 5));
+  const TopoDS_Shape disc = BRepBuilderAPI_NurbsConvert(BRepBuilderAPI_MakeFace(BRepBuilderAPI_MakeWire(circle)).Face());
+  for (const auto& [place, cells] : {std::pair(0., 2), {3.03, 2}, {3.5, 1}, {4.1, 1}}) {
+    const gp_Pnt low(place - 0.5, place - 0.5, -0.5), high(place + 0.5, place + 0.5, 0.5);
+    EXPECT_EQ(CountCells(BRepPrimAPI_MakeBox(low, high).Solid(), disc), cells) << place;
+  }
 }
