@@ -14,6 +14,7 @@
 #include <TopoDS.hxx>
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 #include "lean/DraftCells.h"
 #include "offset/MovedSheet.h"
@@ -131,8 +132,8 @@ namespace {
 
 constexpr double BesideSkin = 1e-4;
 
-// Planes, and round walls that stay beside those that turn. What leans enough may also go on from a ball or a ring.
-bool GoesOnThrough(const Adaptor3d_Surface& iSurface, const gp_Pnt& iPoint, const gp_Vec& iNormal, bool iLeansEnough) {
+// On a plane, cylinder, cone, sphere or torus; none on others.
+std::optional<gp_XY> FindFootOn(const Adaptor3d_Surface& iSurface, const gp_Pnt& iPoint) {
   double u = 0, v = 0;
   switch (iSurface.GetType()) {
     case GeomAbs_Plane:
@@ -145,32 +146,36 @@ bool GoesOnThrough(const Adaptor3d_Surface& iSurface, const gp_Pnt& iPoint, cons
       ElSLib::Parameters(iSurface.Cone(), iPoint, u, v);
       break;
     case GeomAbs_Sphere:
-      if (!iLeansEnough) return false;
       ElSLib::Parameters(iSurface.Sphere(), iPoint, u, v);
       break;
     case GeomAbs_Torus:
-      if (!iLeansEnough) return false;
       ElSLib::Parameters(iSurface.Torus(), iPoint, u, v);
       break;
     default:
-      return false;
+      return {};
   }
+  return gp_XY(u, v);
+}
+
+// Planes, and round walls that stay beside those that turn. What leans enough may also go on from a ball or a ring.
+bool GoesOnThrough(const Adaptor3d_Surface& iSurface, const gp_Pnt& iPoint, const gp_Vec& iNormal, bool iLeansEnough) {
+  if (!iLeansEnough && iSurface.GetType() > GeomAbs_Cone) return false;
+  const auto place = FindFootOn(iSurface, iPoint);
+  if (!place) return false;
   gp_Pnt foot;
   gp_Vec along, across;
-  iSurface.D1(u, v, foot, along, across);
+  iSurface.D1(place->X(), place->Y(), foot, along, across);
   const gp_Vec normal = along ^ across;
   return foot.Distance(iPoint) < BesideSkin && std::abs(iNormal * normal) > (1 - 1e-8) * normal.Magnitude();
 }
 
 // The engine misses some distances to balls and rings, and makes boxes for them that are too small.
 bool IsBeside(const gp_Pnt& iPoint, const BRepAdaptor_Surface& iFace, Bnd_Box iBox, double iReach) {
-  if (const bool isBall = iFace.GetType() == GeomAbs_Sphere; isBall || iFace.GetType() == GeomAbs_Torus) {
-    double u = 0, v = 0;
-    isBall ? ElSLib::Parameters(iFace.Sphere(), iPoint, u, v) : ElSLib::Parameters(iFace.Torus(), iPoint, u, v);
-    if (iFace.Value(u, v).Distance(iPoint) < iReach &&
-        BRepTopAdaptor_FClass2d(iFace.Face(), 1e-7).Perform(gp_Pnt2d(u, v)) != TopAbs_OUT)
-      return true;
-  }
+  const auto place = FindFootOn(iFace, iPoint);
+  if (place && iFace.Value(place->X(), place->Y()).Distance(iPoint) > iReach) return false;
+  if ((iFace.GetType() == GeomAbs_Sphere || iFace.GetType() == GeomAbs_Torus) &&
+      BRepTopAdaptor_FClass2d(iFace.Face(), 1e-7).Perform(gp_Pnt2d(*place)) != TopAbs_OUT)
+    return true;
   iBox.Enlarge(iReach);
   if (iBox.IsOut(iPoint)) return false;
   const BRepExtrema_DistShapeShape distance(BRepBuilderAPI_MakeVertex(iPoint).Vertex(), iFace.Face());
