@@ -294,7 +294,10 @@ static MouldDraft DraftOverGround(const TopoDS_Shape& iSolid, const MouldDraftRe
 MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
   const bool hasParting = TopExp_Explorer(iRequest.Parting, TopAbs_FACE).More();
   if (hasParting && iRequest.FillsShadows) try {
-      if (const MouldDraft draft = DraftFilled(iSolid, iRequest); !draft.Shape.IsNull()) return draft;
+      if (MouldDraft draft = DraftFilled(iSolid, iRequest); !draft.Shape.IsNull()) {
+        draft.HasFilledShadows = true;
+        return draft;
+      }
     } catch (const DraftFailure&) {
     } catch (const Standard_Failure&) {
     }

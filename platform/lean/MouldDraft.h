@@ -25,6 +25,7 @@ struct MouldDraft {
   TopTools_DataMapOfShapeListOfShape Images;   // of the solid's faces, edges and vertices that have changed
   TopTools_DataMapOfShapeListOfShape Leaning;  // the new faces in the place of walls
   TopTools_MapOfShape Rounds;                  // new faces, too: those beside walls that have followed them
+  bool HasFilledShadows = false;
 };
 
 // Drafts all walls of a solid that can be drafted; the others stay. Faces may have got edges where a draft was tried, or on the

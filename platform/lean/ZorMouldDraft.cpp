@@ -73,11 +73,12 @@ static MouldDraft DraftEach(const TopoDS_Shape& iBody, const MouldDraftRequest& 
     for (TopTools_DataMapOfShapeListOfShape::Iterator wall(one.Leaning); wall.More(); wall.Next())
       all.Leaning.Bind(wall.Key(), wall.Value());
     all.Rounds.Unite(one.Rounds);
+    all.HasFilledShadows = all.HasFilledShadows || one.HasFilledShadows;
   }
   return all;
 }
 
-ZorBody* ZorDraftForMould(ZorTopData* iTopData, ZorBody* iSolid, const ZorMouldDraft& iDraft) {
+ZorBody* ZorDraftForMould(ZorTopData* iTopData, ZorBody* iSolid, const ZorMouldDraft& iDraft, bool* oHasFilledShadows) {
   if (!iTopData || !iSolid) ZorRaise(ZorErrors::TopOpInNull);
   ZorBody* result = nullptr;
   CallEngine("draft", [&] {
@@ -90,6 +91,7 @@ ZorBody* ZorDraftForMould(ZorTopData* iTopData, ZorBody* iSolid, const ZorMouldD
     const PlaneImages images(elementary.GetSolid());
     MouldDraft drafted = DraftEach(elementary.GetSolid(), request);
     elementary.BringBack(drafted);
+    if (oHasFilledShadows) *oHasFilledShadows = drafted.HasFilledShadows;
     if (drafted.Shape.IsNull()) return;
     ResultExpectation expectation;
     expectation.Dimension = 3;

@@ -13,8 +13,9 @@ struct ZorMouldDraft {
 };
 
 // Drafts all walls of a solid that can be drafted. They get new faces; those that can't be drafted stay, and may have got edges
-// where it was tried. Null when none can.
-ZorPlatformAPI ZorBody* ZorDraftForMould(ZorTopData* iTopData, ZorBody* iSolid, const ZorMouldDraft& iDraft);
+// where it was tried. Null when none can. Also tells whether any shadow has been filled.
+ZorPlatformAPI ZorBody* ZorDraftForMould(ZorTopData* iTopData, ZorBody* iSolid, const ZorMouldDraft& iDraft,
+                                         bool* oHasFilledShadows = nullptr);
 
 // Whether a wall's draft is no plane, but a strip that hangs from its curved rim.
 ZorPlatformAPI bool ZorHangsFromCurve(const ZorFace* iWall, const ZorMouldDraft& iDraft);

@@ -250,9 +250,10 @@ ZorPersistentBody* Body::DraftWalls(ZorPersistentBody* iStart, ZorPersistentCell
     const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(Oracle()->GetSoftwareConfiguration()));
     ZorTopData topData(Oracle()->GetSoftwareConfiguration(), journal);
     ZorTemporary<ZorBody> drafted;
+    bool hasFilled = false;
     try {
       const ZorAutoOpCall call("ZorDraftForMould");
-      drafted.reset(ZorDraftForMould(&topData, solid, asked));
+      drafted.reset(ZorDraftForMould(&topData, solid, asked, &hasFilled));
     } catch (ZorXHContext& caught) {
       Trace(caught.what());
     }
@@ -260,7 +261,8 @@ ZorPersistentBody* Body::DraftWalls(ZorPersistentBody* iStart, ZorPersistentCell
     const std::vector<ZorSkinFault> faults = GetJudge().FindFaults(*drafted);
     if (faults.empty()) return TakeDraft(std::move(drafted), iStart, journal, ioJournal);
     for (const ZorSkinFault& fault : faults) Trace(fault.What);
-    if (std::exchange(asked.FillsShadows, false)) continue;
+    asked.FillsShadows = false;
+    if (hasFilled) continue;
     const ZorListPtrZorFace walls = FindWallsToBlame(faults, *drafted, *solid, *journal, asked.KeptFaces);
     if (walls.Size() == 0) return nullptr;
     asked.KeptFaces.Append(walls);
