@@ -40,7 +40,7 @@ constexpr double Inexact = 1e-3;  // by which real data miss each other
 class WallProfile {
  public:
   static std::optional<WallProfile> Find(const TopoDS_Face& iFace, const DraftWay& iWay) {
-    constexpr double steepest = 0.2, parallel = 1e-7;
+    constexpr double steepest = 0.2, exact = 1e-7, parallel = 1e-5;  // the last one for axes of real data that are meant to be so
     const auto [point, outwards] = PlaceWithin(iFace);
     if (outwards.Magnitude() < 1e-12) return {};
     const gp_Vec normal = outwards.Normalized();
@@ -50,8 +50,17 @@ class WallProfile {
     WallProfile profile(iWay);
     profile._Slope = rise / std::sqrt(1 - rise * rise);
     const auto setAxis = [&](const gp_Ax1& iAxis) {
-      if ((gp_Vec(iAxis.Direction()) ^ iWay.Pull).Magnitude() > parallel) return false;
+      const gp_Vec along(iAxis.Direction());
+      const double tilt = (along ^ iWay.Pull).Magnitude();
+      if (tilt > parallel) return false;
       profile._Axis = iAxis.Location();
+      if (tilt > exact) {
+        profile._Axis.Translate(along * (along * gp_Vec(profile._Axis, point)));
+        VisitEdges(iFace, [&](const TopoDS_Edge& iEdge) {
+          for (const gp_Pnt& border : PointsOn(iEdge))
+            profile._Miss = std::max(profile._Miss, tilt * std::abs(along * gp_Vec(point, border)));
+        });
+      }
       gp_Vec out(profile._Axis, point);
       out -= iWay.Pull * (out * iWay.Pull);
       profile._Side = out * normal > 0 ? 1 : -1;
@@ -396,13 +405,15 @@ class WallLeaner {
     std::erase_if(_Walls, [](const Wall& iWall) { return iWall.Profile.IsTilted() && !iWall.Profile.IsCorner(); });
   }
 
-  // Walls under something. Those that are open for the most part lean with what stands on them.
+  // Walls under something. Those that are open for the most part lean with what stands on them. Where matter is removed all do so
+  // that are open anywhere: it comes away from under nothing that had held it.
   void LeaveCovered() {
+    const double most = _Sign > 0 ? 0.5 : 0.95;
     Overhangs overhangs(_Result.Shape, _Way.Pull);
     std::erase_if(_Walls, [&](const Wall& iWall) {
       const TopoDS_Face& face = TopoDS::Face(iWall.Face);
       if (!CarriesFeature(face, _Maps.OfEdge, _Way.Pull) && !overhangs.Cover(face)) return false;
-      if (!iWall.Profile.IsPlane() || !overhangs.LeaveOpen(face)) return true;
+      if (!iWall.Profile.IsPlane() || !overhangs.LeaveOpen(face, most)) return true;
       _Shaded.Add(face);
       return false;
     });

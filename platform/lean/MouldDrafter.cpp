@@ -11,6 +11,8 @@
 #include <Standard_Failure.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
+#include <TopTools_DataMapOfShapeInteger.hxx>
+#include <TopTools_DataMapOfShapeReal.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
 #include <TopoDS_Iterator.hxx>
@@ -282,16 +284,21 @@ double MouldDrafter::MeasureOpen(const TopoDS_Face& iFace, FacesAlong& ioSolid) 
   return isCovered || all == 0 ? 0 : AreaOf(iFace) * open / all;
 }
 
-bool MouldDrafter::IsThin(const TopoDS_Face& iFace, const TopoDS_Shape& iOthers, double iWays) const {
+double MouldDrafter::FindFoot(const TopoDS_Face& iFace) const {
+  double foot = Far;
+  for (TopExp_Explorer vertex(iFace, TopAbs_VERTEX); vertex.More(); vertex.Next())
+    foot = std::min(foot, _Way.Pull * gp_Vec(BRep_Tool::Pnt(TopoDS::Vertex(vertex.Current())).XYZ()));
+  return foot;
+}
+
+bool MouldDrafter::IsThin(const TopoDS_Face& iFace, const TopoDS_Shape& iOthers, Behind iBehind) const {
   const BRepAdaptor_Surface surface(iFace, false);
   if (surface.GetType() != GeomAbs_Plane) return false;
   const auto heightOf = [this](const gp_Pnt& iPoint) { return _Way.Pull * gp_Vec(iPoint.XYZ()); };
-  double foot = Far, top = -Far, highest = -Far;
-  for (TopExp_Explorer vertex(iFace, TopAbs_VERTEX); vertex.More(); vertex.Next()) {
-    const double height = heightOf(BRep_Tool::Pnt(TopoDS::Vertex(vertex.Current())));
-    foot = std::min(foot, height);
-    top = std::max(top, height);
-  }
+  const double foot = FindFoot(iFace);
+  double top = -Far, highest = -Far;
+  for (TopExp_Explorer vertex(iFace, TopAbs_VERTEX); vertex.More(); vertex.Next())
+    top = std::max(top, heightOf(BRep_Tool::Pnt(TopoDS::Vertex(vertex.Current()))));
   VisitBorders(iFace, [&](const WallBorder& iBorder) { top = std::max(top, heightOf(iBorder.Point)); });
   AnyPlace(iFace, [&](const gp_Pnt& iPoint, const gp_Vec&) {
     highest = std::max(highest, heightOf(iPoint));
@@ -299,6 +306,24 @@ bool MouldDrafter::IsThin(const TopoDS_Face& iFace, const TopoDS_Shape& iOthers,
   });
   // A hollow behind a small part of it may open.
   constexpr double most = 0.1;
+  constexpr double waysToLeant = 7. / 6;
+  TopTools_DataMapOfShapeReal feet;
+  const auto footOf = [&](const TopoDS_Face& iOther) {
+    if (!feet.IsBound(iOther)) feet.Bind(iOther, FindFoot(iOther));
+    return feet.Find(iOther);
+  };
+  // A hollow that begins in the wall itself gets a wider mouth.
+  TopTools_IndexedMapOfShape borders;
+  TopExp::MapShapes(iFace, TopAbs_EDGE, borders);
+  TopTools_DataMapOfShapeInteger beside;
+  const auto isBeside = [&](const TopoDS_Face& iOther) {
+    if (!beside.IsBound(iOther)) {
+      bool touches = false;
+      VisitEdges(iOther, [&](const TopoDS_Edge& iEdge) { touches = touches || borders.Contains(iEdge); });
+      beside.Bind(iOther, touches);
+    }
+    return beside.Find(iOther) != 0;
+  };
   std::optional<FacesAlong> behind;
   int all = 0, thin = 0;
   const bool isThinAtTop = AnyPlace(iFace, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
@@ -306,9 +331,17 @@ bool MouldDrafter::IsThin(const TopoDS_Face& iFace, const TopoDS_Shape& iOthers,
     // All places lie below the top. The highest ones stand for it.
     const double height = heightOf(iPoint);
     const bool isAtTop = height > highest - Apart;
-    const double way = _Way.Sine / _Way.Cosine * ((isAtTop ? std::max(height, top) : height) - foot);
+    const double tangent = _Way.Sine / _Way.Cosine, level = isAtTop ? std::max(height, top) : height,
+                 way = tangent * (level - foot);
     ++all;
-    if (way <= Apart || !behind->Meet(iPoint, -iWays * way, -Apart)) return false;
+    if (way <= Apart || !behind->MeetBehind(iPoint, Apart, [&](const TopoDS_Face& iOther) {
+          if (iBehind == Behind::MayLean) return 2 * way;
+          // Bores that begin lower hardly come nearer than the wall itself goes, as they are narrow there.
+          if (iBehind == Behind::Leans) return way + std::clamp(tangent * (level - footOf(iOther)), 0., way);
+          if (iBehind == Behind::HasLeant) return waysToLeant * way;
+          return isBeside(iOther) ? 0 : way;
+        }))
+      return false;
     ++thin;
     return isAtTop;
   });
@@ -320,14 +353,13 @@ void MouldDrafter::AddThinWalls(Walls& ioThin) {
   TopoDS_Compound leaning;
   make.MakeCompound(leaning);
   for (const TopoDS_Face& wall : _Walls) make.Add(leaning, wall);
-  // What leans already comes nearer up to the top, from the highest place on the grid by a sixth of its way.
-  constexpr double waysToLeant = 7. / 6;
   TopoDS_Compound leant;
   make.MakeCompound(leant);
   for (TopTools_MapOfShape::Iterator face(_Leaning); face.More(); face.Next()) make.Add(leant, face.Value());
   std::ranges::stable_sort(ioThin, std::greater(), AreaOf);
   for (const TopoDS_Face& wall : ioThin) {
-    if (IsThin(wall, _Shape, 1) || IsThin(wall, leant, waysToLeant) || IsThin(wall, leaning, 2)) continue;
+    if (IsThin(wall, _Shape, Behind::Stays) || IsThin(wall, leant, Behind::HasLeant) || IsThin(wall, leaning, Behind::Leans))
+      continue;
     make.Add(leaning, wall);
     _Walls.push_back(wall);
   }
@@ -353,7 +385,7 @@ void MouldDrafter::CollectWalls() {
     if (isGround)
       below.push_back(face);
     else if (isOpen)
-      (!_Request.IsAdding && !_TakesThinWalls && IsThin(face, _Shape, 2) ? thin : _Walls).push_back(face);
+      (!_Request.IsAdding && !_TakesThinWalls && IsThin(face, _Shape, Behind::MayLean) ? thin : _Walls).push_back(face);
   }
   AddThinWalls(thin);
   _GroundEdges.Clear();

@@ -141,8 +141,11 @@ class MouldDrafter {
   // The area of a face that leans too little, above the parting and with nothing over it.
   double MeasureOpen(const TopoDS_Face& iFace, FacesAlong& ioSolid) const;
 
-  // Whether a flat wall that leans would meet others behind it before the top; twice its way if they come towards it.
-  bool IsThin(const TopoDS_Face& iFace, const TopoDS_Shape& iOthers, double iWays) const;
+  // Whether a flat wall that leans would meet others behind it before the top. They may come towards it, each from its own foot.
+  // Those that have leant already come nearer up to the top, from the highest place on a grid by a sixth of the way.
+  enum class Behind { Stays, MayLean, Leans, HasLeant };
+  bool IsThin(const TopoDS_Face& iFace, const TopoDS_Shape& iOthers, Behind iBehind) const;
+  double FindFoot(const TopoDS_Face& iFace) const;  // its height along the pull
 
   // Of two sides that would meet before the top the larger one leans, if it may do so alone.
   void AddThinWalls(Walls& ioThin);

@@ -58,27 +58,34 @@ std::vector<double> FacesAlong::FindPlaces(const gp_Pnt& iPoint) {
   return places;
 }
 
+bool FacesAlong::MeetBehind(const gp_Pnt& iPoint, double iLeast, const std::function<double(const TopoDS_Face&)>& iMost) {
+  return std::ranges::any_of(
+      _Faces, [&](Face& face) { return AnyPlaceOn(face, iPoint, -iMost(face.Shape), -iLeast, [](double) { return true; }); });
+}
+
 bool FacesAlong::AnyPlaceOn(const gp_Pnt& iPoint, double iLow, double iHigh, const Visit& iVisit) {
   ZorGoOn();
+  return std::ranges::any_of(_Faces, [&](Face& face) { return AnyPlaceOn(face, iPoint, iLow, iHigh, iVisit); });
+}
+
+bool FacesAlong::AnyPlaceOn(Face& ioFace, const gp_Pnt& iPoint, double iLow, double iHigh, const Visit& iVisit) const {
   const gp_Pnt inFrame = iPoint.Transformed(_ToFrame);
-  return std::ranges::any_of(_Faces, [&](Face& face) {
-    double low[3], high[3];
-    face.Box.Get(low[0], low[1], low[2], high[0], high[1], high[2]);
-    for (const int k : {0, 1})
-      if (inFrame.Coord(k + 1) < low[k] || inFrame.Coord(k + 1) > high[k]) return false;
-    if (inFrame.Z() + iHigh < low[2] || inFrame.Z() + iLow > high[2]) return false;
-    if (face.IsFlat) return AnyPlaceOnPlane(face, gp_Lin(iPoint, _Direction), iLow, iHigh, iVisit);
-    if (!face.Intersector) face.Intersector = std::make_unique<IntCurvesFace_Intersector>(face.Shape, 1e-6, true, false);
-    try {
-      face.Intersector->Perform(gp_Lin(iPoint, _Direction), iLow, iHigh);
-    } catch (const Standard_NullObject&) {  // beside the pole of a ball
-      return false;
-    }
-    // Beside a border it may be the tolerance alone that is met.
-    for (int hit = 1; face.Intersector->IsDone() && hit <= face.Intersector->NbPnt(); ++hit)
-      if (face.Intersector->State(hit) == TopAbs_IN && iVisit(face.Intersector->WParameter(hit))) return true;
+  double low[3], high[3];
+  ioFace.Box.Get(low[0], low[1], low[2], high[0], high[1], high[2]);
+  for (const int k : {0, 1})
+    if (inFrame.Coord(k + 1) < low[k] || inFrame.Coord(k + 1) > high[k]) return false;
+  if (inFrame.Z() + iHigh < low[2] || inFrame.Z() + iLow > high[2]) return false;
+  if (ioFace.IsFlat) return AnyPlaceOnPlane(ioFace, gp_Lin(iPoint, _Direction), iLow, iHigh, iVisit);
+  if (!ioFace.Intersector) ioFace.Intersector = std::make_unique<IntCurvesFace_Intersector>(ioFace.Shape, 1e-6, true, false);
+  try {
+    ioFace.Intersector->Perform(gp_Lin(iPoint, _Direction), iLow, iHigh);
+  } catch (const Standard_NullObject&) {  // beside the pole of a ball
     return false;
-  });
+  }
+  // Beside a border it may be the tolerance alone that is met.
+  for (int hit = 1; ioFace.Intersector->IsDone() && hit <= ioFace.Intersector->NbPnt(); ++hit)
+    if (ioFace.Intersector->State(hit) == TopAbs_IN && iVisit(ioFace.Intersector->WParameter(hit))) return true;
+  return false;
 }
 
 Overhangs::Overhangs(const TopoDS_Shape& iSolid, const gp_Dir& iPull) : _Solid(iSolid, iPull), _Pull(iPull) {
@@ -111,14 +118,14 @@ double Overhangs::FindCoveredShare(const TopoDS_Face& iFace, int iSteps) {
   return all == 0 ? 1 : double(covered) / all;
 }
 
-bool Overhangs::LeaveOpen(const TopoDS_Face& iFace) {
-  constexpr double most = 0.5, least = 0.2;  // below that a coarse grid tells
+bool Overhangs::LeaveOpen(const TopoDS_Face& iFace, double iMost) {
+  constexpr double least = 0.2;  // below that a coarse grid tells
   double share = 0;
   for (const int steps : {6, Fine}) {
     share = FindCoveredShare(iFace, steps);
     if (share < least || share == 1) break;
   }
-  return share < most;
+  return share < iMost;
 }
 
 bool Overhangs::Cover(const TopoDS_Face& iFace) {

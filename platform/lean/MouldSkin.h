@@ -53,6 +53,8 @@ class FacesAlong {
   FacesAlong(const TopoDS_Shape& iShape, const gp_Dir& iDirection);
   // Between two places of the line, seen from the point.
   bool Meet(const gp_Pnt& iPoint, double iLow, double iHigh);
+  // Whether the line meets a face behind the point, no farther away than told for that face.
+  bool MeetBehind(const gp_Pnt& iPoint, double iLeast, const std::function<double(const TopoDS_Face&)>& iMost);
   // All of the line's places, the highest first.
   std::vector<double> FindPlaces(const gp_Pnt& iPoint);
 
@@ -67,6 +69,7 @@ class FacesAlong {
   // Calls iVisit(place) for all that are met, until that answers true.
   using Visit = std::function<bool(double)>;
   bool AnyPlaceOn(const gp_Pnt& iPoint, double iLow, double iHigh, const Visit& iVisit);
+  bool AnyPlaceOn(Face& ioFace, const gp_Pnt& iPoint, double iLow, double iHigh, const Visit& iVisit) const;
   static bool AnyPlaceOnPlane(Face& ioFace, const gp_Lin& iLine, double iLow, double iHigh, const Visit& iVisit);
   gp_Dir _Direction;
   gp_Trsf _ToFrame;
@@ -78,8 +81,8 @@ class Overhangs {
  public:
   Overhangs(const TopoDS_Shape& iSolid, const gp_Dir& iPull);
   bool Cover(const TopoDS_Face& iFace);
-  // Whether most of a face lies open. What stands on a wall covers it in part.
-  bool LeaveOpen(const TopoDS_Face& iFace);
+  // Whether no more than a share of a face is covered, as by what stands on a wall.
+  bool LeaveOpen(const TopoDS_Face& iFace, double iMost = 0.5);
   double FindCoveredShare(const TopoDS_Face& iFace, int iSteps = Fine);  // on a grid
 
  private:

@@ -44,11 +44,17 @@
 
 namespace {
 
+// How wedges end at the border of a wall: where its neighbours go on; but straight where a feature, such as an eye, narrows
+// towards a wall that goes back, as it may close before the new place; or straight at all features.
+enum class WedgeEnding { OnNeighbours, BelowNarrowFeatures, AtFeatures };
+
 // Where wedges end, at the border of a wall.
 class WedgeEnds {
  public:
-  WedgeEnds(const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls, double iSide, bool iEndsAtFeatures)
-      : _Maps(iMaps), _Walls(iWalls), _Side(iSide), _EndsAtFeatures(iEndsAtFeatures) {}
+  WedgeEnds(const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls, const DraftWay& iWay, WedgeEnding iEnding)
+      : _Maps(iMaps), _Walls(iWalls), _Way(iWay), _Side(iWay.IsAdding() ? 1 : -1), _Ending(iEnding) {}
+
+  const TopTools_MapOfShape& GetNarrowFeatures() const { return _NarrowFeatures; }  // their faces at the wall
 
   // Whether anything stands on the walls. Else wedges end alike, with and without such features.
   bool HasFeatures() const { return _HasFeatures; }
@@ -88,7 +94,7 @@ class WedgeEnds {
       // Beside others than such ones it goes on.
       for (TopExp_Explorer end(edge, TopAbs_VERTEX); end.More(); end.Next())
         if (!std::ranges::all_of(around.FindFromKey(end.Current()), isStraight))
-          AppendTail(edge, TopoDS::Vertex(end.Current()), normal, plane);
+          AppendTail(edge, TopoDS::Vertex(end.Current()), normal, plane, straight, iBlock);
     }
   }
 
@@ -107,7 +113,7 @@ class WedgeEnds {
     TopoDS_Edge mate;
     for (TopExp_Explorer each(iNext, TopAbs_EDGE); each.More() && mate.IsNull(); each.Next())
       if (each.Current().IsSame(iEdge)) mate = TopoDS::Edge(each.Current());
-    double rise = 0, turn = 0, slant = 0;
+    double rise = 0, turn = 0, slant = 0, narrowing = 0;
     std::optional<WallBorder> first;
     for (const double ratio : {0.5, 0.1, 0.9}) {
       const auto own = BorderAt(iEdge, iWall, ratio), across = BorderAt(mate, iNext, ratio);
@@ -118,9 +124,18 @@ class WedgeEnds {
       }
       turn = std::max(turn, (own->Normal - first->Normal).Magnitude());
       slant = std::max(slant, std::abs(across->Normal * own->Normal));
+      narrowing = std::max(narrowing, -(across->Normal * own->Normal));
     }
     _HasFeatures = _HasFeatures || rise > smooth;
-    if (rise > smooth && (!_EndsAtFeatures || !iBlock.GetAxis())) return _EndsAtFeatures;
+    const bool endsAtFeatures = _Ending == WedgeEnding::AtFeatures;
+    if (rise > smooth && (!endsAtFeatures || !iBlock.GetAxis())) return endsAtFeatures;
+    if (_Side < 0 && rise < -smooth && narrowing > smooth) {
+      _NarrowFeatures.Add(iNext);
+      // The feature itself ends the wedge where that overlaps with the wall. Its foot gets wider along the pull by the angle.
+      const gp_Vec wider = _Way.Pull * (first->Inward * _Way.Pull * _Way.Sine / _Way.Cosine);
+      if (_Ending != WedgeEnding::OnNeighbours)
+        _Ends.Append(BRepPrimAPI_MakePrism(iEdge, (wider - first->Normal) * (2 * _Margin)).Shape());
+    }
     if (std::abs(rise) > smooth) {
       if (turn < same && slant < same) return true;
       auto known = std::ranges::find_if(_Neighbours, [&](const auto& iKnown) { return iKnown.first.IsSame(iNext); });
@@ -219,8 +234,9 @@ class WedgeEnds {
     _Ends.Append(BRepPrimAPI_MakePrism(iEdge.Moved(back), half * 2).Shape());
     FlattenSweptLines(_Ends.Last());
   }
-  void AppendTail(const TopoDS_Edge& iEdge, const TopoDS_Vertex& iEnd, const gp_Vec& iNormal,
-                  const Handle(Geom_Surface) & iPlane) {
+  // Past what goes on smoothly beside the wall, and up to another such edge ahead, as where a hole interrupts them.
+  void AppendTail(const TopoDS_Edge& iEdge, const TopoDS_Vertex& iEnd, const gp_Vec& iNormal, const Handle(Geom_Surface) & iPlane,
+                  const std::vector<TopoDS_Edge>& iOthers, const WedgeBlock& iBlock) {
     const BRepAdaptor_Curve curve(iEdge);
     const gp_Pnt end = BRep_Tool::Pnt(iEnd);
     gp_Pnt point, first;
@@ -228,7 +244,15 @@ class WedgeEnds {
     curve.D1(curve.FirstParameter(), first, atFirst);
     curve.D1(curve.LastParameter(), point, tangent);
     if (first.Distance(end) < point.Distance(end)) tangent = -atFirst;
-    AppendSwept(BRepBuilderAPI_MakeEdge(end, end.Translated(tangent.Normalized() * (3 * _Margin))).Edge(), iNormal, iPlane);
+    tangent.Normalize();
+    double length = 2 * _Margin + std::max(_Margin, iBlock.FindWayBeside(end)), nearest = 1e300;
+    for (const TopoDS_Edge& other : iOthers)
+      for (TopExp_Explorer vertex(other, TopAbs_VERTEX); vertex.More() && !other.IsSame(iEdge); vertex.Next()) {
+        const gp_Vec way(end, BRep_Tool::Pnt(TopoDS::Vertex(vertex.Current())));
+        if (way * tangent > Touching && (way ^ tangent).Magnitude() < Touching) nearest = std::min(nearest, way * tangent);
+      }
+    if (nearest < 1e300) length = std::max(length, nearest);
+    AppendSwept(BRepBuilderAPI_MakeEdge(end, end.Translated(tangent * length)).Edge(), iNormal, iPlane);
   }
 
   void Extend(const TopoDS_Face& iFace, const std::vector<gp_Pnt>& iPoints) {
@@ -379,9 +403,11 @@ class WedgeEnds {
 
   const FaceMaps& _Maps;
   const std::vector<NewSurface>& _Walls;
+  const DraftWay& _Way;
   double _Side, _Margin = 0;
-  bool _EndsAtFeatures;  // that stand on the wall; else it goes on within them
+  WedgeEnding _Ending;
   bool _HasFeatures = false;
+  TopTools_MapOfShape _NarrowFeatures;
   std::vector<std::pair<TopoDS_Face, std::vector<gp_Pnt>>> _Neighbours;
   TopTools_ListOfShape _Ends;
   std::vector<gp_Cylinder> _Rings;  // among them, all round
@@ -398,29 +424,30 @@ class WallsOnWedges {
   Resurfaced Run() {
     if (!FindOwnSolid()) return {};
     // Neighbours that are nearly as steep as the wall, or sharpen to an edge, meet its new place far beyond the border.
-    bool hasWideSteps = false;
+    bool hasWideSteps = false, areOpen = true;
     Resurfaced moved;
-    for (double reach = WedgeBlock::Near; reach <= WedgeBlock::Far; reach *= WedgeBlock::Growth) {
-      moved = PutWedges(false, reach);
-      if (!moved.Shape.IsNull() || !std::exchange(_AreOpen, false)) return moved;
-      hasWideSteps = hasWideSteps || moved.HasWideSteps;
-      if (!std::exchange(_EndsTooNear, false)) break;
+    for (const WedgeEnding ending : {WedgeEnding::OnNeighbours, WedgeEnding::BelowNarrowFeatures}) {
+      if (ending == WedgeEnding::BelowNarrowFeatures && (_NarrowFeatures.IsEmpty() || !_HasComeOff)) continue;
+      areOpen = true;
+      for (double reach = WedgeBlock::Near; areOpen && reach <= WedgeBlock::Far; reach *= WedgeBlock::Growth) {
+        moved = PutWedges(ending, reach);
+        if (!moved.Shape.IsNull()) return moved;
+        areOpen = std::exchange(_AreOpen, false);
+        hasWideSteps = hasWideSteps || moved.HasWideSteps;
+        if (!std::exchange(_EndsTooNear, false)) break;
+      }
     }
-    if (!_HasFeatures) {
-      moved.HasWideSteps = hasWideSteps;
-      return moved;
-    }
-    moved = PutWedges(true, WedgeBlock::Near);
+    if (areOpen && _HasFeatures) moved = PutWedges(WedgeEnding::AtFeatures, WedgeBlock::Near);
     moved.HasWideSteps = moved.HasWideSteps || hasWideSteps;
     return moved;
   }
 
  private:
-  Resurfaced PutWedges(bool iEndsAtFeatures, double iReach) {
+  Resurfaced PutWedges(WedgeEnding iEnding, double iReach) {
     _Wedges.Clear();
     _Blocks.clear();
     const double side = _Way.IsAdding() ? 1 : -1;
-    WedgeEnds ends(_Maps, _Walls, side, iEndsAtFeatures);
+    WedgeEnds ends(_Maps, _Walls, _Way, iEnding);
     // What lies between the pieces of a plane, such as a round that passes a gap, ends as they do.
     for (const NewSurface& wall : _Walls) {
       if (FindBlockOf(wall)) continue;
@@ -433,6 +460,7 @@ class WallsOnWedges {
       if (block->GetDepth() < Touching) continue;
       const TopTools_ListOfShape found = ends.Find(pieces, *block);
       _HasFeatures = _HasFeatures || ends.HasFeatures();
+      _NarrowFeatures.Unite(ends.GetNarrowFeatures());
       if (!CutBlock(pieces, *block, found)) return {};
     }
     if (_Wedges.IsEmpty()) return {};
@@ -577,6 +605,7 @@ class WallsOnWedges {
     // What they have in common with the solid, if only surfaces, leads the engine astray at times.
     for (TopoDS_Shape& wedge : _Wedges) wedge = BRepBuilderAPI_Copy(wedge, true).Shape();
     const NearCombination made = CombineNear(_Solid, _Wedges, _Way.IsAdding(), _Way.IsAdding() ? 0 : MostCrumbsOf(_Wedges));
+    _HasComeOff = _HasComeOff || made.Shape.IsNull();
     if (made.Shape.IsNull() || made.Shape.NbChildren() != _Solid.NbChildren()) return {};
     if (!_Way.IsAdding() && FindEulerNumber(made.Shape) != FindEulerNumber(_Solid)) return {};
     return Trace(made);
@@ -640,6 +669,18 @@ class WallsOnWedges {
       }
     }
     return sources;
+  }
+
+  // New faces that begin at the border of some old ones.
+  static TopTools_MapOfShape FindBelowFeatures(const std::vector<TopoDS_Shape>& iNew, const TopTools_MapOfShape& iFeatures,
+                                               const TopTools_IndexedDataMapOfShapeListOfShape& iOwners) {
+    TopTools_MapOfShape below;
+    for (const TopoDS_Shape& face : iNew)
+      VisitEdges(face, [&](const TopoDS_Edge& iEdge) {
+        for (const TopoDS_Shape& next : iOwners.FindFromKey(iEdge))
+          if (iFeatures.Contains(next)) below.Add(face);
+      });
+    return below;
   }
 
   // What has come beside the new walls goes on from their neighbours, with which it is joined; else it is a step.
@@ -710,6 +751,12 @@ class WallsOnWedges {
     constexpr double mostLedges = 2.5e-3;
     double steps = 0, ledges = 0;  // those look down, which keeps them in a mould, as narrow ones under a rib hardly do
     double farSteps = 0;
+    // What goes on below narrow features is neither. Where matter is removed, nor is what goes on smoothly though it can't be
+    // joined, as beside letters.
+    TopTools_MapOfShape goingOn = FindBelowFeatures(beside, ImagesOf(_NarrowFeatures, iMade.Images), owners);
+    for (const TopoDS_Shape& face : beside)
+      if (!_Way.IsAdding() && sources.IsBound(face)) goingOn.Add(face);
+    added.Subtract(ImagesOf(goingOn, joinedImages));
     for (TopExp_Explorer face(whole, TopAbs_FACE); face.More(); face.Next())
       if (added.Contains(face.Current())) {
         steps += AreaOf(face.Current());
@@ -778,6 +825,8 @@ class WallsOnWedges {
   TopoDS_Shape _Solid;
   TopTools_ListOfShape _Wedges;
   std::vector<std::pair<Handle(Geom_Surface), WedgeBlock>> _Blocks;  // by new surfaces
+  TopTools_MapOfShape _NarrowFeatures;                               // see WedgeEnding
+  bool _HasComeOff = false;                                          // any of the solid, as such a feature does
   bool _AreOpen = false;                                             // some go on to the far end of their block
   bool _EndsTooNear = false;                                         // right but for the steps there
   bool _HasFeatures = false;                                         // that stand on the walls

@@ -93,6 +93,12 @@ std::optional<WedgeBlock> WedgeBlock::Find(const std::vector<TopoDS_Face>& iPiec
   return {};
 }
 
+double WedgeBlock::FindWayBeside(const gp_Pnt& iPoint) const {
+  double way = 0;
+  for (const gp_Pnt& other : _Beside) way = std::max(way, iPoint.Distance(other));
+  return way;
+}
+
 void WedgeBlock::SetDepth() {
   for (const gp_Pnt& point : _Border) _Depth = std::max(_Depth, _DepthAt(point));
   _Margin = _Reach * _Depth;

@@ -895,6 +895,51 @@ TEST(MouldDraft, OneSideOfThinWallsLeans) {
   }
 }
 
+static void ExpectAllLean(const TopoDS_Shape& iDrafted, const std::function<bool(const gp_Pnt&)>& iIsAsked) {
+  for (const TopoDS_Face& side : FindWalls(iDrafted, iIsAsked))
+    EXPECT_NEAR(FindPointInside(side)->Outwards.Z(), std::sin(Angle), 1e-4) << FindPointInside(side)->Point.X();
+}
+
+// They do where each begins at a foot of its own, so that they don't meet. A hollow that begins in a wall gets a wider mouth.
+TEST(MouldDraft, BothSidesLeanWhereThereIsRoom) {
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  const TopoDS_Shape stepped = Fuse(MakeBox({0, 0, 0}, {40, 8, 60}), MakeBox({0, 8, 0}, {40, 40, 40})),
+                     block = MakeBox({0, 0, 0}, {40, 40, 60}),
+                     grooved = Cut(block, BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(20, 2.9, -10), Up), 3, 80).Shape());
+  for (const TopoDS_Shape& solid : {stepped, grooved}) {
+    const MouldDraft drafted = DraftForMould(Divide(solid), {Up, Angle, false, parting});
+    ASSERT_FALSE(drafted.Shape.IsNull());
+    EXPECT_TRUE(IsValid(drafted.Shape));
+    ExpectAllLean(drafted.Shape, [](const gp_Pnt& iPoint) { return std::abs(iPoint.X() - 20) > 8; });
+  }
+}
+
+// It gets narrower towards the wall, and would end before that. So it goes on straight.
+TEST(MouldDraft, WallsLeanBehindEyes) {
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  const gp_Ax2 axis(gp_Pnt(23, 0, 20), Up);
+  const TopoDS_Shape eye = Cut(BRepPrimAPI_MakeCylinder(axis, 4, 5).Shape(), BRepPrimAPI_MakeCylinder(axis, 2, 5).Shape());
+  const TopoDS_Shape solid = Fuse(MakeBox({-20, -20, 0}, {20, 20, 40}), eye);
+  const MouldDraft drafted = DraftForMould(Divide(solid), {Up, Angle, false, parting, {}, false});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  ExpectAllLean(drafted.Shape, [](const gp_Pnt& iPoint) { return std::abs(iPoint.Z() - 22.5) > 3; });
+  Bnd_Box box;
+  BRepBndLib::AddOptimal(drafted.Shape, box, false);
+  EXPECT_NEAR(box.CornerMax().X(), 27, 0.5);
+}
+
+// As those of real parts are.
+TEST(MouldDraft, BoresMayBeSlightlyTilted) {
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  const TopoDS_Shape bore = BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(0, 0, 5), gp_Dir(2.5e-6, 0, 1)), 4, 50).Shape();
+  const MouldDraft drafted =
+      DraftForMould(Divide(Cut(MakeBox({-20, -20, -20}, {20, 20, 20}), bore)), {Up, Angle, false, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  ExpectAllLean(drafted.Shape, [](const gp_Pnt& iPoint) { return iPoint.Z() > 0; });
+}
+
 // Under a top that slopes the balls at its corners stand at several heights, and the rounds between walls lean to each.
 TEST(MouldDraft, RoundedWallsLeanUnderSlopes) {
   constexpr double radius = 4, foot = 1;
