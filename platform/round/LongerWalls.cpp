@@ -14,15 +14,17 @@
 
 #include "engine/ZorShapeParts.h"
 
-static bool IsStraight(GeomAbs_SurfaceType iKind) {
-  return iKind == GeomAbs_Plane || iKind == GeomAbs_Cylinder || iKind == GeomAbs_SurfaceOfExtrusion;
+// Others may not come back from a file.
+static bool GoesOnAsPlaneOrCylinder(const BRepAdaptor_Surface& iWall, const TopoDS_Edge& iRim) {
+  const GeomAbs_CurveType rim = BRepAdaptor_Curve(iRim).GetType();
+  return iWall.GetType() == GeomAbs_Plane ? rim == GeomAbs_Line : iWall.GetType() == GeomAbs_Cylinder && rim == GeomAbs_Circle;
 }
 
 bool CanGoOn(const FaceNet& iNet, int iRim, double iSign) {
   constexpr double mostLean = 0.3;
   const int mate = iNet.GetBorder(iRim).Mate;
   return mate >= 0 && iNet.KindOf(iNet.GetBorder(iRim).Edge) * iSign > 0 &&
-         IsStraight(iNet.GetFace(iNet.GetBorder(mate).Face).Surface->GetType()) &&
+         GoesOnAsPlaneOrCylinder(*iNet.GetFace(iNet.GetBorder(mate).Face).Surface, iNet.GetEdge(iNet.GetBorder(iRim).Edge)) &&
          std::abs(iNet.AngleAt(iRim, 0.5) * iSign - M_PI / 2) < mostLean;
 }
 
@@ -37,7 +39,7 @@ struct StraightWall {
 static StraightWall WallAt(const FaceNet& iNet, int iRim) {
   const BRepAdaptor_Surface& wall = *iNet.GetFace(iNet.GetBorder(iNet.GetBorder(iRim).Mate).Face).Surface;
   if (wall.GetType() == GeomAbs_Plane) return {{}, wall.Plane().Axis().Direction()};
-  return {wall.GetType() == GeomAbs_Cylinder ? wall.Cylinder().Axis().Direction() : wall.Direction(), {}};
+  return {wall.Cylinder().Axis().Direction(), {}};
 }
 
 // The way to the ball's side that most of these walls have in common, so long that it leads away from the support by 1. Walls
