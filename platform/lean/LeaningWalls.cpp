@@ -710,8 +710,7 @@ class WallLeaner {
       if (!wall.Face.IsNull()) all += AreaOf(wall.Face);
     if (surfaces.empty() || (!iIsKnown && area < least * std::pow(growth, _FailedWedges) * all)) return false;
     ++_FailedWedges;
-    const Resurfaced moved =
-        Recall(surfaces, mostSteps, [&] { return PutOnWedges(_Result.Shape, _Maps, surfaces, _Way, mostSteps); });
+    const Resurfaced moved = MoveOnWedges(surfaces, mostSteps);
     if (moved.HasWideSteps && iGroup.Walls.size() == 1) _Stepped.push_back(iGroup);
     if (moved.Shape.IsNull() || !IsOpen(surfaces, moved)) return false;
     Accept(surfaces, {}, moved);
@@ -719,27 +718,25 @@ class WallLeaner {
     return true;
   }
 
-  // Several runs begin alike: what came of the same walls of a solid is known then. What failed fails again as long as nothing
-  // has changed beside the walls. Without wedges there are no steps.
-  struct KnownWay {
+  // Several runs begin alike: what came of wedges at the same walls of a solid is known then. What failed fails again as long as
+  // nothing has changed beside the walls.
+  struct KnownWedges {
     TopoDS_Shape Solid;
-    std::vector<NewSurface> Surfaces;
+    std::vector<NewSurface> Walls;
     double MostSteps;
     Resurfaced Moved;
   };
-  template <class Make>
-  Resurfaced Recall(const std::vector<NewSurface>& iSurfaces, double iMostSteps, const Make& iMake) {
+  Resurfaced MoveOnWedges(const std::vector<NewSurface>& iWalls, double iMostSteps) {
     const auto isSame = [](const NewSurface& iFirst, const NewSurface& iSecond) {
       return iFirst.Face.IsEqual(iSecond.Face) && AreSameSurface(iFirst.Surface, iSecond.Surface);
     };
-    const auto known = std::ranges::find_if(*_Known, [&](const KnownWay& iWay) {
-      return iWay.MostSteps == iMostSteps && std::ranges::equal(iWay.Surfaces, iSurfaces, isSame) &&
-             (iWay.Solid.IsEqual(_Result.Shape) ||
-              (iMostSteps > 0 && iWay.Moved.Shape.IsNull() && !HasChangedBeside(iSurfaces, iWay.Solid)));
+    const auto known = std::ranges::find_if(*_KnownWedges, [&](const KnownWedges& iKnown) {
+      return iKnown.MostSteps == iMostSteps && std::ranges::equal(iKnown.Walls, iWalls, isSame) &&
+             (iKnown.Solid.IsEqual(_Result.Shape) || (iKnown.Moved.Shape.IsNull() && !HasChangedBeside(iWalls, iKnown.Solid)));
     });
-    if (known != _Known->end()) return known->Moved;
-    const Resurfaced moved = iMake();
-    _Known->push_back({_Result.Shape, iSurfaces, iMostSteps, moved});
+    if (known != _KnownWedges->end()) return known->Moved;
+    const Resurfaced moved = PutOnWedges(_Result.Shape, _Maps, iWalls, _Way, iMostSteps);
+    _KnownWedges->push_back({_Result.Shape, iWalls, iMostSteps, moved});
     return moved;
   }
   // Whether the solid has other faces than before where wedges at these walls reach.
@@ -874,12 +871,8 @@ class WallLeaner {
     constexpr int near = 2, far = 6;  // where faces beside the walls go too, more may change
     std::vector<NewSurface> all = iSurfaces;
     all.insert(all.end(), iRounds.Rounds.begin(), iRounds.Rounds.end());
-    const auto resurface = [&] {
-      Resurfaced whole = Resurface(_Result.Shape, _Maps, all, iReach, near, iRounds.Borders);
-      if (whole.IsTooNarrow) whole = Resurface(_Result.Shape, _Maps, all, iReach, far, iRounds.Borders);
-      return whole;
-    };
-    const Resurfaced moved = iRounds.Rounds.empty() && iRounds.Borders.empty() ? Recall(all, 0, resurface) : resurface();
+    Resurfaced moved = Resurface(_Result.Shape, _Maps, all, iReach, near, iRounds.Borders);
+    if (moved.IsTooNarrow) moved = Resurface(_Result.Shape, _Maps, all, iReach, far, iRounds.Borders);
     if (moved.Shape.IsNull() || !IsOpen(iSurfaces, moved)) return false;
     if (!iIsTrial) Accept(iSurfaces, iRounds, moved);
     return true;
@@ -953,8 +946,8 @@ class WallLeaner {
   bool _HasWideRims = false;     // beside the walls that were to lean last
   bool _MayWallsFollow = false;  // rounds among them, until they lean themselves
   int _FailedWedges = 0;
-  std::shared_ptr<std::vector<KnownWay>> _Known = std::make_shared<std::vector<KnownWay>>();  // of all copies
-  std::vector<Group> _Stepped;                                                                // of one plane each
+  std::shared_ptr<std::vector<KnownWedges>> _KnownWedges = std::make_shared<std::vector<KnownWedges>>();  // of all copies
+  std::vector<Group> _Stepped;                                                                            // of one plane each
   struct HiddenGroup {
     Group Walls;
     TopoDS_Shape Solid;  // as it was then
