@@ -1,12 +1,11 @@
 #include "cut/SewnFaces.h"
+
+#include "cut/FaceCheck.h"
 #include "engine/ZorShapeParts.h"
 #include "stream/ZorWatchedRun.h"
 
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepBndLib.hxx>
-#include <BRepCheck_Analyzer.hxx>
-#include <BRepCheck_ListIteratorOfListOfStatus.hxx>
-#include <BRepCheck_Result.hxx>
 #include <BRepTools.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
@@ -58,17 +57,14 @@ class GapMeter {
 constexpr int FewSamples = 30, ManySamples = 1000;
 
 // New edges and vertices get the tolerance that their faces need, as long as it stays small. False where they have it.
-bool CoverGaps(const std::vector<TopoDS_Shape>& iNewFaces, const TopoDS_Shape& iOld, double iMost, int iSamples) {
-  TopTools_IndexedMapOfShape old;
-  TopExp::MapShapes(iOld, TopAbs_EDGE, old);
-  TopExp::MapShapes(iOld, TopAbs_VERTEX, old);
+bool CoverGaps(const std::vector<TopoDS_Shape>& iNewFaces, const TopTools_IndexedMapOfShape& iOld, double iMost, int iSamples) {
   BRep_Builder make;
   bool isAnyChanged = false;
   for (const TopoDS_Shape& face : iNewFaces) {
     const BRepAdaptor_Surface surface(TopoDS::Face(face), false);
     for (TopExp_Explorer edges(face, TopAbs_EDGE); edges.More(); edges.Next()) {
       const TopoDS_Edge& edge = TopoDS::Edge(edges.Current());
-      if (old.Contains(edge)) continue;
+      if (iOld.Contains(edge)) continue;
       const GapMeter meter(edge, TopoDS::Face(face), surface);
       if (!meter.HasBoth()) continue;
       if (const double gap = meter.Measure(iSamples); gap > BRep_Tool::Tolerance(edge) && gap < iMost) {
@@ -78,7 +74,7 @@ bool CoverGaps(const std::vector<TopoDS_Shape>& iNewFaces, const TopoDS_Shape& i
       TopoDS_Vertex ends[2];
       TopExp::Vertices(edge, ends[0], ends[1]);
       for (int end = 0; end < 2; ++end) {
-        if (ends[end].IsNull() || old.Contains(ends[end])) continue;
+        if (ends[end].IsNull() || iOld.Contains(ends[end])) continue;
         const gp_Pnt point = BRep_Tool::Pnt(ends[end]);
         const double away = std::max(point.Distance(meter.InSpace(end)), point.Distance(meter.OnFace(end)));
         const double need = std::max(1.1 * away, BRep_Tool::Tolerance(edge));
@@ -270,38 +266,15 @@ void DivideOutlines(const TopoDS_Shape& iFace, std::vector<TopoDS_Shape>& ioPart
   ioParts.push_back(part.Oriented(iFace.Orientation()));
 }
 
-// The engine takes the square of the number of a face's outlines.
-TopoDS_Compound GatherForCheck(const std::vector<TopoDS_Shape>& iFaces) {
-  std::vector<TopoDS_Shape> parts;
-  for (const TopoDS_Shape& face : iFaces) DivideOutlines(face, parts);
-  return GatherShapes(parts);
-}
-
 // The cells of these faces that are not valid.
-std::vector<TopoDS_Shape> FindInvalidCells(const std::vector<TopoDS_Shape>& iFaces, const TopoDS_Shape& iOld) {
-  TopTools_IndexedMapOfShape oldEdges;
-  TopExp::MapShapes(iOld, TopAbs_EDGE, oldEdges);
-  std::vector<TopoDS_Shape> reduced, invalid;
+std::vector<TopoDS_Shape> FindInvalidCells(const std::vector<TopoDS_Shape>& iFaces, const TopTools_IndexedMapOfShape& iOldEdges) {
+  std::vector<TopoDS_Shape> invalid;
+  const auto add = [&](const std::vector<TopoDS_Shape>& iCells) { invalid.insert(invalid.end(), iCells.begin(), iCells.end()); };
   for (const TopoDS_Shape& face : iFaces) {
-    reduced.push_back(WithoutOldHoles(face, oldEdges));
-    const std::vector<TopoDS_Shape> crossing = FindHolesThatCross(TopoDS::Face(face), oldEdges);
-    invalid.insert(invalid.end(), crossing.begin(), crossing.end());
-  }
-  const TopoDS_Compound all = GatherForCheck(reduced);
-  const BRepCheck_Analyzer check(all);
-  if (check.IsValid()) return invalid;
-  TopTools_IndexedMapOfShape cells;
-  TopExp::MapShapes(all, cells);
-  const auto isBad = [](const BRepCheck_ListOfStatus& iStates) {
-    return std::any_of(iStates.begin(), iStates.end(), [](BRepCheck_Status iStatus) { return iStatus != BRepCheck_NoError; });
-  };
-  for (int i = 1; i <= cells.Extent(); ++i) {
-    if (cells(i).ShapeType() < TopAbs_FACE || check.Result(cells(i)).IsNull()) continue;
-    const Handle(BRepCheck_Result) result = check.Result(cells(i));
-    bool isInvalid = isBad(result->Status());
-    for (result->InitContextIterator(); result->MoreShapeInContext() && !isInvalid; result->NextShapeInContext())
-      isInvalid = isBad(result->StatusOnShape());
-    if (isInvalid) invalid.push_back(cells(i));
+    add(FindHolesThatCross(TopoDS::Face(face), iOldEdges));
+    std::vector<TopoDS_Shape> parts;  // the engine takes the square of the number of a face's outlines
+    DivideOutlines(WithoutOldHoles(face, iOldEdges), parts);
+    for (const TopoDS_Shape& part : parts) add(FindInvalidCellsOf(TopoDS::Face(part), iOldEdges));
   }
   return invalid;
 }
@@ -325,11 +298,7 @@ std::vector<TopoDS_Shape> FindFacesOnlyIn(const TopoDS_Shape& iSolid, const Topo
   return faces;
 }
 
-bool AreFacesValid(const std::vector<TopoDS_Shape>& iFaces) {
-  return BRepCheck_Analyzer(GatherForCheck(iFaces)).IsValid() && std::ranges::all_of(iFaces, [](const TopoDS_Shape& iFace) {
-           return FindHolesThatCross(TopoDS::Face(iFace), {}).empty();
-         });
-}
+bool AreFacesValid(const std::vector<TopoDS_Shape>& iFaces) { return FindInvalidCells(iFaces, {}).empty(); }
 
 Bnd_Box FindBoxOfCell(const TopoDS_Shape& iCell) {
   Bnd_Box box;
@@ -353,12 +322,15 @@ double FindLargestGap(const std::vector<TopoDS_Shape>& iFaces) {
 
 std::vector<TopoDS_Shape> SettleNewFaces(const std::vector<TopoDS_Shape>& iNew, const TopoDS_Shape& iOld, double iMostGap) {
   ZorGoOn();
-  CoverGaps(iNew, iOld, iMostGap, FewSamples);
-  const std::vector<TopoDS_Shape> invalid = FindInvalidCells(iNew, iOld);
+  TopTools_IndexedMapOfShape old;
+  TopExp::MapShapes(iOld, TopAbs_EDGE, old);
+  TopExp::MapShapes(iOld, TopAbs_VERTEX, old);
+  CoverGaps(iNew, old, iMostGap, FewSamples);
+  const std::vector<TopoDS_Shape> invalid = FindInvalidCells(iNew, old);
   if (invalid.empty()) return invalid;
   // A gap may have hidden between the samples.
   std::vector<TopoDS_Shape> faces;
   std::ranges::copy_if(invalid, std::back_inserter(faces),
                        [](const TopoDS_Shape& iCell) { return iCell.ShapeType() == TopAbs_FACE; });
-  return CoverGaps(faces, iOld, iMostGap, ManySamples) ? FindInvalidCells(iNew, iOld) : invalid;
+  return CoverGaps(faces, old, iMostGap, ManySamples) ? FindInvalidCells(iNew, old) : invalid;
 }
