@@ -2,92 +2,17 @@
 
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
-#include <BRepBndLib.hxx>
-#include <BRepGProp_Domain.hxx>
-#include <BRepGProp_Face.hxx>
-#include <BRepGProp_Vinert.hxx>
 #include <BRepTools_WireExplorer.hxx>
-#include <BRep_Tool.hxx>
 #include <GCPnts_AbscissaPoint.hxx>
-#include <Geom2dAdaptor_Curve.hxx>
-#include <Geom_Plane.hxx>
-#include <OSD_Parallel.hxx>
-#include <Standard_Failure.hxx>
-#include <TColStd_Array1OfReal.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS_Iterator.hxx>
 #include <algorithm>
-#include <array>
 #include <cmath>
-#include <limits>
-#include <numeric>
 
 #include "cut/SewnFaces.h"
+#include "round/VolumeChange.h"
 
 namespace {
-
-// By its outlines, exactly where these are lines and arcs.
-double AreaOfFlat(const TopoDS_Face& iFace) {
-  static constexpr double places[] = {0.1834346424956498, 0.5255324099163290, 0.7966664774136267, 0.9602898564975363};
-  static constexpr double weights[] = {0.3626837833783620, 0.3137066458778873, 0.2223810344533745, 0.1012285362903763};
-  double area = 0;
-  for (TopExp_Explorer edge(iFace, TopAbs_EDGE); edge.More(); edge.Next()) {
-    if (edge.Current().Orientation() != TopAbs_FORWARD && edge.Current().Orientation() != TopAbs_REVERSED) continue;
-    double from = 0, to = 0;
-    const Handle(Geom2d_Curve) line = BRep_Tool::CurveOnSurface(TopoDS::Edge(edge.Current()), iFace, from, to);
-    const Geom2dAdaptor_Curve curve(line, from, to);
-    TColStd_Array1OfReal knots(1, curve.NbIntervals(GeomAbs_CN) + 1);
-    curve.Intervals(knots, GeomAbs_CN);
-    const int parts = curve.GetType() == GeomAbs_Line ? 1 : 4;
-    double swept = 0;
-    for (int knot = 1; knot < knots.Upper(); ++knot)
-      for (int part = 0; part < parts; ++part) {
-        const double half = (knots(knot + 1) - knots(knot)) / (2 * parts), middle = knots(knot) + (2 * part + 1) * half;
-        for (int k = 0; k < 8; ++k) {
-          gp_Pnt2d point;
-          gp_Vec2d way;
-          curve.D1(middle + (k % 2 == 0 ? half : -half) * places[k / 2], point, way);
-          swept += weights[k / 2] * half * (point.X() * way.Y() - point.Y() * way.X()) / 2;
-        }
-      }
-    area += edge.Current().Orientation() == TopAbs_REVERSED ? -swept : swept;
-  }
-  return area;
-}
-
-// Only the faces that differ are measured.
-double VolumeChange(const std::vector<TopoDS_Shape>& iGone, const std::vector<TopoDS_Shape>& iNew,
-                    const std::vector<MissingFace>& iMissing, double iPrecision) {
-  if (iNew.empty()) return 0;
-  Bnd_Box box;
-  BRepBndLib::Add(GatherShapes(iNew), box, false);
-  const gp_Pnt centre((box.CornerMin().XYZ() + box.CornerMax().XYZ()) / 2);
-  const auto volumeUnder = [&](const TopoDS_Shape& iFace) {
-    const TopoDS_Face forward = TopoDS::Face(iFace.Oriented(TopAbs_FORWARD));
-    if (const auto plane = Handle(Geom_Plane)::DownCast(BRep_Tool::Surface(forward)); !plane.IsNull()) {
-      const gp_Ax3& axes = plane->Position();
-      const double height = gp_Vec(centre, axes.Location()) * (gp_Vec(axes.XDirection()) ^ gp_Vec(axes.YDirection()));
-      return AreaOfFlat(forward) * height / (iFace.Orientation() == TopAbs_REVERSED ? -3 : 3);
-    }
-    BRepGProp_Face integrand(forward);
-    BRepGProp_Domain domain(forward);
-    const double volume = iPrecision > 0 ? BRepGProp_Vinert(integrand, domain, centre, iPrecision).Mass()
-                                         : BRepGProp_Vinert(integrand, domain, centre).Mass();
-    return iFace.Orientation() == TopAbs_REVERSED ? -volume : volume;
-  };
-  // Splines take long: several threads share them.
-  const int gone = int(iGone.size()), count = gone + int(iNew.size());
-  std::vector<double> volumes(count, std::numeric_limits<double>::quiet_NaN());
-  OSD_Parallel::For(0, count, [&](int iFace) {
-    try {
-      volumes[iFace] = iFace < gone ? -volumeUnder(iGone[iFace]) : volumeUnder(iNew[iFace - gone]);
-    } catch (const Standard_Failure&) {  // no change is right then
-    }
-  });
-  double change = std::accumulate(volumes.begin(), volumes.end(), 0.0);
-  for (const MissingFace& face : iMissing) change += face.Area * (face.At - gp_Vec(centre.XYZ())) / 3;
-  return change;
-}
 
 double FindLargestAngle(const FaceNet& iNet, int iEdge, std::initializer_list<double> iRatios) {
   double largest = 0;
@@ -249,8 +174,5 @@ bool SewnJudge::IsSound(const TrimSewResult& iResult, const TopoDS_Shape& iTarge
   };
   if (const auto broken = std::ranges::find_if(added, isBroken); broken != added.end()) return blame({*broken});
   if (const std::vector<TopoDS_Shape> kinks = FindKinks(iResult, iClusters, added); !kinks.empty()) return blame(kinks);
-  const auto isRight = [&](double iPrecision) {
-    return std::abs(VolumeChange(gone, added, missing, iPrecision) - change) <= slack;
-  };
-  return isRight(0) || isRight(1e-6);  // splines need a finer integration
+  return std::abs(VolumeChange(gone, added, missing) - change) <= slack;
 }

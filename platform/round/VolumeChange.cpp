@@ -1,0 +1,160 @@
+#include "round/VolumeChange.h"
+
+#include <BRepAdaptor_Surface.hxx>
+#include <BRepBndLib.hxx>
+#include <BRep_Tool.hxx>
+#include <Geom2dAdaptor_Curve.hxx>
+#include <Geom_Plane.hxx>
+#include <Standard_Failure.hxx>
+#include <TColStd_Array1OfReal.hxx>
+#include <TopExp_Explorer.hxx>
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+#include "cut/SewnFaces.h"
+
+namespace {
+
+// The integral of a smooth function, by Gauss' rule with eight places in each part.
+template <class Function>
+double Integrate(double iFrom, double iTo, int iParts, const Function& iFunction) {
+  static constexpr double places[] = {0.1834346424956498, 0.5255324099163290, 0.7966664774136267, 0.9602898564975363};
+  static constexpr double weights[] = {0.3626837833783620, 0.3137066458778873, 0.2223810344533745, 0.1012285362903763};
+  const double half = (iTo - iFrom) / (2 * iParts);
+  double sum = 0;
+  for (int part = 0; part < iParts; ++part)
+    for (int k = 0; k < 8; ++k)
+      sum += weights[k / 2] * half * iFunction(iFrom + (2 * part + 1) * half + (k % 2 == 0 ? half : -half) * places[k / 2]);
+  return sum;
+}
+
+// Calls the visitor for each smooth piece of a face's borders, by its curve in the surface's parameters, with 1 or -1 for its
+// sense.
+template <class Visit>
+void VisitBorders(const TopoDS_Face& iForward, const Visit& iVisit) {
+  for (TopExp_Explorer edge(iForward, TopAbs_EDGE); edge.More(); edge.Next()) {
+    const TopAbs_Orientation sense = edge.Current().Orientation();
+    if (sense != TopAbs_FORWARD && sense != TopAbs_REVERSED) continue;
+    double from = 0, to = 0;
+    const Handle(Geom2d_Curve) line = BRep_Tool::CurveOnSurface(TopoDS::Edge(edge.Current()), iForward, from, to);
+    const Geom2dAdaptor_Curve curve(line, from, to);
+    TColStd_Array1OfReal knots(1, curve.NbIntervals(GeomAbs_CN) + 1);
+    curve.Intervals(knots, GeomAbs_CN);
+    for (int knot = 1; knot < knots.Upper(); ++knot)
+      iVisit(curve, knots(knot), knots(knot + 1), sense == TopAbs_REVERSED ? -1 : 1);
+  }
+}
+
+// The volume between a face and a point: what lies under lines across the surface, summed up along the face's borders.
+class VolumeUnder {
+ public:
+  VolumeUnder(const TopoDS_Face& iForward, const gp_Pnt& iPoint) : _Face(iForward), _Point(iPoint), _Surface(iForward, false) {
+    for (const int way : {0, 1}) FindKnots(way);
+    _Across = _Knots[1].size() < _Knots[0].size() ? 1 : 0;  // the way that takes fewer parts
+  }
+
+  double Measure() const {
+    double low = 1e300;
+    VisitBorders(_Face, [&](const Geom2dAdaptor_Curve& iCurve, double iFrom, double iTo, int) {
+      for (const double param : {iFrom, (iFrom + iTo) / 2, iTo}) low = std::min(low, iCurve.Value(param).Coord(_Across + 1));
+    });
+    double volume = 0;
+    VisitBorders(_Face, [&](const Geom2dAdaptor_Curve& iCurve, double iFrom, double iTo, int iSense) {
+      const gp_Pnt2d first = iCurve.Value(iFrom), last = iCurve.Value(iTo);
+      const bool isStraight = iCurve.GetType() == GeomAbs_Line;
+      const auto isLevel = [&](int iWay, double iAt) {
+        return isStraight && std::abs(first.Coord(iWay + 1) - iAt) < 1e-12 && std::abs(last.Coord(iWay + 1) - iAt) < 1e-12;
+      };
+      if (isLevel(_Across, low) || isLevel(1 - _Across, first.Coord(2 - _Across))) return;
+      const int parts = CountParts(1 - _Across, first.Coord(2 - _Across), last.Coord(2 - _Across));
+      volume += iSense * Integrate(iFrom, iTo, parts, [&](double iParam) {
+                  gp_Pnt2d place;
+                  gp_Vec2d way;
+                  iCurve.D1(iParam, place, way);
+                  const double step = way.Coord(2 - _Across);
+                  return step == 0 ? 0 : step * MeasureLine(low, place);
+                });
+    });
+    return (_Across == 0 ? volume : -volume) / 3;
+  }
+
+ private:
+  // Between which the surface is smooth, and turns by no more than an eighth.
+  void FindKnots(int iWay) {
+    const bool isAngle = iWay == 0 ? _Surface.IsUPeriodic() : _Surface.IsVPeriodic();
+    if (isAngle && _Surface.GetType() != GeomAbs_BSplineSurface) {
+      for (int turn = -16; turn <= 16; ++turn) _Knots[iWay].push_back(turn * M_PI / 4);
+      return;
+    }
+    const int count = iWay == 0 ? _Surface.NbUIntervals(GeomAbs_CN) : _Surface.NbVIntervals(GeomAbs_CN);
+    if (count < 2) return;
+    TColStd_Array1OfReal knots(1, count + 1);
+    iWay == 0 ? _Surface.UIntervals(knots, GeomAbs_CN) : _Surface.VIntervals(knots, GeomAbs_CN);
+    _Knots[iWay].assign(knots.begin() + 1, knots.end() - 1);
+  }
+  // Eight places are enough for two smooth pieces that go on into each other.
+  int CountParts(int iWay, double iFrom, double iTo) const {
+    const auto [low, high] = std::minmax(iFrom, iTo);
+    const std::vector<double>& knots = _Knots[iWay];
+    return 1 + int(std::ranges::lower_bound(knots, high) - std::ranges::upper_bound(knots, low)) / 2;
+  }
+  double MeasureLine(double iLow, const gp_Pnt2d& iTo) const {
+    const double high = iTo.Coord(_Across + 1);
+    return Integrate(iLow, high, CountParts(_Across, iLow, high), [&](double iParam) {
+      gp_Pnt2d place = iTo;
+      place.SetCoord(_Across + 1, iParam);
+      gp_Pnt point;
+      gp_Vec u, v;
+      _Surface.D1(place.X(), place.Y(), point, u, v);
+      return gp_Vec(_Point, point) * (u ^ v);
+    });
+  }
+
+  const TopoDS_Face& _Face;
+  const gp_Pnt _Point;
+  const BRepAdaptor_Surface _Surface;
+  std::vector<double> _Knots[2];
+  int _Across;
+};
+
+}  // namespace
+
+double AreaOfFlat(const TopoDS_Face& iForward) {
+  double area = 0;
+  VisitBorders(iForward, [&](const Geom2dAdaptor_Curve& iCurve, double iFrom, double iTo, int iSense) {
+    area += iSense * Integrate(iFrom, iTo, iCurve.GetType() == GeomAbs_Line ? 1 : 4, [&](double iParam) {
+              gp_Pnt2d point;
+              gp_Vec2d way;
+              iCurve.D1(iParam, point, way);
+              return (point.X() * way.Y() - point.Y() * way.X()) / 2;
+            });
+  });
+  return area;
+}
+
+double VolumeChange(const std::vector<TopoDS_Shape>& iGone, const std::vector<TopoDS_Shape>& iNew,
+                    const std::vector<MissingFace>& iMissing) {
+  if (iNew.empty()) return 0;
+  Bnd_Box box;
+  BRepBndLib::Add(GatherShapes(iNew), box, false);
+  const gp_Pnt centre((box.CornerMin().XYZ() + box.CornerMax().XYZ()) / 2);
+  const auto volumeUnder = [&](const TopoDS_Shape& iFace) {
+    const TopoDS_Face forward = TopoDS::Face(iFace.Oriented(TopAbs_FORWARD));
+    const double sign = iFace.Orientation() == TopAbs_REVERSED ? -1 : 1;
+    const auto plane = Handle(Geom_Plane)::DownCast(BRep_Tool::Surface(forward));
+    if (plane.IsNull()) return sign * VolumeUnder(forward, centre).Measure();
+    const gp_Ax3& axes = plane->Position();
+    const double height = gp_Vec(centre, axes.Location()) * (gp_Vec(axes.XDirection()) ^ gp_Vec(axes.YDirection()));
+    return sign * AreaOfFlat(forward) * height / 3;
+  };
+  double change = 0;
+  try {
+    for (const TopoDS_Shape& face : iGone) change -= volumeUnder(face);
+    for (const TopoDS_Shape& face : iNew) change += volumeUnder(face);
+  } catch (const Standard_Failure&) {
+    return std::numeric_limits<double>::quiet_NaN();
+  }
+  for (const MissingFace& face : iMissing) change += face.Area * (face.At - gp_Vec(centre.XYZ())) / 3;
+  return change;
+}
