@@ -1,11 +1,14 @@
 #include "offset/CellWalls.h"
 
 #include <BOPTools_AlgoTools.hxx>
+#include <BRepGProp.hxx>
 #include <BRep_Builder.hxx>
+#include <GProp_GProps.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
 #include <TopoDS_Shell.hxx>
+#include <cmath>
 
 #include "cut/SewnFaces.h"
 #include "engine/SolidsOfShells.h"
@@ -26,6 +29,14 @@ CellWalls::CellWalls(const TopoDS_Shape& iCells) {
   }
 }
 
+// Both sides of a slit that has just closed lie on each other.
+static bool EnclosesNothing(const TopoDS_Shape& iSkin) {
+  GProp_GProps volume, area;
+  BRepGProp::VolumeProperties(iSkin, volume);
+  BRepGProp::SurfaceProperties(iSkin, area);
+  return std::abs(volume.Mass()) < Tolerance * area.Mass();
+}
+
 TopoDS_Shape CellWalls::Gather(const std::function<bool(int iCell)>& iIsKept) const {
   const BRep_Builder builder;
   TopoDS_Compound border;
@@ -38,6 +49,7 @@ TopoDS_Shape CellWalls::Gather(const std::function<bool(int iCell)>& iIsKept) co
   BOPTools_AlgoTools::MakeConnexityBlocks(border, TopAbs_EDGE, TopAbs_FACE, skins);
   std::vector<TopoDS_Shape> shells;
   for (const TopoDS_Shape& skin : skins) {
+    if (skins.Extent() > 1 && EnclosesNothing(skin)) continue;
     TopoDS_Shell shell;
     builder.MakeShell(shell);
     for (const TopoDS_Face& face : FacesIn(skin)) builder.Add(shell, face);
