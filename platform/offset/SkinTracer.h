@@ -14,10 +14,9 @@
 // or where a sheet goes over smoothly into the next one.
 class SkinTracer {
  public:
-  // Over ridges: faces run on until they meet, or but for those so sharp that they would go far, or a ball rolls round all of
-  // them.
+  // Over ridges faces run on until they meet. Or a ball rolls round those so sharp that they would go far, or round all of them.
   enum class RoundCorners { None, Sharp, All };
-  // Round the ridges given, and those that they meet, a ball rolls in any case. With more detail, below 1, short edges are found,
+  // Round the ridges given a ball rolls in any case, and always round those that such ones meet. With more detail, below 1, short edges are found,
   // but faces that all but touch are told apart less well.
   SkinTracer(const ZorBody* iSolid, const FaceMoves& iMoves, RoundCorners iRound, double iDetail,
              const std::set<int>& iRolled = {});
@@ -68,7 +67,7 @@ class SkinTracer {
 
   // SkinTracerRoundings.cpp
   static std::vector<int> FindRidges(const MovedSkin& iSkin, double iTowards);
-  static bool IsSharpAlone(const MovedSkin& iSkin, int iRidge);
+  static bool IsSharp(const MovedSkin& iSkin, int iRidge);
   static SkinRoundings AddRoundings(MovedSkin& ioSkin, RoundCorners iRound, const std::set<int>& iRolled);
 
   // SkinTracer.cpp: places on edges.

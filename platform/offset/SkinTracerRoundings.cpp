@@ -19,7 +19,6 @@
 namespace {
 
 constexpr double SharpestCorner = -0.5;  // cosine of the turn over which faces run on
-constexpr double SquareEnd = 0.999;      // cosine
 constexpr double LeastArc = 0.01;        // rad
 
 Handle(Geom_Curve) BasisOf(const Handle(Geom_Curve) & iCurve) {
@@ -269,33 +268,27 @@ std::vector<int> SkinTracer::FindRidges(const MovedSkin& iSkin, double iTowards)
   return ridges;
 }
 
-// Whether faces would run on far beyond it, but a pipe alone can take its place.
-bool SkinTracer::IsSharpAlone(const MovedSkin& iSkin, int iRidge) {
+// Whether faces would run on far beyond it.
+bool SkinTracer::IsSharp(const MovedSkin& iSkin, int iRidge) {
   const MovedEdge& edge = iSkin.Edges[iRidge];
-  const auto line = Handle(Geom_Line)::DownCast(edge.Curve);
   const auto normalOn = [&](int iSide) { return iSkin.Faces[edge.Sides[iSide].Face].Sheet.Normal(edge.Sides[iSide].At(0.5)); };
-  if (line.IsNull() || normalOn(0) * normalOn(1) > SharpestCorner) return false;
-  return std::ranges::all_of(edge.Ends, [&](int iEnd) {  // else the rounding would end in a slanting corner
-    return std::ranges::all_of(iSkin.FacesAt(iEnd), [&](int iFace) {
-      const MovedSheet& sheet = iSkin.Faces[iFace].Sheet;
-      return iFace == edge.Sides[0].Face || iFace == edge.Sides[1].Face ||
-             std::abs(sheet.Normal(iSkin.Vertices[iEnd].Places.at(iFace)) * line->Lin().Direction().XYZ()) > SquareEnd;
-    });
-  });
+  return normalOn(0) * normalOn(1) < SharpestCorner;
 }
 
 SkinRoundings SkinTracer::AddRoundings(MovedSkin& ioSkin, RoundCorners iRound, const std::set<int>& iRolled) {
   if (iRound == RoundCorners::None && iRolled.empty()) return {};
   const double towards = std::ranges::any_of(ioSkin.Faces, [](const MovedFace& iFace) { return iFace.Sheet.Move < 0; }) ? -1 : 1;
   const std::vector<int> ridges = FindRidges(ioSkin, towards);
-  const std::set<int> rolled = AddJoined(ioSkin, ridges, iRolled);
+  std::set<int> first = iRolled;
+  if (iRound != RoundCorners::None)
+    std::ranges::copy_if(ridges, std::inserter(first, first.end()),
+                         [&](int iRidge) { return iRound == RoundCorners::All || IsSharp(ioSkin, iRidge); });
+  const std::set<int> rolled = AddJoined(ioSkin, ridges, first);
   RoundedSkin rounded(ioSkin, towards);
   std::map<int, std::vector<int>> corners;
-  for (const int ridge : ridges) {
-    const bool isRolled = iRound == RoundCorners::All || rolled.contains(ridge);
-    if (!isRolled && (iRound == RoundCorners::None || !IsSharpAlone(ioSkin, ridge))) continue;
+  for (const int ridge : rolled) {
     const std::array<int, 2> ends{ioSkin.Edges[ridge].Ends[0], ioSkin.Edges[ridge].Ends[1]};
-    if (rounded.RoundEdge(ridge) && isRolled)
+    if (rounded.RoundEdge(ridge))
       for (const int end : ends) corners[end].push_back(ridge);
   }
   for (const auto& [vertex, edges] : corners) rounded.RoundVertex(vertex, edges);
