@@ -144,6 +144,7 @@ class SkinTracer {
   std::optional<Loop> FindLoop(int iSheet, std::vector<Use>& ioUses, Use& ioFirst) const;
   std::optional<Outlines> FindOutlines() const;
   static bool IsWithin(const std::vector<gp_XY>& iOutline, const gp_XY& iPlace);
+  bool IsDot(const Path& iPath) const;
   void EndAtCorners(Path& ioPath) const;
   MovedVertex MakeVertex(const Node& iNode) const;
   std::optional<MovedEdge> MakeEdge(const Path& iPath) const;

@@ -15,6 +15,8 @@ namespace {
 
 constexpr double StraightLine = 1e-6, ShortestEdge = 1e-7;  // mm
 
+constexpr double DotRadius = 10;  // in what is taken aside from edges
+
 Handle(Geom2d_Curve) ThroughPlaces(const std::vector<gp_XY>& iPlaces, const std::vector<double>& iParams) {
   const int count = static_cast<int>(iPlaces.size());
   TColgp_Array1OfPnt2d poles(1, count);
@@ -263,9 +265,17 @@ std::vector<std::vector<TopoDS_Shape>> SkinTracer::FindOriginsOfFaces() const {
   return origins;
 }
 
+// Whether it only leaves a corner to come back at once.
+bool SkinTracer::IsDot(const Path& iPath) const {
+  const gp_XYZ corner = _Nodes[iPath.Nodes[0]].Point;
+  return iPath.Nodes[0] == iPath.Nodes[1] && std::ranges::all_of(iPath.Spots, [&](const Spot& iSpot) {
+           return (iSpot.Point - corner).Modulus() < DotRadius * _Beside;
+         });
+}
+
 MovedFacesResult SkinTracer::Build() {
   MovedFacesResult result;
-  std::erase_if(_Paths, [](const Path& iPath) { return iPath.Spots.empty(); });
+  std::erase_if(_Paths, [&](const Path& iPath) { return iPath.Spots.empty() || IsDot(iPath); });
   const std::optional<Outlines> outlines = FindOutlines();
   if (!outlines) return result;
   for (const Node& node : _Nodes) _Vertices.push_back(MakeVertex(node));

@@ -33,7 +33,7 @@ MovedFacesResult TraceMovedFaces(const ZorBody* iSolid, const FaceMoves& iMoves,
         known = iTaking.size();
         SkinTracer tracer(iSolid, moves, round, detail, iTaking);
         const MovedFacesResult rolled = tracer.Run();
-        if (tracer.IsTooLong()) return MovedFacesResult();
+        if (rolled.Shape.IsNull() && tracer.IsTooLong()) return MovedFacesResult();
         if (rolled.Shape.IsNull()) break;
         if (tracer.GetTakingRidges().empty()) return rolled;
         iTaking.insert(tracer.GetTakingRidges().begin(), tracer.GetTakingRidges().end());
