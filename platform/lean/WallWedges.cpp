@@ -422,6 +422,7 @@ class WallsOnWedges {
       : _Shape(iShape), _Maps(iMaps), _Walls(iWalls), _Way(iWay), _MostSteps(iMostSteps) {}
 
   Resurfaced Run() {
+    constexpr double same = 1e-6;
     if (!FindOwnSolid()) return {};
     // Neighbours that are nearly as steep as the wall, or sharpen to an edge, meet its new place far beyond the border.
     bool hasWideSteps = false, areOpen = true;
@@ -429,12 +430,14 @@ class WallsOnWedges {
     for (const WedgeEnding ending : {WedgeEnding::OnNeighbours, WedgeEnding::BelowNarrowFeatures}) {
       if (ending == WedgeEnding::BelowNarrowFeatures && (_NarrowFeatures.IsEmpty() || !_HasComeOff)) continue;
       areOpen = true;
+      double steps = 0;  // where they stay the same, it isn't because a block ends too soon
       for (double reach = WedgeBlock::Near; areOpen && reach <= WedgeBlock::Far; reach *= WedgeBlock::Growth) {
         moved = PutWedges(ending, reach);
         if (!moved.Shape.IsNull()) return moved;
         areOpen = std::exchange(_AreOpen, false);
         hasWideSteps = hasWideSteps || moved.HasWideSteps;
-        if (!std::exchange(_EndsTooNear, false)) break;
+        if (!std::exchange(_IsNearlyRight, false) || std::abs(_Steps - steps) <= same * steps) break;
+        steps = _Steps;
       }
     }
     if (areOpen && _HasFeatures) moved = PutWedges(WedgeEnding::AtFeatures, WedgeBlock::Near);
@@ -750,7 +753,6 @@ class WallsOnWedges {
     added.Subtract(kept);
     constexpr double mostLedges = 2.5e-3;
     double steps = 0, ledges = 0;  // those look down, which keeps them in a mould, as narrow ones under a rib hardly do
-    double farSteps = 0;
     // What goes on below narrow features is neither. Where matter is removed, nor is what goes on smoothly though it can't be
     // joined, as beside letters.
     TopTools_MapOfShape goingOn = FindBelowFeatures(beside, ImagesOf(_NarrowFeatures, iMade.Images), owners);
@@ -760,11 +762,11 @@ class WallsOnWedges {
     for (TopExp_Explorer face(whole, TopAbs_FACE); face.More(); face.Next())
       if (added.Contains(face.Current())) {
         steps += AreaOf(face.Current());
-        if (LiesAtFarEnd(TopoDS::Face(face.Current()))) farSteps += AreaOf(face.Current());
         if (FindRise(TopoDS::Face(face.Current()), _Way.Pull) < -0.5) ledges += AreaOf(face.Current());
       }
     if (steps > _MostSteps * leaning || ledges > mostLedges * leaning) {
-      _EndsTooNear = steps - farSteps <= _MostSteps * leaning;
+      _IsNearlyRight = steps <= WidestSteps * leaning;
+      _Steps = steps;
       Resurfaced failed;
       failed.HasWideSteps = steps <= WidestSteps * leaning && ledges <= mostLedges * leaning;
       return failed;
@@ -777,15 +779,6 @@ class WallsOnWedges {
           for (const TopoDS_Shape& image : imagesOf(wall.Key())) Append(moved, each.Face, image);
     Finish(moved, whole);
     return moved;
-  }
-
-  // Whether a step is there only because a block ends.
-  bool LiesAtFarEnd(const TopoDS_Face& iFace) const {
-    return std::ranges::any_of(_Blocks, [&](const auto& iBlock) {
-      return std::ranges::any_of(iBlock.second.GetFarSides(), [&](const TopoDS_Shape& iSide) {
-        return AreSamePlane(BRep_Tool::Surface(iFace), BRep_Tool::Surface(TopoDS::Face(iSide)));
-      });
-    });
   }
 
   static bool AreSamePlane(const Handle(Geom_Surface) & iFirst, const Handle(Geom_Surface) & iSecond) {
@@ -828,7 +821,8 @@ class WallsOnWedges {
   TopTools_MapOfShape _NarrowFeatures;                               // see WedgeEnding
   bool _HasComeOff = false;                                          // any of the solid, as such a feature does
   bool _AreOpen = false;                                             // some go on to the far end of their block
-  bool _EndsTooNear = false;                                         // right but for the steps there
+  bool _IsNearlyRight = false;                                       // but for narrow steps
+  double _Steps = 0;                                                 // their area
   bool _HasFeatures = false;                                         // that stand on the walls
 };
 
