@@ -126,7 +126,7 @@ std::optional<TrimSewResult> ClusterSewer::Sew(const std::vector<StripCluster>& 
   }
   if (!isSound) return {};
   result = WithoutLids(result, iClusters);
-  if (HasFreeEdges(solid) || !HasFreeEdges(result.Shape)) return result;
+  if (!HasFreeEdges(result.Shape) || HasFreeEdges(solid)) return result;
   AddOpenPlaces(result.Shape, oBadPlaces);
   return {};
 }

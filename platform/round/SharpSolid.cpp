@@ -2,7 +2,8 @@
 
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepBndLib.hxx>
-#include <BRepBuilderAPI_MakeVertex.hxx>
+#include <BRepClass_FaceClassifier.hxx>
+#include <BRepTools.hxx>
 #include <BRep_Tool.hxx>
 #include <GCPnts_AbscissaPoint.hxx>
 #include <TopExp.hxx>
@@ -112,26 +113,39 @@ const Bnd_Box& SharpSolid::BoxOfFace(const TopoDS_Shape& iFace) const {
   return _BoxesOfSewn.Find(iFace);
 }
 
+SharpSolid::FaceBalls::FaceBalls(const TopoDS_Face& iFace) : Face(iFace), Surface(iFace, false) {
+  double low[2], high[2];
+  BRepTools::UVBounds(iFace, low[0], high[0], low[1], high[1]);
+  Feet.SetFlag(Extrema_ExtFlag_MIN);
+  Feet.Initialize(Surface, low[0], high[0], low[1], high[1],
+                  std::max(Surface.UResolution(Precision::Confusion()), Precision::PConfusion()),
+                  std::max(Surface.VResolution(Precision::Confusion()), Precision::PConfusion()));
+}
+
+// Whether a foot lies within the face takes longest to tell: only where it would matter.
+bool SharpSolid::FaceBalls::ReachesInto(const gp_Pnt& iCentre, double iRadius) {
+  Feet.Perform(iCentre);
+  for (int k = 1; Feet.IsDone() && k <= Feet.NbExt(); ++k) {
+    if (Feet.SquareDistance(k) >= iRadius * iRadius) continue;
+    double u = 0, v = 0;
+    Feet.Point(k).Parameter(u, v);
+    const TopAbs_State state = BRepClass_FaceClassifier(Face, gp_Pnt2d(u, v), BRep_Tool::Tolerance(Face)).State();
+    if (state == TopAbs_IN || state == TopAbs_ON) return true;
+  }
+  return false;
+}
+
 bool SharpSolid::IsBallFree(const gp_Vec& iCentre, double iRadius) const {
   const gp_Pnt centre(iCentre.XYZ());
   Bnd_Box ball;
   ball.Set(centre);
   ball.Enlarge(iRadius);
-  const TopoDS_Vertex vertex = BRepBuilderAPI_MakeVertex(centre);
   const auto isWithin = [&](int iFace) {
     const TopoDS_Face& face = _Net->GetFace(iFace).Face;
-    if (!_Balls.IsBound(face)) {
-      FaceBalls& balls = *_Balls.Bound(face, {});
-      balls.Feet = std::make_shared<BRepExtrema_ExtPF>();
-      balls.Feet->Initialize(face, Extrema_ExtFlag_MIN);
-    }
-    FaceBalls& balls = _Balls.ChangeFind(face);
+    if (!_Balls.IsBound(face)) _Balls.Bind(face, std::make_shared<FaceBalls>(face));
+    FaceBalls& balls = *_Balls.Find(face);
     const auto [known, isNew] = balls.Known.try_emplace({centre.X(), centre.Y(), centre.Z(), iRadius}, false);
-    if (isNew) {
-      balls.Feet->Perform(vertex, face);
-      for (int k = 1; balls.Feet->IsDone() && k <= balls.Feet->NbExt() && !known->second; ++k)
-        known->second = balls.Feet->SquareDistance(k) < iRadius * iRadius;
-    }
+    if (isNew) known->second = balls.ReachesInto(centre, iRadius);
     return known->second;
   };
   std::vector<int> unclear;  // take much longer: only where no other face is in the way

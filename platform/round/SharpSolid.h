@@ -1,6 +1,7 @@
 #pragma once
 
-#include <BRepExtrema_ExtPF.hxx>
+#include <BRepAdaptor_Surface.hxx>
+#include <Extrema_ExtPS.hxx>
 #include <NCollection_DataMap.hxx>
 #include <TopTools_MapOfShape.hxx>
 #include <TopTools_ShapeMapHasher.hxx>
@@ -59,8 +60,13 @@ class SharpSolid {
   mutable NCollection_DataMap<TopoDS_Shape, Bnd_Box, TopTools_ShapeMapHasher> _BoxesOfSewn;  // of faces that came since
   // The balls that were looked at, and whether the face reaches into them: most come again in the next round.
   struct FaceBalls {
+    explicit FaceBalls(const TopoDS_Face& iFace);
+    bool ReachesInto(const gp_Pnt& iCentre, double iRadius);
+
+    TopoDS_Face Face;
+    BRepAdaptor_Surface Surface;
+    Extrema_ExtPS Feet;  // on splines it takes long to make
     std::map<std::array<double, 4>, bool> Known;
-    std::shared_ptr<BRepExtrema_ExtPF> Feet;  // on splines it takes long to make
   };
-  mutable NCollection_DataMap<TopoDS_Shape, FaceBalls, TopTools_ShapeMapHasher> _Balls;
+  mutable NCollection_DataMap<TopoDS_Shape, std::shared_ptr<FaceBalls>, TopTools_ShapeMapHasher> _Balls;
 };

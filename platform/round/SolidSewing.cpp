@@ -60,6 +60,24 @@ void SolidSewing::SewReady(const std::vector<StripCluster>& iClusters) {
 
 void SolidSewing::Accept(const TrimSewResult& iResult, const std::vector<StripCluster>& iClusters) {
   if ((_View.Task.IsGainWanted || _Progress.Phase != RoundingPhase::Rounds) && !iClusters.empty()) _WaysBack.Keep(iClusters);
+  RenewEdges(iResult);
+  for (const StripCluster& cluster : iClusters) RefuseBeyondStops(iResult, cluster);
+  RenewStrips(iResult, iClusters);
+  RenewLinks(iResult, iClusters);
+  std::vector<Bnd_Box> places;
+  for (const StripCluster& cluster : iClusters)
+    for (const TopoDS_Face& face : cluster.Faces) places.push_back(BoxOf({face}));
+  if (iClusters.empty()) places.emplace_back().SetWhole();
+  _Changed.insert(_Changed.end(), places.begin(), places.end());
+  _Failed.ForgetAt(places);
+  _Rolled.Follow(places, iResult.Images);
+  _Progress.Shape = iResult.Shape;
+  _Progress.Cycle = 0;
+  _Sewer.ForgetCuts();
+}
+
+// What rounds know of edges goes on with what these have become.
+void SolidSewing::RenewEdges(const TrimSewResult& iResult) {
   const auto visitImages = [&](const TopoDS_Shape& iOld, const auto& iVisit) {
     if (!iResult.Images.IsBound(iOld)) return iVisit(iOld);
     for (const TopoDS_Shape& image : iResult.Images.Find(iOld)) iVisit(image);
@@ -74,38 +92,28 @@ void SolidSewing::Accept(const TrimSewResult& iResult, const std::vector<StripCl
       visitImages(edge.Key(), [&](const TopoDS_Shape& iImage) { images.Add(iImage); });
     *edges = images;
   }
-  // What is left of an edge beyond a stop stays sharp, and so does the stop's own border.
+}
+
+// What is left of an edge beyond a stop stays sharp, and so does the stop's own border.
+void SolidSewing::RefuseBeyondStops(const TrimSewResult& iResult, const StripCluster& iCluster) {
   const auto refuseImages = [&](const TopoDS_Shape& iOld) {
-    if (iResult.Images.IsBound(iOld)) visitImages(iOld, [&](const TopoDS_Shape& iImage) { _Progress.Refused.Add(iImage); });
+    if (const TopTools_ListOfShape* const images = iResult.Images.Seek(iOld))
+      for (const TopoDS_Shape& image : *images) _Progress.Refused.Add(image);
   };
-  for (const StripCluster& cluster : iClusters) {
-    for (const int index : cluster.Chains) {
-      const StripChain& chain = _View.Plan.Chains[index];
-      for (const int tip : {0, 1}) {
-        if (!chain.IsClosed && chain.Tips[tip].How == StripFinish::Stop) KeepOpenEnd(chain, tip);
-        const OpenEnd* const joined =
-            chain.Tips[tip].How == StripFinish::Joint ? _View.FindOpenEnd(chain.Tips[tip].Vertex) : nullptr;
-        if (joined) _Progress.OpenEnds.erase(_Progress.OpenEnds.begin() + (joined - _Progress.OpenEnds.data()));
-      }
-      const auto isStop = [](const StripTip& iTip) { return iTip.How == StripFinish::Stop && !iTip.IsHalfway; };
-      if (chain.IsClosed || std::ranges::none_of(chain.Tips, isStop)) continue;
-      for (const int edge : chain.Of.Edges) refuseImages(_Solid.Net().GetEdge(edge));
+  for (const int index : iCluster.Chains) {
+    const StripChain& chain = _View.Plan.Chains[index];
+    for (const int tip : {0, 1}) {
+      if (!chain.IsClosed && chain.Tips[tip].How == StripFinish::Stop) KeepOpenEnd(chain, tip);
+      const OpenEnd* const joined =
+          chain.Tips[tip].How == StripFinish::Joint ? _View.FindOpenEnd(chain.Tips[tip].Vertex) : nullptr;
+      if (joined) _Progress.OpenEnds.erase(_Progress.OpenEnds.begin() + (joined - _Progress.OpenEnds.data()));
     }
-    for (const TopoDS_Face& stop : cluster.Stops)
-      for (TopExp_Explorer edge(stop, TopAbs_EDGE); edge.More(); edge.Next()) refuseImages(edge.Current());
+    const auto isStop = [](const StripTip& iTip) { return iTip.How == StripFinish::Stop && !iTip.IsHalfway; };
+    if (chain.IsClosed || std::ranges::none_of(chain.Tips, isStop)) continue;
+    for (const int edge : chain.Of.Edges) refuseImages(_Solid.Net().GetEdge(edge));
   }
-  RenewStrips(iResult, iClusters);
-  RenewLinks(iResult, iClusters);
-  std::vector<Bnd_Box> places;
-  for (const StripCluster& cluster : iClusters)
-    for (const TopoDS_Face& face : cluster.Faces) places.push_back(BoxOf({face}));
-  if (iClusters.empty()) places.emplace_back().SetWhole();
-  _Changed.insert(_Changed.end(), places.begin(), places.end());
-  _Failed.ForgetAt(places);
-  _Rolled.Follow(places, iResult.Images);
-  _Progress.Shape = iResult.Shape;
-  _Progress.Cycle = 0;
-  _Sewer.ForgetCuts();
+  for (const TopoDS_Face& stop : iCluster.Stops)
+    for (TopExp_Explorer edge(stop, TopAbs_EDGE); edge.More(); edge.Next()) refuseImages(edge.Current());
 }
 
 void SolidSewing::KeepOpenEnd(const StripChain& iChain, int iTip) {

@@ -35,6 +35,8 @@ class SolidSewing {
 
  private:
   void SewApart(const std::vector<StripCluster>& iClusters, const std::vector<Bnd_Box>& iBadPlaces, bool iIsRest);
+  void RenewEdges(const TrimSewResult& iResult);
+  void RefuseBeyondStops(const TrimSewResult& iResult, const StripCluster& iCluster);
   void KeepOpenEnd(const StripChain& iChain, int iEnd);
   void RenewStrips(const TrimSewResult& iResult, const std::vector<StripCluster>& iClusters);
   void RenewLinks(const TrimSewResult& iResult, const std::vector<StripCluster>& iClusters);
