@@ -23,7 +23,8 @@ static bool GoesOnAsPlaneOrCylinder(const BRepAdaptor_Surface& iWall, const Topo
 bool CanGoOn(const FaceNet& iNet, int iRim, double iSign) {
   constexpr double mostLean = 0.3;
   const int mate = iNet.GetBorder(iRim).Mate;
-  return mate >= 0 && iNet.KindOf(iNet.GetBorder(iRim).Edge) * iSign > 0 &&
+  return mate >= 0 && iNet.GetFace(iNet.GetBorder(iRim).Face).Surface->GetType() == GeomAbs_Plane &&
+         iNet.KindOf(iNet.GetBorder(iRim).Edge) * iSign > 0 &&
          GoesOnAsPlaneOrCylinder(*iNet.GetFace(iNet.GetBorder(mate).Face).Surface, iNet.GetEdge(iNet.GetBorder(iRim).Edge)) &&
          std::abs(iNet.AngleAt(iRim, 0.5) * iSign - M_PI / 2) < mostLean;
 }
