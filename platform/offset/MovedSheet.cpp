@@ -355,6 +355,34 @@ static Handle(Geom_Curve) ProlongStraight(const Handle(Geom_Curve) & iCurve, dou
   return Handle(Geom_Curve)(prolonged);
 }
 
+static void ScaleParameters(const Handle(Geom_BSplineSurface) & ioSurface, bool iIsU, double iFactor) {
+  TColStd_Array1OfReal knots(1, iIsU ? ioSurface->NbUKnots() : ioSurface->NbVKnots());
+  iIsU ? ioSurface->UKnots(knots) : ioSurface->VKnots(knots);
+  for (double& knot : knots) knot *= iFactor;
+  iIsU ? ioSurface->SetUKnots(knots) : ioSurface->SetVKnots(knots);
+}
+
+// The engine goes on by as much in the parameters as in space. Where these run at another speed, that would soon change, and
+// curves over the old border would bend there.
+static Handle(Geom_BSplineSurface)
+    ProlongBorder(const Handle(Geom_BSplineSurface) & iSurface, bool iIsU, bool iIsHigh, double iLength, int iContinuity) {
+  constexpr double slowest = 1e-6;
+  ParamBox box{};
+  iSurface->Bounds(box.LowU, box.HighU, box.LowV, box.HighV);
+  double speed = 0;
+  for (const double across : {0.1, 0.3, 0.5, 0.7, 0.9}) {
+    const gp_XY place = iIsU ? box.At(iIsHigh, across) : box.At(across, iIsHigh);
+    speed += iSurface->DN(place.X(), place.Y(), iIsU, !iIsU).Magnitude() / 5;
+  }
+  const Handle(Geom_BSplineSurface) scaled = Handle(Geom_BSplineSurface)::DownCast(iSurface->Copy());
+  if (speed > slowest) ScaleParameters(scaled, iIsU, speed);
+  Handle(Geom_BoundedSurface) prolonged = Handle(Geom_BoundedSurface)::DownCast(scaled);
+  GeomLib::ExtendSurfByLength(prolonged, iLength, iContinuity, iIsU, iIsHigh);
+  const auto spline = Handle(Geom_BSplineSurface)::DownCast(prolonged);
+  if (speed > slowest && !spline.IsNull()) ScaleParameters(spline, iIsU, 1 / speed);
+  return spline;
+}
+
 // Whether the new border of a surface stands off the old one by about as much as asked.
 static bool HasGrownEvenly(const Geom_Surface& iBefore, const Geom_Surface& iAfter, bool iIsU, bool iIsHigh, double iLength) {
   constexpr double least = 0.5, most = 1.5;
@@ -395,19 +423,19 @@ Handle(Geom_Surface) ExtendSurface(const Handle(Geom_Surface) & iSurface, double
     }
     return length;
   };
-  Handle(Geom_BoundedSurface) extended = Handle(Geom_BoundedSurface)::DownCast(spline->Copy());
+  Handle(Geom_BSplineSurface) extended = spline;
   for (const bool isU : {true, false})
     for (const bool isHigh : {false, true}) {
       if (isU ? spline->IsUClosed() : spline->IsVClosed()) continue;
       if (borderLength(isU, isHigh) < 1e-3 * iLength) continue;  // a pole
-      const Handle(Geom_BoundedSurface) before = Handle(Geom_BoundedSurface)::DownCast(extended->Copy());
-      for (const int continuity : {2, 1}) {  // one that bends much curls up or runs away
+      for (const int continuity : {2, 1}) {                      // one that bends much curls up or runs away
         try {
-          GeomLib::ExtendSurfByLength(extended, iLength, continuity, isU, isHigh);
-          if (HasGrownEvenly(*before, *extended, isU, isHigh, iLength)) break;
+          const Handle(Geom_BSplineSurface) longer = ProlongBorder(extended, isU, isHigh, iLength, continuity);
+          if (longer.IsNull() || !HasGrownEvenly(*extended, *longer, isU, isHigh, iLength)) continue;
+          extended = longer;
+          break;
         } catch (const Standard_Failure&) {
         }
-        extended = Handle(Geom_BoundedSurface)::DownCast(before->Copy());
       }
     }
   return extended;
