@@ -25,10 +25,14 @@ class BallsOnSkin {
         _Sag(std::max(SagOfSkin * iLongest, LeastSag * _Size)),
         _Skin(iSolid, _Sag) {}
 
-  std::set<const ZorFace*> FindHindered(double iLongest) {
-    std::set<const ZorFace*> hindered;
+  // With the part of its way that each has room for, at the narrowest place.
+  std::map<const ZorFace*, double> FindHindered(double iLongest) {
+    std::map<const ZorFace*, double> hindered;
     for (const MeshedSkin::Place& place : _Skin.Spread(std::max(BallSpacing * iLongest, LeastSpacing * _Size), BallsPerFace))
-      if (!hindered.contains(place.Face) && IsHindered(place)) hindered.insert(place.Face);
+      if (const double room = FindRoom(place); room < 1) {
+        double& least = hindered.try_emplace(place.Face, room).first->second;
+        least = std::min(least, room);
+      }
     return hindered;
   }
 
@@ -37,8 +41,8 @@ class BallsOnSkin {
     return iSolid.GetBoundingBox().GetLow().DistanceTo(iSolid.GetBoundingBox().GetHigh());
   }
 
-  // The ball shrinks until nothing is within it.
-  bool IsHindered(const MeshedSkin::Place& iPlace) {
+  // The ball shrinks until nothing is within it. 1 where nothing is in the way.
+  double FindRoom(const MeshedSkin::Place& iPlace) {
     const double way = _Way(iPlace.Face);
     const ZorMathVector towards = iPlace.Out * (way < 0 ? -1. : 1.);
     double radius = std::abs(way);
@@ -50,10 +54,11 @@ class BallsOnSkin {
       radius = (foot.Point - iPlace.Point).SquareNorm() / (2 * height);
       touched = foot;
     }
-    if (touched.Triangle == 0 || radius < 2 * _Sag || radius >= ClearlySmaller * std::abs(way)) return false;
+    if (touched.Triangle == 0 || radius < 2 * _Sag || radius >= ClearlySmaller * std::abs(way)) return 1;
     const ZorFace* const other = _Skin.FindFacesAt(touched).front();
-    if (other == iPlace.Face) return true;
-    return _Way(other) * way > 0 && touched.Out * iPlace.Out < Opposite && !HaveCommonCorner(other, iPlace.Face);
+    const bool isWall = other != iPlace.Face && _Way(other) * way > 0 && touched.Out * iPlace.Out < Opposite &&
+                        !HaveCommonCorner(other, iPlace.Face);
+    return other == iPlace.Face || isWall ? radius / std::abs(way) : 1;
   }
 
   // A sharp edge between two faces is no thin wall.
@@ -84,8 +89,11 @@ ZorListPtr<ZorFace> FindHinderedFaces(const ZorBody& iSolid, const std::function
   for (const ZorFace* face : iSolid.GetTable().Faces()) longest = std::max(longest, std::abs(iWay(face)));
   ZorListPtr<ZorFace> faces;
   if (longest == 0) return faces;
-  const std::set<const ZorFace*> hindered = BallsOnSkin(iSolid, iWay, longest).FindHindered(longest);
+  const std::map<const ZorFace*, double> hindered = BallsOnSkin(iSolid, iWay, longest).FindHindered(longest);
+  std::vector<ZorFace*> sorted;
   for (ZorFace* face : iSolid.GetTable().Faces())
-    if (hindered.contains(face)) faces.Append(face);
+    if (hindered.contains(face)) sorted.push_back(face);
+  std::ranges::stable_sort(sorted, {}, [&](const ZorFace* iFace) { return hindered.at(iFace); });
+  for (ZorFace* face : sorted) faces.Append(face);
   return faces;
 }

@@ -195,11 +195,10 @@ MovedFacesResult ZorOffsetOperator::MoveBody(int iSide, const FaceValue& iValue,
   }
   const auto findOrigins = [&](const std::vector<TopoDS_Face>& iFaces) {
     ZorListPtr<ZorFace> origins;
-    for (ZorFace* face : body->GetTable().Faces())
-      for (const TopoDS_Shape& image : closed.ImagesOf(ShapeOf(face)))
-        if (origins.Locate(face) == 0 &&
-            std::ranges::any_of(iFaces, [&](const TopoDS_Face& iFace) { return iFace.IsSame(image); }))
-          origins.Append(face);
+    for (const TopoDS_Face& blamed : iFaces)
+      for (ZorFace* face : body->GetTable().Faces())
+        for (const TopoDS_Shape& image : closed.ImagesOf(ShapeOf(face)))
+          if (image.IsSame(blamed) && origins.Locate(face) == 0) origins.Append(face);
     return origins;
   };
   refused = findOrigins(moved.Refused);
@@ -209,12 +208,14 @@ MovedFacesResult ZorOffsetOperator::MoveBody(int iSide, const FaceValue& iValue,
          "these faces are in the way of others that move, or can't follow them");
 }
 
-// What is in the way by nature is told before what an attempt came to grief on, of both what they have in common.
+// What is in the way by nature, the narrowest place first, is told before what an attempt came to grief on; of both, what they
+// have in common and that place.
 void ZorOffsetOperator::Refuse(int iSide, const ZorListPtr<ZorFace>& iFaces, int iNumber, const ZorListPtr<ZorFace>& iHindered,
                                const char* iReason) {
   ZorListPtr<ZorFace> both;
   for (ZorFace* face : iFaces)
     if (iHindered.Locate(face) > 0) both.Append(face);
+  if (both.Size() > 0 && both.Locate(iHindered[1]) == 0) both.Append(iHindered[1]);
   _Refused[iSide] = {iFaces, iNumber, both.Size() > 0 ? both : iHindered.Size() > 0 ? iHindered : iFaces, iReason};
   RaiseRefusal(_Refused[iSide].Named);
 }

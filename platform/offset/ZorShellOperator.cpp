@@ -18,6 +18,7 @@
 #include "engine/ZorShapeParts.h"
 #include "fill/CreatedBody.h"
 #include "judge/ZorSkinJudge.h"
+#include "offset/HinderedFaces.h"
 #include "offset/JoinedFaces.h"
 #include "offset/SteppedFaces.h"
 #include "system/ZorNamedErrors.h"
@@ -139,27 +140,34 @@ ZorShellOperator::Side ZorShellOperator::MoveSide(int iSide, const FaceValue& iV
     } catch (ZorXHContext&) {  // it can't stick out of the openings, but may end there
     }
   }
-  if (iWayOfOpenings == 0 || openings.Size() == 0 || isInitial || IsStoodOn(body, openings) || _RemovedFaces[iSide].Size() > 0)
-    return move(0, false);
+  if (iWayOfOpenings == 0 || openings.Size() == 0 || isInitial) return move(0, false);
   try {
     return move(0, false);
   } catch (ZorXHContext&) {
     const Refusal refusal = _Refused[iSide];
-    try {
-      constexpr double higher = 1.1;  // than the wall is thick
-      TopoDS_Shape raised;
-      CallEngine("raise openings", [&] { raised = RaiseOpenings(ShapeOf(body), openings, higher * iWayOfOpenings); });
-      if (!raised.IsNull()) {
-        const ZorTemporary<ZorBody> solid(ZorCreateBodyFromShape(GetFactory(), raised));
-        const double other = iValue(openings[1]);
-        const FaceValue values = [&](const ZorFace* iFace) { return body->Contains(iFace) ? iValue(iFace) : other; };
-        return {MoveBody(iSide, values, {}, solid.get()), body};
-      }
-    } catch (const ZorXHContext& second) {  // the first one tells more
-      ZorRemoveShownBodies(*second.Get());
-    }
-    _Refused[iSide] = refusal;
+    if (std::optional<Side> side = MoveRaised(iSide, iValue, iWayOfOpenings)) return *side;
+    _Refused[iSide] = refusal;  // the first one tells more
     throw;
+  }
+}
+
+// With its openings raised before it moves; none where that isn't possible or doesn't help.
+std::optional<ZorShellOperator::Side> ZorShellOperator::MoveRaised(int iSide, const FaceValue& iValue, double iThickness) {
+  constexpr double higher = 1.1;  // than the wall is thick
+  ZorListPtr<ZorFace> openings;
+  GetOpenFaceListAfterPropag(openings);
+  if (openings.Size() == 0 || _RemovedFaces[iSide].Size() > 0 || IsStoodOn(_Body, openings)) return {};
+  try {
+    TopoDS_Shape raised;
+    CallEngine("raise openings", [&] { raised = RaiseOpenings(ShapeOf(_Body), openings, higher * iThickness); });
+    if (raised.IsNull()) return {};
+    const ZorTemporary<ZorBody> solid(ZorCreateBodyFromShape(GetFactory(), raised));
+    const double other = iValue(openings[1]);
+    const FaceValue values = [&](const ZorFace* iFace) { return _Body->Contains(iFace) ? iValue(iFace) : other; };
+    return Side{MoveBody(iSide, values, {}, solid.get()), _Body};
+  } catch (const ZorXHContext& caught) {
+    ZorRemoveShownBodies(*caught.Get());
+    return {};
   }
 }
 
@@ -197,29 +205,47 @@ int ZorShellOperator::RunOperator() {
     else
       cavity = MoveSide(inner, valueOf(false), thickness);
   });
-  const auto made = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(nullptr));
-  ZorBody* result = nullptr;
   const bool areApart = openings.Size() == 0 && thinnest > GetFactory()->GetResolution();
-  CallEngine("hollow solid", [&] {
-    TopoDS_Shape wall = TakeCavity(whole.Moved, cavity.Moved, areApart, GetFactory()->GetResolution());
-    if (!wall.IsNull() && _SimplificationLevel > 0 && whole.Body == cavity.Body) wall = JoinWall(wall, whole.Moved, cavity.Moved);
-    if (wall.IsNull() || PartsOfKind(wall, TopAbs_SOLID).empty() || HasFreeEdges(wall) || !BRepCheck_Analyzer(wall).IsValid())
-      return;
-    std::vector<Creation> creations = CollectCreations(whole.Moved, 0, whole.Body);
-    const std::vector<Creation> more = CollectCreations(cavity.Moved, 0, cavity.Body);
-    creations.insert(creations.end(), more.begin(), more.end());
-    result = ImportCreated(GetFactory(), wall, creations, made);
-  });
-  ZorListPtr<ZorFace> removed = _RemovedFaces[0];
+  ZorListPtr<ZorFace> removed = _RemovedFaces[0], wrong;
   removed.Append(_RemovedFaces[1]);
-  const bool isJudged = areApart && removed.Size() == 0;  // each side by itself, when it was moved
-  if (result && !_UnregularizedBody && !isJudged) {
-    ZorTemporary<ZorBody> hollowed(result);
+  const bool isJudged = _UnregularizedBody || (areApart && removed.Size() == 0);  // each side by itself, when it was moved
+  ZorHandle<ZorQelJournalList> made;
+  const auto hollow = [&]() -> ZorBody* {
+    ZorBody* hollowed = nullptr;
+    made = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(nullptr));
+    CallEngine("hollow solid", [&] {
+      TopoDS_Shape wall = TakeCavity(whole.Moved, cavity.Moved, areApart, GetFactory()->GetResolution());
+      if (!wall.IsNull() && _SimplificationLevel > 0 && whole.Body == cavity.Body)
+        wall = JoinWall(wall, whole.Moved, cavity.Moved);
+      if (wall.IsNull() || PartsOfKind(wall, TopAbs_SOLID).empty() || HasFreeEdges(wall) || !BRepCheck_Analyzer(wall).IsValid())
+        return;
+      std::vector<Creation> creations = CollectCreations(whole.Moved, 0, whole.Body);
+      const std::vector<Creation> more = CollectCreations(cavity.Moved, 0, cavity.Body);
+      creations.insert(creations.end(), more.begin(), more.end());
+      hollowed = ImportCreated(GetFactory(), wall, creations, made);
+    });
+    if (!hollowed || isJudged) return hollowed;
+    ZorTemporary<ZorBody> judged(hollowed);
     const ZorSkinJudge judge(*_Body, ZorAskedOffset{valueOf(true), valueOf(false), openings, removed});
-    if (const ZorListPtr<ZorFace> wrong = judge.FindFacesToBlame(*hollowed, true); wrong.Size() > 0) Refuse(inner, wrong, 0);
-    hollowed.release();
+    wrong = judge.FindFacesToBlame(*hollowed, true);
+    return wrong.Size() > 0 ? nullptr : judged.release();
+  };
+  const MovedFacesResult unmoved = whole.Moved;  // hollowing follows its faces
+  ZorBody* result = hollow();
+  if (!result) {
+    const FaceValue ways = [&](const ZorFace* iFace) {
+      return openings.Locate(const_cast<ZorFace*>(iFace)) ? 0 : valueOf(false)(iFace);
+    };
+    const ZorListPtr<ZorFace> hindered = FindHinderedFaces(*_Body, ways);
+    if (hindered.Size() == 0 && !_UnregularizedBody)
+      if (const std::optional<Side> raised = MoveRaised(inner, valueOf(false), thickness)) {
+        whole.Moved = unmoved;
+        cavity = *raised;
+        result = hollow();
+      }
+    if (!result)
+      Refuse(inner, wrong.Size() > 0 ? wrong : openings.Size() > 0 ? openings : _Body->GetCells<ZorFace>(), 0, hindered);
   }
-  if (!result) Refuse(inner, openings.Size() > 0 ? openings : _Body->GetCells<ZorFace>(), 0);
   if (GetJournal()) made->Duplicate(GetJournal(), 1);
   ReportGoneFaces(*made);
   SetResult(result);

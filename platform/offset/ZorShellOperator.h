@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "offset/ZorOffsetOperator.h"
 
 // Hollows a solid: what stays is the wall between two offsets of its faces, both counted outwards, so that the first is negative
@@ -40,6 +42,7 @@ class ZorPlatformAPI ZorShellOperator : public ZorOffsetOperator {
  private:
   struct Side;
   Side MoveSide(int iSide, const FaceValue& iValue, double iWayOfOpenings);
+  std::optional<Side> MoveRaised(int iSide, const FaceValue& iValue, double iThickness);
 
   ZorListPtr<ZorFace> _Openings, _UnregularizedOpenings, _RemovedFaces[2];
   ZorHandle<ZorBody> _UnregularizedBody;
