@@ -33,6 +33,17 @@ bool HasVolumeOf(const TopoDS_Shape& iShape, const TopTools_ListOfShape& iSolids
   return std::abs(VolumeInside(iShape) - volume) <= mostMiss * volume;
 }
 
+int FindEulerNumber(const TopoDS_Shape& iSolid) {
+  TopTools_IndexedMapOfShape vertices, edges, faces;
+  TopExp::MapShapes(iSolid, TopAbs_VERTEX, vertices);
+  TopExp::MapShapes(iSolid, TopAbs_EDGE, edges);
+  TopExp::MapShapes(iSolid, TopAbs_FACE, faces);
+  int number = vertices.Extent();
+  for (int k = 1; k <= edges.Extent(); ++k) number -= !BRep_Tool::Degenerated(TopoDS::Edge(edges(k)));
+  for (int k = 1; k <= faces.Extent(); ++k) number += 2 - faces(k).NbChildren();
+  return number;
+}
+
 double AreaOf(const TopoDS_Shape& iFace) {
   GProp_GProps properties;
   BRepGProp::SurfaceProperties(iFace, properties);

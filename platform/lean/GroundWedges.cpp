@@ -1,16 +1,24 @@
 #include "lean/GroundWedges.h"
 
 #include <BRepAdaptor_Surface.hxx>
+#include <BRepAlgoAPI_Common.hxx>
 #include <BRepAlgoAPI_Cut.hxx>
 #include <BRepAlgoAPI_Fuse.hxx>
+#include <BRepBndLib.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakePolygon.hxx>
+#include <BRepPrimAPI_MakePrism.hxx>
 #include <BRepPrimAPI_MakeWedge.hxx>
 #include <BRep_Tool.hxx>
+#include <Bnd_Box.hxx>
 #include <Standard_Failure.hxx>
 #include <TopExp.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopTools_ListOfShape.hxx>
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <memory>
 #include <optional>
 #include <span>
 
@@ -19,31 +27,50 @@
 #include "lean/DraftedBody.h"
 #include "lean/FeatureStrips.h"
 #include "lean/MouldSkin.h"
+#include "lean/SoundSplitter.h"
 #include "lean/TouchingFiller.h"
 
 namespace {
 
-// Wedges at one wall. Places lie across the wall, up along the pulling direction, and out of it.
+struct WallWedge {
+  TopoDS_Shape Body;
+  TopoDS_Face Wall;
+};
+
+// Wedges at the walls on one plane. Places lie across them, up along the pulling direction, and out of them.
 class WedgesAtWall {
  public:
-  WedgesAtWall(const TopoDS_Shape& iSolid, FacesAlong& ioSkin, const TopoDS_Face& iWall, const DraftWay& iWay)
-      : _Solid(iSolid), _Skin(ioSkin), _Way(iWay), _Slope(iWay.Sine / iWay.Cosine) {
-    const gp_Pln plane = BRepAdaptor_Surface(iWall, false).Plane();
-    gp_Vec out(plane.Axis().Direction());
-    if (iWall.Orientation() == TopAbs_REVERSED) out.Reverse();
-    if (!plane.Direct()) out.Reverse();
-    _Out = (out - iWay.Pull * (out * iWay.Pull)).Normalized();
-    _Across = iWay.Pull ^ _Out;
-    _Wall = _Out * gp_Vec(plane.Location().XYZ());
-    CollectFeatures(iSolid, iWall);
+  // The skin is seen along the pulling direction, and out of the wall.
+  WedgesAtWall(const FaceMaps& iMaps, FacesAlong& ioSkin, FacesAlong& ioOutwards, const gp_Vec& iOut,
+               const std::vector<TopoDS_Face>& iWalls, const DraftWay& iWay)
+      : _Maps(iMaps),
+        _Skin(ioSkin),
+        _Outwards(ioOutwards),
+        _Way(iWay),
+        _Slope(iWay.Sine / iWay.Cosine),
+        _Out(iOut),
+        _Across(iWay.Pull ^ iOut) {
+    _Wall = _Out * gp_Vec(BRepAdaptor_Surface(iWalls[0], false).Plane().Location().XYZ());
+    CollectFeatures(iWalls);
   }
 
-  std::vector<TopoDS_Shape> Make() {
-    std::vector<TopoDS_Shape> wedges;
-    for (const Ground& ground : FindGround())
-      if (const TopoDS_Shape wedge = _Way.IsAdding() ? MakeAdded(ground) : MakeTaken(ground); !wedge.IsNull())
-        wedges.push_back(wedge);
-    return wedges;
+  // The one over the most of the wall first, then others over what that leaves.
+  std::vector<WallWedge> Make() {
+    constexpr double least = 0.005;  // of the walls
+    std::vector<WallWedge> wedges;
+    MeasureColumns();
+    if (!_Way.IsAdding()) MeasureMatter();
+    double enough = 0;
+    for (const Wall& wall : _Walls) enough += least * AreaOf(wall.Face);
+    enough = std::max(enough, Least * Least);
+    for (;;) {
+      const Place place = _Way.IsAdding() ? FindPlaceToAdd() : FindPlaceToTake();
+      if (place.Area < enough) return wedges;
+      for (const TopoDS_Shape& wedge : _Way.IsAdding() ? MakeAdded(place) : MakeTaken(place))
+        wedges.push_back({wedge, FindWallAt(place)});
+      for (Column& column : _Columns)
+        if (column.From > place.From - Beside && column.To < place.To + Beside) column.HasGround = false;
+    }
   }
 
  private:
@@ -51,35 +78,56 @@ class WedgesAtWall {
   static constexpr double Lower = 0.02;  // may be a round border between the places looked at
   // Of wedges with the wall, from its rim down, or up from its foot. Pieces of one wall may lie a little apart.
   static constexpr double Overlap = 0.2;
-  static constexpr double Least = 0.5;  // so wide and high a wedge must be to be worth it
+  static constexpr double Within = 0.01;  // the ground, from which wedges are added
+  static constexpr double Least = 0.5;    // so wide and high a wedge must be to be worth it
 
+  struct Wall {
+    TopoDS_Face Face;
+    DraftWay::Span Width, Height;
+  };
   struct Feature {
     DraftWay::Span Width, Depth;  // of an edge
   };
-  struct Ground {
-    double From, To;   // across
-    double Low, High;  // its heights
-    double Depth;      // how far it sticks out
-    struct End {
-      double Height, Rim;  // of the ground, and of the wall over it
-    };
-    End First, Last;
+  // A narrow part of the wall. What sticks out of it is ground when nothing stands over that.
+  struct Column {
+    double From, To;  // across
+    bool HasGround = false;
+    double Ground = 0, Rim = 0;    // heights: of the ground, and of the wall over it
+    double Lowest = 0, Depth = 0;  // of the ground further out, and how far it sticks out
+    double GetMiddle() const { return (From + To) / 2; }
+    double GetWidth() const { return To - From; }
+  };
+  struct Place {
+    double From = 0, To = 0;
+    double Foot = 0, Top = 0;  // of a wedge
+    double Highest = 0;        // of the ground
+    double Area = 0;           // of the wall that it leans
+  };
+  // Where a wedge may not reach so deep, or not at all.
+  struct Matter {
+    double Across, Height, MostDepth;
   };
 
-  void CollectFeatures(const TopoDS_Shape& iSolid, const TopoDS_Face& iWall) {
+  static void Widen(DraftWay::Span& ioSpan, const DraftWay::Span& iBy) {
+    ioSpan = {std::min(ioSpan.Low, iBy.Low), std::max(ioSpan.High, iBy.High)};
+  }
+  void CollectFeatures(const std::vector<TopoDS_Face>& iWalls) {
     const DraftWay sideways(gp_Dir(_Across), _Way.Angle, false), outwards(gp_Dir(_Out), _Way.Angle, false),
         upwards(gp_Dir(_Way.Pull), _Way.Angle, false);
-    VisitEdges(iWall, [&](const TopoDS_Edge& iEdge) {
-      const DraftWay::Span width = sideways.SpanOf(iEdge), height = upwards.SpanOf(iEdge);
-      _Width = {std::min(_Width.Low, width.Low), std::max(_Width.High, width.High)};
-      _Height = {std::min(_Height.Low, height.Low), std::max(_Height.High, height.High)};
-      _Sides.insert(_Sides.end(), {width.Low, width.High});
-    });
-    TopTools_IndexedMapOfShape edges;
-    TopExp::MapShapes(iSolid, TopAbs_EDGE, edges);
+    for (const TopoDS_Face& face : iWalls) {
+      Wall& wall = _Walls.emplace_back(face);
+      VisitEdges(face, [&](const TopoDS_Edge& iEdge) {
+        const DraftWay::Span width = sideways.SpanOf(iEdge);
+        Widen(wall.Width, width);
+        Widen(wall.Height, upwards.SpanOf(iEdge));
+        _Sides.insert(_Sides.end(), {width.Low, width.High});
+      });
+      Widen(_Width, wall.Width);
+      Widen(_Height, wall.Height);
+    }
     const double deepest = _Slope * (_Height.High - _Height.Low);
-    for (int k = 1; k <= edges.Extent(); ++k) {
-      const TopoDS_Edge& edge = TopoDS::Edge(edges(k));
+    for (int k = 1; k <= _Maps.OfEdge.Extent(); ++k) {
+      const TopoDS_Edge& edge = TopoDS::Edge(_Maps.OfEdge.FindKey(k));
       if (BRep_Tool::Degenerated(edge)) continue;
       const DraftWay::Span depth = outwards.SpanOf(edge), width = sideways.SpanOf(edge);
       _Top = std::max(_Top, upwards.SpanOf(edge).High);
@@ -90,6 +138,19 @@ class WedgesAtWall {
         if (side > _Width.Low && side < _Width.High) _Sides.push_back(side);
     }
     std::ranges::sort(_Sides);
+  }
+
+  // The one that a wedge covers most of.
+  TopoDS_Face FindWallAt(const Place& iPlace) const {
+    const auto share = [](const DraftWay::Span& iSpan, double iLow, double iHigh) {
+      return std::max(0., std::min(iSpan.High, iHigh) - std::max(iSpan.Low, iLow));
+    };
+    return std::ranges::max_element(_Walls, {},
+                                    [&](const Wall& iWall) {
+                                      return share(iWall.Width, iPlace.From, iPlace.To) *
+                                             share(iWall.Height, iPlace.Foot, iPlace.Top);
+                                    })
+        ->Face;
   }
 
   gp_Pnt PointAt(double iAcross, double iHeight, double iOut) const {
@@ -105,7 +166,7 @@ class WedgesAtWall {
   }
   // Where it meets the wall.
   std::optional<double> FootAt(double iAcross) const {
-    const auto near = GroundAt(iAcross, Beside), next = GroundAt(iAcross, 2 * Beside);
+    const auto near = GroundAt(iAcross, Beside), next = near ? GroundAt(iAcross, 2 * Beside) : near;
     return near && next && std::abs(*next - *near) < 2 * Beside ? 2 * *near - *next : near;
   }
   // How far there is matter behind the wall above a height, up to its top or a hole.
@@ -127,81 +188,102 @@ class WedgesAtWall {
     return fronts.back();
   }
 
-  // What is taken gets wider upwards, and needn't begin where the ground rises to the sides.
-  void LeaveSteepEnds(double& ioFrom, double& ioTo) const {
-    const double length = ioTo - ioFrom;
-    const auto findGentle = [&](double iFrom, double iWay) {
-      for (const double share : {0.01, 0.03, 0.1, 0.2}) {
-        const auto first = GroundAt(iFrom + share * iWay, Beside), second = GroundAt(iFrom + 2 * share * iWay, Beside);
-        if (first && second && *first - *second < share * length) return share == 0.01 ? iFrom : iFrom + share * iWay;
-      }
-      return iFrom;
-    };
-    const double from = findGentle(ioFrom, length), to = findGentle(ioTo, -length);
-    ioFrom = from;
-    ioTo = to;
-  }
-
-  // Between two sides. None where there is no ground all the way.
-  std::optional<Ground> MeasureGround(double iFrom, double iTo) const {
-    constexpr double inside = 0.01;  // round ground falls away at its sides
-    Ground ground{iFrom, iTo, 1e300, -1e300, 1e300, {}, {}};
-    for (const double ratio : {0.5, inside, 0.25, 0.75, 1 - inside}) {
-      const double place = iFrom + ratio * (iTo - iFrom);
-      const auto height = FootAt(place), rim = height ? RimAt(place, *height) : std::nullopt;
-      if (!rim) return {};
-      ground.Low = std::min(ground.Low, *height);
-      ground.High = std::max(ground.High, *height);
-      if (ratio == inside) ground.First = {*height, *rim};
-      ground.Last = {*height, *rim};
-      if (!_Way.IsAdding()) continue;
-      const double depth = DepthAt(place);
-      ground.Depth = std::min(ground.Depth, depth);
-      for (const double share : {0.25, 0.5, 0.75, 0.99})  // further out it may be lower
-        if (const auto outside = GroundAt(place, share * std::min(depth, _Slope * (*rim - *height))))
-          ground.Low = std::min(ground.Low, *outside);
-    }
-    if (!_Way.IsAdding() && ground.High - ground.Low > iTo - iFrom) return {};  // it is the side of something
-    return ground;
-  }
-  static bool GoesOn(const Ground& iGround, const Ground& iNext) {
-    constexpr double level = 0.1, same = 0.1;  // the second one as a share
-    return iNext.From - iGround.To < 2 * Beside && std::abs(iNext.First.Height - iGround.Last.Height) < level &&
-           std::abs(iNext.First.Rim - iGround.Last.Rim) < level && std::abs(iNext.Depth - iGround.Depth) <= same * iNext.Depth;
-  }
-
-  std::vector<Ground> FindGround() const {
-    std::vector<Ground> found;
+  void MeasureColumns() {
+    constexpr int fewest = 48;
+    const double widest = (_Width.High - _Width.Low) / fewest;
     for (std::size_t k = 1; k < _Sides.size(); ++k) {
-      double from = _Sides[k - 1], to = _Sides[k];
-      if (to - from < Beside) continue;
-      if (!_Way.IsAdding()) LeaveSteepEnds(from, to);
-      const auto ground = MeasureGround(from, to);
-      if (!ground) continue;
-      if (found.empty() || !GoesOn(found.back(), *ground)) {
-        found.push_back(*ground);
-        continue;
-      }
-      Ground& all = found.back();
-      all = {all.From,
-             to,
-             std::min(all.Low, ground->Low),
-             std::max(all.High, ground->High),
-             std::min(all.Depth, ground->Depth),
-             all.First,
-             ground->Last};
+      const double from = _Sides[k - 1], width = _Sides[k] - from;
+      if (width < Beside) continue;
+      const int count = static_cast<int>(std::ceil(width / widest));
+      for (int i = 0; i < count; ++i)
+        _Columns.push_back(MeasureColumn({from + width * i / count, from + width * (i + 1) / count}));
     }
-    std::erase_if(found, [](const Ground& iGround) { return iGround.To - iGround.From < Least; });
-    return found;
+  }
+  Column MeasureColumn(Column iColumn) {
+    constexpr double atSide = 0.02;
+    const double place = iColumn.GetMiddle();
+    const auto ground = FootAt(place), rim = ground ? RimAt(place, *ground) : std::nullopt;
+    if (!rim) return iColumn;
+    iColumn.HasGround = true;
+    iColumn.Ground = iColumn.Lowest = *ground;
+    iColumn.Rim = *rim;
+    if (!_Way.IsAdding()) return iColumn;
+    const std::array places{place, iColumn.From + atSide * iColumn.GetWidth(), iColumn.To - atSide * iColumn.GetWidth()};
+    const double most = std::min(DepthAt(place), _Slope * (*rim - *ground));
+    for (const double each : places)
+      for (const double out : {Beside, 0.25 * most, 0.5 * most, 0.75 * most, 0.99 * most})
+        if (const auto lower = GroundAt(each, out)) iColumn.Lowest = std::min(iColumn.Lowest, *lower);
+    iColumn.Depth = _Slope * (_Height.High - _Height.Low);
+    for (const double each : places) iColumn.Depth = std::min(iColumn.Depth, MatterBefore(each, iColumn.Lowest - Within));
+    return iColumn;
+  }
+  // How far it goes on out of the wall.
+  double MatterBefore(double iAcross, double iHeight) {
+    std::vector<double> before = _Outwards.FindPlaces(PointAt(iAcross, iHeight, 0));
+    std::erase_if(before, [](double iPlace) { return iPlace < Beside; });
+    return before.size() % 2 == 0 ? 0 : before.back();
+  }
+
+  // Calls iVisit with the first and the last of each row of columns side by side.
+  template <class IsAsked, class Visit>
+  void VisitRows(const IsAsked& iIsAsked, const Visit& iVisit) const {
+    for (std::size_t first = 0, next = 0; first < _Columns.size(); first = std::max(next, first + 1)) {
+      for (next = first; next < _Columns.size() && iIsAsked(_Columns[next]) &&
+                         (next == first || _Columns[next].From - _Columns[next - 1].To < 2 * Beside);)
+        ++next;
+      if (next > first && _Columns[next - 1].To - _Columns[first].From > Least)
+        iVisit(std::span(_Columns).subspan(first, next - first));
+    }
+  }
+  template <class Measure>
+  std::vector<double> FindLevels(const Measure& iMeasure) const {
+    constexpr double same = 0.01;
+    std::vector<double> levels;
+    for (const Column& column : _Columns)
+      if (column.HasGround) levels.push_back(iMeasure(column));
+    std::ranges::sort(levels);
+    levels.erase(std::unique(levels.begin(), levels.end(), [](double iOne, double iNext) { return iNext - iOne < same; }),
+                 levels.end());
+    return levels;
+  }
+
+  // From a rim, or below it where the ground is too narrow or doesn't stick out far enough.
+  Place FindPlaceToAdd() const {
+    const auto reachOf = [this](const Column& iColumn) {
+      return std::min(iColumn.Rim, iColumn.Lowest - Within + (1 - Within) * iColumn.Depth / _Slope);
+    };
+    const std::vector<double> tops = FindLevels(reachOf), feet = FindLevels([](const Column&iColumn) { return iColumn.Lowest; });
+    Place best;
+    for (const double top : tops)
+      for (const double foot : feet)
+        VisitRows(
+            [&](const Column& iColumn) {
+              return iColumn.HasGround && reachOf(iColumn) > top - Within && iColumn.Lowest > foot - Within;
+            },
+            [&](std::span<const Column> iRow) {
+              Place place{iRow.front().From, iRow.back().To, 1e300, top, -1e300, 0};
+              double depth = 1e300;
+              for (const Column& column : iRow) {
+                place.Foot = std::min(place.Foot, column.Lowest - Within);
+                place.Highest = std::max(place.Highest, column.Ground);
+                depth = std::min(depth, column.Depth);
+              }
+              const double width = (1 - 2 * Within) * (place.To - place.From);
+              place.Top = std::min({top, place.Foot + (1 - Within) * depth / _Slope, place.Foot + 0.45 * width / _Slope});
+              if (place.Top - place.Highest < Least) return;
+              for (const Column& column : iRow) place.Area += column.GetWidth() * (place.Top - column.Ground);
+              place.Area -= _Slope * std::pow(place.Top - place.Foot, 2);
+              if (place.Area > best.Area) best = place;
+            });
+    return best;
   }
 
   // Its foot lies within the ground.
-  TopoDS_Shape MakeAdded(const Ground& iGround) const {
-    constexpr double within = 0.01;
-    const double margin = within * (iGround.To - iGround.From), foot = iGround.Low - within, from = iGround.From + margin,
-                 to = iGround.To - margin;
+  std::vector<TopoDS_Shape> MakeAdded(const Place& iPlace) const {
+    const double margin = Within * (iPlace.To - iPlace.From), foot = iPlace.Foot, from = iPlace.From + margin,
+                 to = iPlace.To - margin;
     const auto insetAt = [&](double iHeight) { return _Slope * (iHeight - foot); };
-    double top = std::min(foot + (1 - within) * iGround.Depth / _Slope, foot + 0.45 * (to - from) / _Slope);
+    double top = iPlace.Top;
     // Under the whole rim, or a hole. Between the places looked at those may be a little lower, unless they are level.
     constexpr int steps = 16;
     double highest = 0;
@@ -209,70 +291,140 @@ class WedgesAtWall {
       highest = -1e300;
       for (int k = 0; k <= steps; ++k) {
         const double place = from + insetAt(top) + (to - from - 2 * insetAt(top)) * k / steps;
-        const auto rim = RimAt(place, iGround.High);
+        const auto rim = RimAt(place, iPlace.Highest);
         if (!rim) return {};
         highest = std::max(highest, *rim);
         if (*rim < top - 1e-6) top = *rim, isChanged = true;
       }
     }
     if (highest > top + 1e-5) top -= Lower;
-    if (top - iGround.High < Least) return {};
+    if (top - iPlace.Highest < Least) return {};
     const gp_Ax2 axes(PointAt(from, foot, -Overlap), gp_Dir(_Out), gp_Dir(_Across));
-    return BRepPrimAPI_MakeWedge(axes, to - from, top - foot, insetAt(top) + Overlap, insetAt(top), Overlap,
-                                 to - from - insetAt(top), Overlap)
-        .Solid();
+    return {BRepPrimAPI_MakeWedge(axes, to - from, top - foot, insetAt(top) + Overlap, insetAt(top), Overlap,
+                                  to - from - insetAt(top), Overlap)
+                .Solid()};
   }
 
-  // Up to the top of the solid, so that nothing is left over it. It gets wider upwards; where that is too wide its foot is
-  // narrower than the ground.
-  TopoDS_Shape MakeTaken(const Ground& iGround) const {
-    const double foot = iGround.High - iGround.Low < Beside ? iGround.High : iGround.High + Lower, top = _Top + 1,
-                 inset = _Slope * (top - foot), narrower = _Slope * (_Height.High - foot) + Beside;
-    for (const double less : {0., narrower}) {
-      const double from = iGround.From + less, to = iGround.To - less;
-      if (to - from < Least || !MayTake(from, to, foot)) continue;
-      const gp_Ax2 axes(PointAt(from - inset, top, Overlap), gp_Dir(-_Out), gp_Dir(_Across));
-      return BRepPrimAPI_MakeWedge(axes, to - from + 2 * inset, top - foot, inset + Overlap, inset, Overlap, to - from + inset,
-                                   Overlap)
-          .Solid();
-    }
-    return {};
-  }
-  // Whether nothing stands on what would go, and enough stays behind it.
-  bool MayTake(double iFrom, double iTo, double iFoot) const {
-    constexpr int steps = 6, stepsAcross = 20;
+  // Enough has to stay behind what is taken, and nothing may stand over it.
+  void MeasureMatter() {
+    constexpr int steps = 8;
     constexpr double thickest = 0.5;  // share of the matter behind the wall
-    FacesAlong across(_Solid, _Out);
-    double highest = 0;
-    for (int k = 1; k <= steps; ++k) {
-      const double height = iFoot + (_Height.High - iFoot) * (k == 1 ? 0.1 : k - 0.1) / steps, way = _Slope * (height - iFoot);
-      for (int i = 0; i <= stepsAcross; ++i) {
-        const double place = iFrom - way + (iTo - iFrom + 2 * way) * i / stepsAcross;
-        std::vector<double> behind = across.FindPlaces(PointAt(place, height, 0));
+    double low = 1e300;
+    for (const Column& column : _Columns)
+      if (column.HasGround) low = std::min(low, column.Ground);
+    if (low > _Height.High) return;
+    for (const Column& column : _Columns) {
+      const double place = column.GetMiddle();
+      const std::vector<double> before = HeightsAt(place, Beside);
+      for (int k = 1; k <= steps; ++k) {
+        const double height = low + (_Height.High - low) * (k - 0.1) / steps;
+        std::vector<double> behind = _Outwards.FindPlaces(PointAt(place, height, 0));
         std::erase_if(behind, [](double iPlace) { return iPlace > -Beside; });
         if (behind.size() % 2 == 0) continue;  // no matter
-        if (behind[0] * thickest > -way) return false;
-        highest = std::max(highest, height - iFoot);
-        if (const std::vector<double> above = HeightsAt(place, Beside); !above.empty() && above[0] > height - Beside)
-          return false;
+        const auto above = std::ranges::count_if(before, [&](double iHeight) { return iHeight > height; });
+        _Matter.push_back({place, height, above > 0 && above % 2 == 0 ? 0 : -behind[0] * thickest});
       }
     }
-    return highest > Least;
   }
 
-  const TopoDS_Shape& _Solid;
-  FacesAlong& _Skin;  // along the pulling direction
+  // What is taken gets wider and deeper upwards. It may begin below some of the ground, which then goes on to the leaning wall.
+  Place FindPlaceToTake() const {
+    constexpr double better = 1.05;  // no deeper for less
+    std::vector<double> feet = FindLevels([](const Column& iColumn) { return iColumn.Ground; });
+    std::ranges::reverse(feet);
+    Place best;
+    for (const double foot : feet) {
+      const auto mayLean = [&](const Column& iColumn) {
+        return iColumn.HasGround && std::ranges::none_of(_Matter, [&](const Matter& iMatter) {
+                 const double way = _Slope * (iMatter.Height - foot);
+                 return way > iMatter.MostDepth && std::abs(iMatter.Across - iColumn.GetMiddle()) < way + iColumn.GetWidth() / 2;
+               });
+      };
+      VisitRows(mayLean, [&](std::span<const Column> iRow) {
+        Place place{iRow.front().From, iRow.back().To, foot, _Top + 1, -1e300, 0};
+        for (const Column& column : iRow) {
+          place.Highest = std::max(place.Highest, column.Ground);
+          place.Area += column.GetWidth() * std::max(0., column.Rim - std::max(foot, column.Ground));
+        }
+        if (place.Highest > foot - Beside && place.Area > better * best.Area) best = place;
+      });
+    }
+    return best;
+  }
+
+  // Up to the top of the solid, so that nothing is left over it.
+  std::vector<TopoDS_Shape> MakeTaken(const Place& iPlace) const {
+    const double inset = _Slope * (iPlace.Top - iPlace.Foot), width = iPlace.To - iPlace.From;
+    const gp_Ax2 axes(PointAt(iPlace.From - inset, iPlace.Top, Overlap), gp_Dir(-_Out), gp_Dir(_Across));
+    if (iPlace.Highest - iPlace.Foot < Beside)
+      return {BRepPrimAPI_MakeWedge(axes, width + 2 * inset, iPlace.Top - iPlace.Foot, inset + Overlap, inset, Overlap,
+                                    width + inset, Overlap)
+                  .Solid()};
+    const TopTools_ListOfShape over = FindOpenParts(iPlace);
+    if (over.IsEmpty()) return {};
+    const TopoDS_Shape whole = BRepPrimAPI_MakeWedge(axes, width + 2 * inset, iPlace.Top - iPlace.Foot, inset + Overlap, 0,
+                                                     Overlap, width + 2 * inset, Overlap)
+                                   .Solid();
+    TopTools_ListOfShape wedge, prisms;
+    wedge.Append(whole);
+    for (const TopoDS_Shape& part : over) prisms.Append(BRepPrimAPI_MakePrism(part, -_Out * (inset + Overlap)).Shape());
+    BRepAlgoAPI_Common common;
+    common.SetArguments(wedge);
+    common.SetTools(prisms);
+    common.Build(EngineProgress());
+    if (!common.IsDone() || common.HasErrors()) return {};
+    std::vector<TopoDS_Shape> made;
+    for (TopExp_Explorer solid(common.Shape(), TopAbs_SOLID); solid.More(); solid.Next()) made.push_back(solid.Current());
+    return made;
+  }
+  // Of the wall's plane, between the sides of a wedge and over the borders of what sticks out of the wall.
+  TopTools_ListOfShape FindOpenParts(const Place& iPlace) const {
+    const double inset = _Slope * (iPlace.Top - iPlace.Foot);
+    BRepBuilderAPI_MakePolygon border(PointAt(iPlace.From, iPlace.Foot, 0), PointAt(iPlace.To, iPlace.Foot, 0),
+                                      PointAt(iPlace.To + inset, iPlace.Top, 0), PointAt(iPlace.From - inset, iPlace.Top, 0),
+                                      true);
+    TopTools_ListOfShape whole, feet, parts;
+    whole.Append(BRepBuilderAPI_MakeFace(border.Wire(), true).Face());
+    const DraftWay outwards(gp_Dir(_Out), _Way.Angle, false);
+    for (const Wall& wall : _Walls)
+      VisitEdges(wall.Face, [&](const TopoDS_Edge& iEdge) {
+        for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge)) {
+          double farthest = -1e300;
+          VisitEdges(next, [&](const TopoDS_Edge& iOther) { farthest = std::max(farthest, outwards.SpanOf(iOther).High); });
+          if (farthest > _Wall + Beside) feet.Append(iEdge);
+        }
+      });
+    if (feet.IsEmpty()) return {};
+    SoundSplitter splitter;
+    splitter.SetArguments(whole);
+    splitter.SetTools(feet);
+    splitter.SetNonDestructive(true);
+    splitter.Build(EngineProgress());
+    if (!splitter.IsDone() || splitter.HasErrors()) return {};
+    for (TopExp_Explorer part(splitter.Shape(), TopAbs_FACE); part.More(); part.Next()) {
+      int all = 0, open = 0;
+      AnyPlaceIfNarrow(TopoDS::Face(part.Current()), [&](const gp_Pnt& iPoint, const gp_Vec&) {
+        ++all;
+        open += !_Skin.Meet(iPoint.Translated(_Out * Beside), 0, 1e6);
+        return false;
+      });
+      if (2 * open > all) parts.Append(part.Current());
+    }
+    return parts;
+  }
+
+  const FaceMaps& _Maps;
+  FacesAlong &_Skin, &_Outwards;  // along the pulling direction, and across the wall
   const DraftWay& _Way;
-  double _Slope, _Wall = 0, _Top = -1e300;
-  gp_Vec _Out, _Across;
-  DraftWay::Span _Width, _Height;
+  const double _Slope;
+  const gp_Vec _Out, _Across;
+  double _Wall = 0, _Top = -1e300;
+  std::vector<Wall> _Walls;
+  DraftWay::Span _Width, _Height;  // of all of them
   std::vector<Feature> _Features;
   std::vector<double> _Sides;  // where the ground, or the wall, may change
-};
-
-struct WallWedge {
-  TopoDS_Shape Body;
-  TopoDS_Face Wall;
+  std::vector<Column> _Columns;
+  std::vector<Matter> _Matter;
 };
 
 class WedgeSetter {
@@ -292,6 +444,7 @@ class WedgeSetter {
     cut.SetNonDestructive(true);
     cut.Build(EngineProgress());
     if (!cut.IsDone() || cut.HasErrors()) return {};
+    constexpr double crumbs = 1e-3;
     FacesAlong skin(_Result.Shape, _Way.Pull);
     std::vector<WallWedge> pieces;
     for (const WallWedge& wedge : iWedges) {
@@ -306,8 +459,9 @@ class WedgeSetter {
         bool isOwn = false;
         for (TopExp_Explorer face(piece.Current(), TopAbs_FACE); face.More() && !isOwn; face.Next())
           isOwn = own.Contains(face.Current());
-        if (!isOwn) continue;
-        if (StandsOpen(piece.Current(), skin))
+        if (!isOwn || VolumeInside(piece.Current()) < crumbs * VolumeInside(wedge.Body)) continue;
+        const bool isOpen = StandsOpen(piece.Current(), skin);
+        if (isOpen)
           pieces.push_back({piece.Current(), wedge.Wall});
         else
           ++others;
@@ -335,13 +489,16 @@ class WedgeSetter {
 
   // Whether a piece rests on the solid with all that looks down, and has nothing over it.
   bool StandsOpen(const TopoDS_Shape& iPiece, FacesAlong& ioSolid) const {
-    constexpr double steep = 0.02, near = 2e-3;
+    constexpr double steep = 0.02, near = 2e-3, crumbs = 1e-3;  // the last one as a share of its skin
+    const double least = crumbs * AreaOf(iPiece);
     bool isOpen = true;
     for (TopExp_Explorer face(iPiece, TopAbs_FACE); face.More() && isOpen; face.Next())
-      isOpen = !AnyPlaceIfNarrow(TopoDS::Face(face.Current()), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
-        const double rise = iNormal * _Way.Pull;
-        return rise > steep ? ioSolid.Meet(iPoint, -near, Far) : rise < -steep && !ioSolid.Meet(iPoint, -near, near);
-      });
+      isOpen = AreaOf(face.Current()) < least ||
+               !AnyPlaceIfNarrow(TopoDS::Face(face.Current()), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+                 const double rise = iNormal * _Way.Pull;
+                 return rise > steep ? ioSolid.Meet(iPoint.Translated((iNormal + _Way.Pull) * near), 0, Far)
+                                     : rise < -steep && !ioSolid.Meet(iPoint, -near, near);
+               });
     return isOpen;
   }
 
@@ -359,7 +516,8 @@ class WedgeSetter {
     joining.SetNonDestructive(true);
     joining.Build(EngineProgress());
     const TopoDS_Shape made = FindSolid(joining);
-    return !made.IsNull() && made.NbChildren() == _Result.Shape.NbChildren() && Take(joining, made, iWedges);
+    return !made.IsNull() && made.NbChildren() == _Result.Shape.NbChildren() &&
+           FindEulerNumber(made) == FindEulerNumber(_Result.Shape) && Take(joining, made, iWedges);
   }
 
   bool Take(BRepAlgoAPI_BooleanOperation& ioJoining, const TopoDS_Shape& iMade, std::span<const WallWedge> iWedges) {
@@ -395,12 +553,19 @@ class WedgeSetter {
         for (const TopoDS_Shape& piece : pieces)
           if (!known.Contains(piece)) own.Add(piece);
       }
-      // All of it leans but for what lies within the ground.
-      if (own.IsEmpty()) return false;
-      for (TopTools_MapOfShape::Iterator face(own); face.More(); face.Next())
-        if (std::abs(FindRise(TopoDS::Face(face.Value()), _Way.Pull) - _Way.Sine) > LeastRise) {
-          return false;
-        }
+      // All of it leans but for what lies within the ground, or goes on from that.
+      const double most = _Way.IsAdding() ? 0.01 : 0.2;
+      double leaningArea = 0, otherArea = 0, ledges = 0;
+      constexpr double mostLedges = 0.01;  // below steep sides of the ground
+      const TopTools_MapOfShape all = own;
+      for (TopTools_MapOfShape::Iterator face(all); face.More(); face.Next()) {
+        const double rise = FindRise(TopoDS::Face(face.Value()), _Way.Pull);
+        const bool isLeaning = std::abs(rise - _Way.Sine) < LeastRise;
+        (isLeaning ? leaningArea : otherArea) += AreaOf(face.Value());
+        if (rise < -LeastRise) ledges += AreaOf(face.Value());
+        if (!isLeaning) own.Remove(face.Value());
+      }
+      if (own.IsEmpty() || otherArea > most * leaningArea || ledges > mostLedges * leaningArea) return false;
     }
     FollowImages(_Result.Images, images);
     for (auto& [wall, faces] : _Result.Leaning) faces = ImagesOf(faces, images);
@@ -415,14 +580,64 @@ class WedgeSetter {
 
 }  // namespace
 
-GroundWedges LeanOverGround(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Face>& iWalls, const DraftWay& iWay) {
-  FacesAlong skin(iSolid, iWay.Pull);
-  std::vector<WallWedge> wedges;
+static gp_Vec FindOutwards(const TopoDS_Face& iWall, const gp_Vec& iPull) {
+  const gp_Pln plane = BRepAdaptor_Surface(iWall, false).Plane();
+  gp_Vec out(plane.Axis().Direction());
+  if ((iWall.Orientation() == TopAbs_REVERSED) == plane.Direct()) out.Reverse();
+  return (out - iPull * (out * iPull)).Normalized();
+}
+
+// Those that don't touch each other, as far as their boxes tell.
+static std::vector<WallWedge> TakeApart(std::vector<WallWedge>& ioWedges) {
+  std::vector<Bnd_Box> boxes;
+  std::vector<WallWedge> apart, others;
+  for (const WallWedge& wedge : ioWedges) {
+    Bnd_Box box;
+    BRepBndLib::Add(wedge.Body, box, false);
+    const bool isApart = std::ranges::all_of(boxes, [&](const Bnd_Box& iOther) { return iOther.IsOut(box); });
+    if (isApart) boxes.push_back(box);
+    (isApart ? apart : others).push_back(wedge);
+  }
+  ioWedges = others;
+  return apart;
+}
+
+// By their planes.
+static std::vector<std::vector<TopoDS_Face>> Group(const std::vector<TopoDS_Face>& iWalls, const gp_Vec& iPull) {
+  constexpr double same = 1e-4, near = 1e-3;  // as they are in real data
+  std::vector<std::vector<TopoDS_Face>> groups;
+  const auto placeOf = [](const TopoDS_Face& iWall) {
+    return gp_Vec(BRepAdaptor_Surface(iWall, false).Plane().Location().XYZ());
+  };
   for (const TopoDS_Face& wall : iWalls) {
-    for (const TopoDS_Shape& wedge : WedgesAtWall(iSolid, skin, wall, iWay).Make()) wedges.push_back({wedge, wall});
+    const gp_Vec out = FindOutwards(wall, iPull);
+    const auto group = std::ranges::find_if(groups, [&](const std::vector<TopoDS_Face>& iGroup) {
+      return (FindOutwards(iGroup[0], iPull) - out).Magnitude() < same &&
+             std::abs((placeOf(iGroup[0]) - placeOf(wall)) * out) < near;
+    });
+    (group == groups.end() ? groups.emplace_back() : *group).push_back(wall);
+  }
+  return groups;
+}
+
+GroundWedges LeanOverGround(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Face>& iWalls, const DraftWay& iWay) {
+  constexpr double same = 1e-6;
+  FacesAlong skin(iSolid, iWay.Pull);
+  std::vector<std::pair<gp_Vec, std::unique_ptr<FacesAlong>>> views;
+  const FaceMaps maps(iSolid);
+  std::vector<WallWedge> wedges;
+  for (const std::vector<TopoDS_Face>& walls : Group(iWalls, iWay.Pull)) {
+    const gp_Vec out = FindOutwards(walls[0], iWay.Pull);
+    auto view = std::ranges::find_if(views, [&](const auto& iView) { return (iView.first - out).Magnitude() < same; });
+    if (view == views.end()) view = views.emplace(view, out, std::make_unique<FacesAlong>(iSolid, out));
+    const std::vector<WallWedge> made = WedgesAtWall(maps, skin, *view->second, out, walls, iWay).Make();
+    wedges.insert(wedges.end(), made.begin(), made.end());
   }
   WedgeSetter setter(iSolid, iWay);
-  if (iWay.IsAdding() && !wedges.empty()) wedges = setter.FindAir(wedges);
-  setter.Set(wedges);
+  while (!wedges.empty()) {
+    std::vector<WallWedge> apart = TakeApart(wedges);
+    if (iWay.IsAdding()) apart = setter.FindAir(apart);
+    setter.Set(apart);
+  }
   return setter.GetResult();
 }

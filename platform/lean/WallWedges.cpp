@@ -592,18 +592,6 @@ class WallsOnWedges {
     return true;
   }
 
-  // Of the skin. It changes with each opening through that comes or goes.
-  static int FindEulerNumber(const TopoDS_Shape& iSolid) {
-    TopTools_IndexedMapOfShape vertices, edges, faces;
-    TopExp::MapShapes(iSolid, TopAbs_VERTEX, vertices);
-    TopExp::MapShapes(iSolid, TopAbs_EDGE, edges);
-    TopExp::MapShapes(iSolid, TopAbs_FACE, faces);
-    int number = vertices.Extent();
-    for (int k = 1; k <= edges.Extent(); ++k) number -= !BRep_Tool::Degenerated(TopoDS::Edge(edges(k)));
-    for (int k = 1; k <= faces.Extent(); ++k) number += 2 - faces(k).NbChildren();
-    return number;
-  }
-
   Resurfaced Combine() {
     // What they have in common with the solid, if only surfaces, leads the engine astray at times.
     for (TopoDS_Shape& wedge : _Wedges) wedge = BRepBuilderAPI_Copy(wedge, true).Shape();
