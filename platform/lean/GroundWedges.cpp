@@ -94,6 +94,8 @@ class WedgesAtWall {
     bool HasGround = false;
     double Ground = 0, Rim = 0;    // heights: of the ground, and of the wall over it
     double Lowest = 0, Depth = 0;  // of the ground further out, and how far it sticks out
+    enum class Side { Sharp, Round, OverOthers };
+    Side Sides[2] = {};  // of the ground, should it end here: over others there is something below, too
     double GetMiddle() const { return (From + To) / 2; }
     double GetWidth() const { return To - From; }
   };
@@ -102,6 +104,7 @@ class WedgesAtWall {
     double Foot = 0, Top = 0;  // of a wedge
     double Highest = 0;        // of the ground
     double Area = 0;           // of the wall that it leans
+    Column::Side Sides[2] = {};
   };
   // Where a wedge may not reach so deep, or not at all.
   struct Matter {
@@ -215,7 +218,15 @@ class WedgesAtWall {
         if (const auto lower = GroundAt(each, out)) iColumn.Lowest = std::min(iColumn.Lowest, *lower);
     iColumn.Depth = _Slope * (_Height.High - _Height.Low);
     for (const double each : places) iColumn.Depth = std::min(iColumn.Depth, MatterBefore(each, iColumn.Lowest - Within));
+    for (const int side : {0, 1}) iColumn.Sides[side] = FindSide(iColumn, side);
     return iColumn;
+  }
+  Column::Side FindSide(const Column& iColumn, int iSide) const {
+    const double place = iSide == 0 ? iColumn.From : iColumn.To, inwards = iSide == 0 ? Beside : -Beside;
+    const std::vector<double> beyond = HeightsAt(place - 2 * inwards, Beside);
+    if (!beyond.empty() && beyond.back() < iColumn.Rim) return Column::Side::OverOthers;
+    const auto ground = GroundAt(place + inwards, Beside);
+    return ground && std::abs(*ground - iColumn.Ground) < Lower + iColumn.GetWidth() ? Column::Side::Sharp : Column::Side::Round;
   }
   // How far it goes on out of the wall.
   double MatterBefore(double iAcross, double iHeight) {
@@ -253,6 +264,7 @@ class WedgesAtWall {
       return std::min(iColumn.Rim, iColumn.Lowest - Within + (1 - Within) * iColumn.Depth / _Slope);
     };
     const std::vector<double> tops = FindLevels(reachOf), feet = FindLevels([](const Column&iColumn) { return iColumn.Lowest; });
+    constexpr double narrowest = 0.9;  // share of the width that sides may take
     Place best;
     for (const double top : tops)
       for (const double foot : feet)
@@ -261,37 +273,43 @@ class WedgesAtWall {
               return iColumn.HasGround && reachOf(iColumn) > top - Within && iColumn.Lowest > foot - Within;
             },
             [&](std::span<const Column> iRow) {
-              Place place{iRow.front().From, iRow.back().To, 1e300, top, -1e300, 0};
+              Place place{
+                  iRow.front().From, iRow.back().To, 1e300, top, -1e300, 0, {iRow.front().Sides[0], iRow.back().Sides[1]}};
+              const auto leaning = std::ranges::count(place.Sides, Column::Side::OverOthers);
               double depth = 1e300;
               for (const Column& column : iRow) {
                 place.Foot = std::min(place.Foot, column.Lowest - Within);
                 place.Highest = std::max(place.Highest, column.Ground);
                 depth = std::min(depth, column.Depth);
               }
-              const double width = (1 - 2 * Within) * (place.To - place.From);
-              place.Top = std::min({top, place.Foot + (1 - Within) * depth / _Slope, place.Foot + 0.45 * width / _Slope});
+              place.Top = std::min(top, place.Foot + (1 - Within) * depth / _Slope);
+              if (leaning > 0)
+                place.Top = std::min(place.Top, place.Foot + narrowest * (place.To - place.From) / leaning / _Slope);
               if (place.Top - place.Highest < Least) return;
               for (const Column& column : iRow) place.Area += column.GetWidth() * (place.Top - column.Ground);
-              place.Area -= _Slope * std::pow(place.Top - place.Foot, 2);
+              place.Area -= leaning * _Slope * std::pow(place.Top - place.Foot, 2) / 2;
               if (place.Area > best.Area) best = place;
             });
     return best;
   }
 
-  // Its foot lies within the ground.
+  // Its foot lies within the ground. Its sides go on from those of the ground, but lean where something lies below them, too.
   std::vector<TopoDS_Shape> MakeAdded(const Place& iPlace) const {
-    const double margin = Within * (iPlace.To - iPlace.From), foot = iPlace.Foot, from = iPlace.From + margin,
-                 to = iPlace.To - margin;
-    const auto insetAt = [&](double iHeight) { return _Slope * (iHeight - foot); };
+    const double margin = Within * (iPlace.To - iPlace.From), foot = iPlace.Foot;
+    const auto marginAt = [&](int iSide) { return iPlace.Sides[iSide] == Column::Side::Sharp ? 0 : margin; };
+    const double from = iPlace.From + marginAt(0), to = iPlace.To - marginAt(1);
+    const auto insetAt = [&](int iSide, double iHeight) {
+      return iPlace.Sides[iSide] == Column::Side::OverOthers ? _Slope * (iHeight - foot) : 0;
+    };
     double top = iPlace.Top;
     // Under the whole rim, or a hole. Between the places looked at those may be a little lower, unless they are level.
     constexpr int steps = 16;
     double highest = 0;
     for (bool isChanged = true; std::exchange(isChanged, false);) {
       highest = -1e300;
+      const double first = from + insetAt(0, top) + Beside, last = to - insetAt(1, top) - Beside;
       for (int k = 0; k <= steps; ++k) {
-        const double place = from + insetAt(top) + (to - from - 2 * insetAt(top)) * k / steps;
-        const auto rim = RimAt(place, iPlace.Highest);
+        const auto rim = RimAt(first + (last - first) * k / steps, iPlace.Highest);
         if (!rim) return {};
         highest = std::max(highest, *rim);
         if (*rim < top - 1e-6) top = *rim, isChanged = true;
@@ -300,8 +318,8 @@ class WedgesAtWall {
     if (highest > top + 1e-5) top -= Lower;
     if (top - iPlace.Highest < Least) return {};
     const gp_Ax2 axes(PointAt(from, foot, -Overlap), gp_Dir(_Out), gp_Dir(_Across));
-    return {BRepPrimAPI_MakeWedge(axes, to - from, top - foot, insetAt(top) + Overlap, insetAt(top), Overlap,
-                                  to - from - insetAt(top), Overlap)
+    return {BRepPrimAPI_MakeWedge(axes, to - from, top - foot, _Slope * (top - foot) + Overlap, insetAt(0, top), Overlap,
+                                  to - from - insetAt(1, top), Overlap)
                 .Solid()};
   }
 
@@ -341,7 +359,7 @@ class WedgesAtWall {
                });
       };
       VisitRows(mayLean, [&](std::span<const Column> iRow) {
-        Place place{iRow.front().From, iRow.back().To, foot, _Top + 1, -1e300, 0};
+        Place place{iRow.front().From, iRow.back().To, foot, _Top + 1, -1e300};
         for (const Column& column : iRow) {
           place.Highest = std::max(place.Highest, column.Ground);
           place.Area += column.GetWidth() * std::max(0., column.Rim - std::max(foot, column.Ground));
@@ -553,7 +571,7 @@ class WedgeSetter {
         for (const TopoDS_Shape& piece : pieces)
           if (!known.Contains(piece)) own.Add(piece);
       }
-      // All of it leans but for what lies within the ground, or goes on from that.
+      // All of it leans but for upright sides, and what lies within the ground or goes on from that.
       const double most = _Way.IsAdding() ? 0.01 : 0.2;
       double leaningArea = 0, otherArea = 0, ledges = 0;
       constexpr double mostLedges = 0.01;  // below steep sides of the ground
@@ -561,7 +579,7 @@ class WedgeSetter {
       for (TopTools_MapOfShape::Iterator face(all); face.More(); face.Next()) {
         const double rise = FindRise(TopoDS::Face(face.Value()), _Way.Pull);
         const bool isLeaning = std::abs(rise - _Way.Sine) < LeastRise;
-        (isLeaning ? leaningArea : otherArea) += AreaOf(face.Value());
+        if (!_Way.IsAdding() || std::abs(rise) > LeastRise) (isLeaning ? leaningArea : otherArea) += AreaOf(face.Value());
         if (rise < -LeastRise) ledges += AreaOf(face.Value());
         if (!isLeaning) own.Remove(face.Value());
       }

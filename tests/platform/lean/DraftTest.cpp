@@ -134,13 +134,12 @@ TEST(SolidDrafter, GivesClosedFormsTheirVolume) {
   EXPECT_TRUE(DraftSolid(alone, {Up, Angle, true, FindWalls(alone, isAbove)}).Shape.IsNull()) << "without ground";
 }
 
-// A wall that reaches down to where nothing is leans over a boss, and on all sides. Under a roof it stays.
+// A wall that reaches down to where nothing is leans over a boss alone. Under a roof it stays.
 TEST(GroundWedges, LeanOverBossesAlone) {
   const TopoDS_Shape block = MakeBox({-20, 0, 0}, {20, 20, 30}), boss = MakeBox({-6, -8, 5}, {6, 1, 15}),
                      letter = MakeBox({-6, -0.5, 5}, {6, 1, 15}), roof = MakeBox({-20, -8, 25}, {20, 1, 30});
-  // Of a wedge that is so wide at its foot, with sides that come together upwards when it is added, and go apart when it is
-  // taken.
-  const auto added = [](double iHeight) { return Lean * iHeight * iHeight * (12. / 2 - Lean * iHeight / 3); };
+  // Of a wedge as wide as the boss, with sides that go apart upwards when it is taken.
+  const auto added = [](double iHeight) { return Lean * iHeight * iHeight * 12. / 2; };
   const auto taken = [](double iHeight) { return Lean * iHeight * iHeight * (12. / 2 + 2 * Lean * iHeight / 3); };
   const struct {
     const char* Name;
