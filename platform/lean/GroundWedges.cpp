@@ -345,15 +345,22 @@ class WedgesAtWall {
     }
   }
 
-  // What is taken gets wider and deeper upwards. It may begin below some of the ground, which then goes on to the leaning wall.
+  // What is taken gets wider and deeper upwards. It may begin below some of the ground, which then goes on to the leaning wall,
+  // but not for little.
   Place FindPlaceToTake() const {
-    constexpr double better = 1.05;  // no deeper for less
+    constexpr double most = 0.95;
+    const Place plain = FindPlaceToTake(true), any = FindPlaceToTake(false);
+    return plain.Area < most * any.Area ? any : plain;
+  }
+  Place FindPlaceToTake(bool iOverAllGround) const {
+    constexpr double better = 1.01;  // no deeper for less
     std::vector<double> feet = FindLevels([](const Column& iColumn) { return iColumn.Ground; });
     std::ranges::reverse(feet);
     Place best;
     for (const double foot : feet) {
       const auto mayLean = [&](const Column& iColumn) {
-        return iColumn.HasGround && std::ranges::none_of(_Matter, [&](const Matter& iMatter) {
+        return iColumn.HasGround && !(iOverAllGround && iColumn.Ground > foot + Beside / 2) &&
+               std::ranges::none_of(_Matter, [&](const Matter& iMatter) {
                  const double way = _Slope * (iMatter.Height - foot);
                  return way > iMatter.MostDepth && std::abs(iMatter.Across - iColumn.GetMiddle()) < way + iColumn.GetWidth() / 2;
                });

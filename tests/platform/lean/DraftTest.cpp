@@ -138,9 +138,12 @@ TEST(SolidDrafter, GivesClosedFormsTheirVolume) {
 TEST(GroundWedges, LeanOverBossesAlone) {
   const TopoDS_Shape block = MakeBox({-20, 0, 0}, {20, 20, 30}), boss = MakeBox({-6, -8, 5}, {6, 1, 15}),
                      letter = MakeBox({-6, -0.5, 5}, {6, 1, 15}), roof = MakeBox({-20, -8, 25}, {20, 1, 30});
+  BRepBuilderAPI_MakePolygon front({-6, 1, 5}, {6, 1, 5}, {6, 1, 8}, {-6, 1, 12}, true);
+  const TopoDS_Shape sloping = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(front.Wire()).Face(), gp_Vec(0, -9, 0)).Shape();
   // Of a wedge as wide as the boss, with sides that go apart upwards when it is taken.
   const auto added = [](double iHeight) { return Lean * iHeight * iHeight * 12. / 2; };
   const auto taken = [](double iHeight) { return Lean * iHeight * iHeight * (12. / 2 + 2 * Lean * iHeight / 3); };
+  const double behindSlope = Lean * 12. / 2 * 4 * 4 / 3;  // of a wall that leans from its lower end
   const struct {
     const char* Name;
     TopoDS_Shape Solid;
@@ -150,6 +153,7 @@ TEST(GroundWedges, LeanOverBossesAlone) {
       {"boss, added", Fuse(block, boss), true, added(15)},
       {"letter, added", Fuse(block, letter), true, added(0.5 / Lean)},
       {"boss, removed", Fuse(block, boss), false, -taken(15)},
+      {"sloping boss, removed", Fuse(block, sloping), false, behindSlope - taken(22)},
       {"under a roof, added", Fuse(Fuse(block, boss), roof), true, 0},
       {"under a roof, removed", Fuse(Fuse(block, boss), roof), false, 0},
       {"nothing sticks out", block, true, 0},
@@ -162,7 +166,7 @@ TEST(GroundWedges, LeanOverBossesAlone) {
     ASSERT_EQ(wedges.Shape.IsNull(), each.Change == 0);
     if (wedges.Shape.IsNull()) continue;
     EXPECT_NEAR(VolumeOf(wedges.Shape) - VolumeOf(each.Solid), each.Change,
-                0.06 * std::abs(each.Change));  // it stays a little within its ground
+                0.09 * std::abs(each.Change));  // it stays a little within its ground, and begins over the end of a slope
     EXPECT_TRUE(IsDraftOf(wedges.Shape, each.Solid, {Up, Angle, each.IsAdding}));
     for (const auto& [wall, faces] : wedges.Leaning)
       for (TopTools_MapOfShape::Iterator face(faces); face.More(); face.Next())
