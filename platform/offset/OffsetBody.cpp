@@ -17,6 +17,7 @@
 #include "offset/SteppedFaces.h"
 #include "offset/TracedSkin.h"
 #include "offset/UntangledFaces.h"
+#include "offset/WaysOfCells.h"
 #include "topology/ZorBodyTable.h"
 
 namespace {
@@ -185,6 +186,21 @@ static MovedFacesResult OffsetRounded(const ZorBody* iBody, const FaceMoves& iMo
   }
 }
 
+// By edges that are followed. Where faces take skin from others and no ball can roll instead, that counts unless the way is so
+// short that nobody sees it on the solid.
+static MovedFacesResult OffsetAlongEdges(const ZorBody* iBody, const FaceMoves& iMoves, const MovedFacesResult& iJudged) {
+  constexpr double shortest = 1. / 200;  // of the solid's size
+  const MovedFacesResult mended = MendOffset(iBody, iMoves, iJudged);
+  if (!mended.Shape.IsNull() && !mended.TakesSkin) return mended;
+  const MovedFacesResult traced = OffsetTraced(iBody, iMoves);
+  if (!traced.Shape.IsNull() && !traced.TakesSkin) return traced;
+  const ZorMathBox box = iBody->GetBoundingBox();
+  if (WaysOfCells(iBody, iMoves).Longest > shortest * box.GetLow().DistanceTo(box.GetHigh())) return {};
+  if (mended.Shape.IsNull() && traced.Shape.IsNull()) return {};
+  if (const MovedFacesResult rounded = OffsetRounded(iBody, iMoves); !rounded.Shape.IsNull()) return rounded;
+  return mended.Shape.IsNull() ? traced : mended;
+}
+
 // From what takes least to what helps most. Larger solids in two parts, so that each is small enough for cells; where a part
 // fails its faces are to blame. More than two parts seldom help, and take long.
 static MovedFacesResult OffsetTangledSolid(const ZorBody* iBody, const FaceMoves& iMoves, const MovedFacesResult& iMoved,
@@ -225,9 +241,7 @@ static MovedFacesResult OffsetEvenly(const ZorBody* iBody, const FaceMoves& iMov
   if (!own.Shape.IsNull() || iMoves.IsTrial) return own;
   if (iBody->GetDimension() == 3) {
     if (!iMoves.IsPart)
-      if (const MovedFacesResult mended = MendOffset(iBody, iMoves, own); !mended.Shape.IsNull()) return mended;
-    if (!iMoves.IsPart)
-      if (const MovedFacesResult traced = OffsetTraced(iBody, iMoves); !traced.Shape.IsNull()) return traced;
+      if (const MovedFacesResult followed = OffsetAlongEdges(iBody, iMoves, own); !followed.Shape.IsNull()) return followed;
     const MovedFacesResult rest = OffsetTangledSolid(iBody, iMoves, moved, own);
     if (!rest.Shape.IsNull() || iMoves.IsPart) return rest;
     const MovedFacesResult rounded = OffsetRounded(iBody, iMoves);

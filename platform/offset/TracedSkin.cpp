@@ -46,7 +46,10 @@ MovedFacesResult TraceMovedFaces(const ZorBody* iSolid, const FaceMoves& iMoves,
     SkinTracer tracer(iSolid, moves, round, detail);
     if (round != RoundCorners::None && !tracer.HasRoundings()) continue;
     result = tracer.Run();
-    if (mayRoll && !result.Shape.IsNull() && !tracer.GetTakingRidges().empty()) return roll(tracer.GetTakingRidges(), round);
+    if (mayRoll && !result.Shape.IsNull() && !tracer.GetTakingRidges().empty()) {
+      if (const MovedFacesResult rolled = roll(tracer.GetTakingRidges(), round); !rolled.Shape.IsNull()) return rolled;
+      result.TakesSkin = true;
+    }
     if (!result.Shape.IsNull() || tracer.IsTooLong()) break;
   }
   return result;
@@ -61,6 +64,7 @@ MovedFacesResult MendMovedFaces(const ZorBody* iSolid, const FaceMoves& iMoves, 
   SkinTracer tracer(iSolid, iMoves, SkinTracer::RoundCorners::None, 1);
   tracer.Adopt(iKnown, doubtful, iIsStrict);
   if (tracer.IsTooLong()) return {};
-  const MovedFacesResult mended = tracer.Run();
-  return iMoves.Judge && !tracer.GetTakingRidges().empty() ? MovedFacesResult() : mended;
+  MovedFacesResult mended = tracer.Run();
+  mended.TakesSkin = iMoves.Judge && !tracer.GetTakingRidges().empty();
+  return mended;
 }
