@@ -68,6 +68,7 @@ FaceNet::FaceNet(const TopoDS_Shape& iShape, double iDeflection, const FaceNet* 
   _Kinds.assign(_Borders.size(), -2);
   _Lines.resize(_Borders.size());
   _Polylines.resize(_EdgeMap.Extent());
+  _BoxesOfEdges.resize(_EdgeMap.Extent());
   if (iFormer && iFormer->_Deflection == _Deflection) TakeOver(*iFormer);
 }
 
@@ -105,6 +106,7 @@ void FaceNet::TakeOver(const FaceNet& iFormer) {
       _Borders[own] = border;
       _Lines[own] = iFormer._Lines[other];
       _Polylines[border.Edge] = iFormer._Polylines[iFormer._Borders[other].Edge];
+      _BoxesOfEdges[border.Edge] = iFormer._BoxesOfEdges[iFormer._Borders[other].Edge];
       formerOf[own] = other;
     }
   }
@@ -215,6 +217,12 @@ double FaceNet::AngleAt(int iBorder, double iRatio) const {
 const Bnd_Box& FaceNet::GetBox(int iFace) const {
   Bnd_Box& box = _Faces[iFace].Box;
   if (box.IsVoid()) BRepBndLib::Add(_Faces[iFace].Face, box);
+  return box;
+}
+
+const Bnd_Box& FaceNet::GetBoxOfEdge(int iEdge) const {
+  Bnd_Box& box = _BoxesOfEdges[iEdge];
+  if (box.IsVoid()) BRepBndLib::Add(GetEdge(iEdge), box);
   return box;
 }
 

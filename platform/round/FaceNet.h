@@ -91,6 +91,7 @@ class ZorPlatformAPI FaceNet {
     }
   }
   const Bnd_Box& GetBox(int iFace) const;
+  const Bnd_Box& GetBoxOfEdge(int iEdge) const;
   const TopoDS_Edge& GetEdge(int iEdge) const { return TopoDS::Edge(_EdgeMap(iEdge + 1)); }
   const std::vector<int>& BordersOf(int iEdge) const { return _BordersOfEdge[iEdge]; }
   // Vertices count from 1.
@@ -152,6 +153,7 @@ class ZorPlatformAPI FaceNet {
   mutable std::vector<FaceBorder> _Borders;
   mutable std::vector<std::shared_ptr<const BorderLine>> _Lines;
   mutable std::vector<std::shared_ptr<const Polyline>> _Polylines;  // by edge
+  mutable std::vector<Bnd_Box> _BoxesOfEdges;                       // void where not asked for yet
   mutable std::vector<signed char> _IsSmooth;                       // by border; -1 not known yet
   mutable std::vector<signed char> _Kinds;                          // by border; -2 not known yet
 };

@@ -1,7 +1,6 @@
 #include "round/LongerWalls.h"
 
 #include <BRepAdaptor_Curve.hxx>
-#include <BRepBndLib.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
@@ -71,11 +70,9 @@ static gp_Vec FindCommonWay(const FaceNet& iNet, std::vector<int>& ioRims, doubl
 
 std::vector<int> FindSharpBorders(const FaceNet& iNet, int iFace, const Bnd_Box& iPlace) {
   std::vector<int> rims;
-  for (const int border : iNet.GetFace(iFace).Borders) {
-    Bnd_Box box;
-    BRepBndLib::Add(iNet.GetEdge(iNet.GetBorder(border).Edge), box);
-    if (!box.IsOut(iPlace) && iNet.KindOf(iNet.GetBorder(border).Edge) != 0) rims.push_back(border);
-  }
+  for (const int border : iNet.GetFace(iFace).Borders)
+    if (const int edge = iNet.GetBorder(border).Edge; !iNet.GetBoxOfEdge(edge).IsOut(iPlace) && iNet.KindOf(edge) != 0)
+      rims.push_back(border);
   return rims;
 }
 

@@ -12,7 +12,9 @@
 #include <TopoDS_Iterator.hxx>
 #include <TopoDS_Wire.hxx>
 #include <gp_Circ.hxx>
+#include <gp_Cylinder.hxx>
 #include <gp_Pln.hxx>
+#include <gp_Sphere.hxx>
 
 namespace {
 
@@ -56,4 +58,28 @@ TEST(SewnFaces, AHoleBesideTheBorderIsNotTakenForTheOuterOutline) {
   BRep_Builder().Add(face, BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(GeomConvert::CurveToBSplineCurve(circle))));
   for (TopoDS_Iterator wire(plate); wire.More(); wire.Next()) BRep_Builder().Add(face, wire.Value());
   EXPECT_TRUE(AreFacesValid({face}));
+}
+
+TEST(SewnFaces, OutlinesHaveTheFaceOnTheirLeft) {
+  const auto holeIn = [](const gp_Dir& iAxis) {
+    BRepBuilderAPI_MakeFace face(gp_Pln(), 0, 10, 0, 10);
+    face.Add(BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(gp_Circ(gp_Ax2(gp_Pnt(5, 5, 0), iAxis), 3))));
+    return face.Face();
+  };
+  const auto discOf = [](const gp_Dir& iAxis) {
+    const TopoDS_Edge rim = BRepBuilderAPI_MakeEdge(gp_Circ(gp_Ax2(gp_Pnt(), iAxis), 3));
+    return BRepBuilderAPI_MakeFace(gp_Pln(), BRepBuilderAPI_MakeWire(rim), false).Face();
+  };
+  const struct {
+    TopoDS_Face Face;
+    bool IsValid;
+  } cases[] = {
+      {holeIn(-gp::DZ()), true},
+      {holeIn(gp::DZ()), false},
+      {discOf(gp::DZ()), true},
+      {discOf(-gp::DZ()), false},
+      {BRepBuilderAPI_MakeFace(gp_Sphere(gp_Ax3(), 5), 0, 1, 0, M_PI / 2), true},    // with a pole
+      {BRepBuilderAPI_MakeFace(gp_Cylinder(gp_Ax3(), 5), 0, 2 * M_PI, 0, 1), true},  // with a seam
+  };
+  for (const auto& [face, isValid] : cases) EXPECT_EQ(AreFacesValid({face}), isValid);
 }
