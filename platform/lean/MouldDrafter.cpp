@@ -365,6 +365,26 @@ void MouldDrafter::AddThinWalls(Walls& ioThin) {
   }
 }
 
+// By taking matter away nothing leaves the mould from under a roof, but for the roof itself. A flat wall, which leans with what
+// covers it, may lie open at its ends alone, where a coarse grid has no place.
+bool MouldDrafter::LiesOpen(const TopoDS_Face& iFace, FacesAlong& ioSolid) {
+  constexpr int fine = 24;
+  constexpr double least = 0.05;
+  int all = 0, open = 0;
+  const auto isOpen = [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+    const bool isHere = !ioSolid.Meet(iPoint.Translated(iNormal * Apart), 0, Far);
+    ++all;
+    open += isHere;
+    return isHere;
+  };
+  if (AnyPlaceIfNarrow(iFace, isOpen)) return true;
+  if (BRepAdaptor_Surface(iFace, false).GetType() != GeomAbs_Plane) return false;
+  all = open = 0;
+  AnyPlace(
+      iFace, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) { return isOpen(iPoint, iNormal) && false; }, false, fine);
+  return open > least * all;
+}
+
 void MouldDrafter::CollectWalls() {
   _Walls.clear();
   _AllWalls.Clear();
@@ -378,10 +398,7 @@ void MouldDrafter::CollectWalls() {
     const bool isGround = _Parting.IsNull() && rise < -0.5 && !AnyPlace(face, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
                             return solid.Meet(iPoint.Translated((iNormal - _Way.Pull) * Apart), -Far, 0);
                           });
-    // By taking matter away nothing leaves the mould from under a roof, but for the roof itself.
-    const bool isOpen = _Request.IsAdding || AnyPlaceIfNarrow(face, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
-                          return !solid.Meet(iPoint.Translated(iNormal * Apart), 0, Far);
-                        });
+    const bool isOpen = _Request.IsAdding || LiesOpen(face, solid);
     if (isGround)
       below.push_back(face);
     else if (isOpen)

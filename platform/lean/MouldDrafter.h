@@ -150,6 +150,7 @@ class MouldDrafter {
   // Of two sides that would meet before the top the larger one leans, if it may do so alone.
   void AddThinWalls(Walls& ioThin);
 
+  static bool LiesOpen(const TopoDS_Face& iFace, FacesAlong& ioSolid);
   void CollectWalls();
   void LeaveWallsWithoutGround();
 

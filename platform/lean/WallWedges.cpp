@@ -133,8 +133,7 @@ class WedgeEnds {
       _NarrowFeatures.Add(iNext);
       // The feature itself ends the wedge where that overlaps with the wall. Its foot gets wider along the pull by the angle.
       const gp_Vec wider = _Way.Pull * (first->Inward * _Way.Pull * _Way.Sine / _Way.Cosine);
-      if (_Ending != WedgeEnding::OnNeighbours)
-        _Ends.Append(BRepPrimAPI_MakePrism(iEdge, (wider - first->Normal) * (2 * _Margin)).Shape());
+      if (_Ending != WedgeEnding::OnNeighbours) AppendFoot(iEdge, (wider - first->Normal) * (2 * _Margin));
     }
     if (std::abs(rise) > smooth) {
       if (turn < same && slant < same) return true;
@@ -169,18 +168,26 @@ class WedgeEnds {
   }
 
   // On the neighbour's own surface, so that they can become one face. Round a whole circle it is a single one: the engine loses
-  // what two halves enclose.
+  // what two halves enclose. It may even lose that, but not what three faces enclose, each with a surface of its own. They serve
+  // where matter is removed, as a boss would come off; what is added can't be joined as well across them.
   bool AppendCylinder(const TopoDS_Edge& iEdge, const TopoDS_Face& iWall) {
     const auto arc = FindArc(iEdge, iWall);
     if (!arc) return false;
     ParamBox box = arc->Box;
+    int parts = 1;
     if (const gp_Cylinder cylinder = GeomAdaptor_Surface(arc->Surface).Cylinder(); IsRing(cylinder, iWall)) {
       if (std::ranges::any_of(_Rings, [&](const gp_Cylinder& iOther) { return IsSameCylinder(cylinder, iOther); })) return true;
       _Rings.push_back(cylinder);
+      if (_Side < 0) parts = 3;
       box.HighU = box.LowU + 2 * std::numbers::pi;
     }
-    _Ends.Append(
-        BRepBuilderAPI_MakeFace(arc->Surface, box.LowU, box.HighU, box.LowV - 2 * _Margin, box.HighV + 2 * _Margin, 1e-6).Face());
+    const double turn = (box.HighU - box.LowU) / parts;
+    for (int part = 0; part < parts; ++part) {
+      const Handle(Geom_Surface) own = parts > 1 ? Handle(Geom_Surface)::DownCast(arc->Surface->Copy()) : arc->Surface;
+      _Ends.Append(BRepBuilderAPI_MakeFace(own, box.LowU + part * turn, box.LowU + (part + 1) * turn, box.LowV - 2 * _Margin,
+                                           box.HighV + 2 * _Margin, 1e-6)
+                       .Face());
+    }
     return true;
   }
   struct Arc {
@@ -233,6 +240,18 @@ class WedgeEnds {
     back.SetTranslation(-half);
     _Ends.Append(BRepPrimAPI_MakePrism(iEdge.Moved(back), half * 2).Shape());
     FlattenSweptLines(_Ends.Last());
+  }
+  // It goes on straight at both ends, up to the feature's other sides.
+  void AppendFoot(const TopoDS_Edge& iEdge, const gp_Vec& iWay) {
+    _Ends.Append(BRepPrimAPI_MakePrism(iEdge, iWay).Shape());
+    const BRepAdaptor_Curve curve(iEdge);
+    for (const bool isLast : {false, true}) {
+      gp_Pnt end;
+      gp_Vec tangent;
+      curve.D1(isLast ? curve.LastParameter() : curve.FirstParameter(), end, tangent);
+      const gp_Vec more = tangent.Normalized() * (isLast ? _Margin : -_Margin);
+      _Ends.Append(BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeEdge(end, end.Translated(more)).Edge(), iWay).Shape());
+    }
   }
   // Past what goes on smoothly beside the wall, and up to another such edge ahead, as where a hole interrupts them.
   void AppendTail(const TopoDS_Edge& iEdge, const TopoDS_Vertex& iEnd, const gp_Vec& iNormal, const Handle(Geom_Surface) & iPlane,

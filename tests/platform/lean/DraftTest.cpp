@@ -920,16 +920,22 @@ TEST(MouldDraft, BothSidesLeanWhereThereIsRoom) {
 // It gets narrower towards the wall, and would end before that. So it goes on straight.
 TEST(MouldDraft, WallsLeanBehindEyes) {
   const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
-  const gp_Ax2 axis(gp_Pnt(23, 0, 20), Up);
-  const TopoDS_Shape eye = Cut(BRepPrimAPI_MakeCylinder(axis, 4, 5).Shape(), BRepPrimAPI_MakeCylinder(axis, 2, 5).Shape());
-  const TopoDS_Shape solid = Fuse(MakeBox({-20, -20, 0}, {20, 20, 40}), eye);
-  const MouldDraft drafted = DraftForMould(Divide(solid), {Up, Angle, false, parting, {}, false});
-  ASSERT_FALSE(drafted.Shape.IsNull());
-  EXPECT_TRUE(IsValid(drafted.Shape));
-  ExpectAllLean(drafted.Shape, [](const gp_Pnt& iPoint) { return std::abs(iPoint.Z() - 22.5) > 3; });
-  Bnd_Box box;
-  BRepBndLib::AddOptimal(drafted.Shape, box, false);
-  EXPECT_NEAR(box.CornerMax().X(), 27, 0.5);
+  for (const gp_Dir& along : {Up, gp::DY(), gp_Dir(0, 0.25, 1)}) {
+    SCOPED_TRACE(along.Y());
+    const gp_Ax2 axis(gp_Pnt(23, 0, 20), along);
+    const TopoDS_Shape eye = Cut(BRepPrimAPI_MakeCylinder(axis, 4, 5).Shape(), BRepPrimAPI_MakeCylinder(axis, 2, 5).Shape());
+    const TopoDS_Shape solid = Fuse(MakeBox({-20, -20, 0}, {20, 20, 40}), eye);
+    const MouldDraft drafted = DraftForMould(Divide(solid), {Up, Angle, false, parting, {}, false});
+    ASSERT_FALSE(drafted.Shape.IsNull());
+    EXPECT_TRUE(IsValid(drafted.Shape));
+    for (const TopoDS_Face& side : FindWalls(drafted.Shape, [](const gp_Pnt&) { return true; })) {
+      if (AreaOf(side) < 1000) continue;  // of the eye
+      EXPECT_NEAR(FindPointInside(side)->Outwards.Z(), std::sin(Angle), 1e-4);
+    }
+    Bnd_Box box;
+    BRepBndLib::AddOptimal(drafted.Shape, box, false);
+    EXPECT_NEAR(box.CornerMax().X(), 27, 0.5);
+  }
 }
 
 // As those of real parts are.
