@@ -76,12 +76,12 @@ bool BallKind::RollAnew(StripChain& ioChain, const std::vector<RadiusPlace>& iPl
   };
   ioChain.Way = roll();
   // Past openings only where the ball has room beside them.
-  const auto countFits = [&] {
-    int count = 0;
-    for (const int edge : ioChain.Of.Edges) count += CountFits(_Solid, ioChain, edge);
-    return count;
+  const auto findLengthWithRoom = [&] {
+    double sum = 0;
+    for (const int edge : ioChain.Of.Edges) sum += _Solid.LengthOf(edge) * CountFits(_Solid, ioChain, edge) / 3;
+    return sum;
   };
-  if (!ioChain.Way.Openings.empty() && 2 * countFits() < 3 * int(ioChain.Of.Edges.size())) {
+  if (!ioChain.Way.Openings.empty() && 2 * findLengthWithRoom() < _Solid.LengthOf(ioChain.Of)) {
     roller.LongestOpening = 0;
     ioChain.Way = roll();
   }

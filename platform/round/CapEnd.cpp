@@ -8,9 +8,11 @@ namespace {
 
 class CapEnd : public OneStripEnd {
  public:
-  using OneStripEnd::OneStripEnd;
-  // The strip ends on the surface of the face that its edge runs into.
+  CapEnd(const RoundingView& iView, const TipRef& iTip)
+      : OneStripEnd(iView.Solid, iTip), _IsCut(iView.Progress.Cut.Contains(iView.Solid.GetVertex(iTip.Tip().Vertex))) {}
+  // The strip ends on the surface of the face that its edge runs into. Where that is too narrow for it all faces there cut it.
   bool EndSurfaces(StripCluster&) override {
+    if (_IsCut) return _Tip.IsCut = true;
     std::vector<BallContact> faces;
     for (const int cap : _Solid.FindCaps(_Tip.Vertex, _Tip.Edge)) faces.push_back({cap, _Solid.PlaceOfVertex(_Tip.Vertex, cap)});
     const StripCap cap =
@@ -59,8 +61,10 @@ class CapEnd : public OneStripEnd {
       face = next;
     }
   }
+
+  const bool _IsCut;
 };
 
 }  // namespace
 
-EndMakerPtr EndAtCap(const SharpSolid& iSolid, const TipRef& iTip) { return std::make_unique<CapEnd>(iSolid, iTip); }
+EndMakerPtr EndAtCap(const RoundingView& iView, const TipRef& iTip) { return std::make_unique<CapEnd>(iView, iTip); }

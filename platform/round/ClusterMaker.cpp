@@ -58,7 +58,7 @@ EndMakerPtr ClusterMaker::MakerOf(int iChain, int iEnd) const {
   const TipRef tip{&_Plan.Chains[iChain], iEnd};
   switch (tip.Tip().How) {
     case StripFinish::Cap:
-      return EndAtCap(_Solid, tip);
+      return EndAtCap(_View, tip);
     case StripFinish::Point:
       return EndAtPoint(_Solid, tip);
     case StripFinish::Border:
@@ -116,6 +116,8 @@ bool ClusterMaker::MakeStrip(int iChain, StripCluster& ioCluster, const Ends& iE
         if (const StripFaces& cells = strip.Chain->Cells; strip.Chain != &chain && !cells.Faces.empty())
           tip.End.Edge = cells.Ends[strip.End].Edge;
   MakeCells(_Solid, chain, ioCluster);
+  for (const int tip : {0, 1})
+    if (chain.Tips[tip].IsCut && !chain.Tips[tip].End.Edge.IsNull()) return TipRef{&chain, tip}.Refuse();  // nothing did
   // On a short edge both ends may cross each other.
   const auto isTurned = [](const StripTrack& iTrack) {
     double from, to;

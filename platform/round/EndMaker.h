@@ -32,7 +32,7 @@ class OneStripEnd : public EndMaker {
 };
 
 // Of one strip.
-EndMakerPtr EndAtCap(const SharpSolid& iSolid, const TipRef& iTip);
+EndMakerPtr EndAtCap(const RoundingView& iView, const TipRef& iTip);
 EndMakerPtr EndAtPoint(const SharpSolid& iSolid, const TipRef& iTip);
 EndMakerPtr EndAtBorder(const SharpSolid& iSolid, const TipRef& iTip);
 EndMakerPtr EndAtJoint(const SharpSolid& iSolid, const TipRef& iTip, const BallStation& iBefore);

@@ -46,7 +46,7 @@ bool FailedClusters::Retry(const StripCluster& iCluster) {
       if (tip.IsShort && _Solid.Mark(_Progress.Long, chain.Of)) continue;
       if (tip.How == StripFinish::Mitre && PartMitre(tip.Vertex)) continue;
       if ((tip.How != StripFinish::Cap && tip.How != StripFinish::Border) || !_Solid.Mark(_Progress.Narrow, chain.Of))
-        LetStop(tip);
+        LetStop(chain, tip);
     }
     if (isHelped) continue;
     // Where it can't even stop its last edge stays sharp.
@@ -64,6 +64,7 @@ bool FailedClusters::Retry(const StripCluster& iCluster) {
 void FailedClusters::LearnFrom(const StripCluster& iCluster, std::vector<Bnd_Box> iBadPlaces,
                                const std::vector<Bnd_Box>& iChanged) {
   // To cut a strip at its openings takes longer than all else: not twice in vain.
+  if (StopAtCuts(iCluster)) return;
   if (ShutOpenings(iCluster)) return;
   if (iCluster.IsTrial) return;
   for (const int chain : iCluster.Chains) _Solid.AddEdges(_View.Plan.Chains[chain].Of, _Progress.Failed);
@@ -96,7 +97,7 @@ void FailedClusters::LearnFrom(const StripCluster& iCluster, std::vector<Bnd_Box
   for (const int chain : iCluster.Chains)
     for (const StripTip& tip : _View.Plan.Chains[chain].Tips)
       if (tip.Edge >= 0 && (tip.How == StripFinish::Point || tip.How == StripFinish::Step || tip.How == StripFinish::Strait))
-        isAnyRisky = LetStop(tip) || isAnyRisky;
+        isAnyRisky = LetStop(_View.Plan.Chains[chain], tip) || isAnyRisky;
   if (isAnyRisky) return;
   if (StopAtCorner(iCluster, iBadPlaces)) return;
   // Of those at the smallest bad cell the shortest stays sharp.
@@ -119,7 +120,7 @@ void FailedClusters::LearnFrom(const StripCluster& iCluster, std::vector<Bnd_Box
   bool isAnyNew = false;
   for (const StripTip& tip : worst->Tips)
     if (tip.Edge >= 0 && tip.How != StripFinish::Stop && !beside.IsOut(gp_Pnt(_Solid.PointOf(tip.Vertex).XYZ())))
-      isAnyNew = LetStop(tip) || isAnyNew;
+      isAnyNew = LetStop(*worst, tip) || isAnyNew;
   if (!isAnyNew) RefuseAt(*worst, iBadPlaces[place - 1]);
 }
 
@@ -133,6 +134,15 @@ bool FailedClusters::ShutOpenings(const StripCluster& iCluster) {
       if (&chain == &_View.Plan.Chains[index] || RunsOver(_Solid, _View.Plan.Chains[index], chain))
         for (const int edge : chain.Of.Edges) _Progress.Shut.Add(_Solid.Net().GetEdge(edge));
   }
+  return isAny;
+}
+
+// The same where all faces at a corner had to end a strip. False where none had.
+bool FailedClusters::StopAtCuts(const StripCluster& iCluster) {
+  bool isAny = false;
+  for (const int index : iCluster.Chains)
+    for (const StripTip& tip : _View.Plan.Chains[index].Tips)
+      if (tip.IsCut) isAny = LetStop(_View.Plan.Chains[index], tip) || isAny;
   return isAny;
 }
 
@@ -151,13 +161,23 @@ bool FailedClusters::StopAtCorner(const StripCluster& iCluster, const std::vecto
       if (std::ranges::any_of(iBadPlaces, [&](const Bnd_Box& iPlace) {
             return !iPlace.IsWhole() && iPlace.SquareExtent() <= reach * reach && !corner.IsOut(iPlace);
           }))
-        isAnyNew = (tip.How == StripFinish::Mitre && PartMitre(tip.Vertex)) || LetStop(tip) || isAnyNew;
+        isAnyNew = (tip.How == StripFinish::Mitre && PartMitre(tip.Vertex)) || LetStop(chain, tip) || isAnyNew;
     }
   }
   return isAnyNew;
 }
 
-bool FailedClusters::LetStop(const StripTip& iTip) {
+// Not yet where it gets to the corner, and all faces there together may end it. Free surfaces take long to cut.
+bool FailedClusters::LetStop(const StripChain& iChain, const StripTip& iTip) {
+  const auto getsThere = [&] {
+    const bool isLast = &iTip == &iChain.Tips[1];
+    const BallStation& end = iChain.BallAt(isLast);
+    if ((isLast ? iChain.Surfaces.back() : iChain.Surfaces.front()).Kind == StripSurface::Form::Free) return false;
+    return (end.Centre - _Solid.PointOf(iTip.Vertex)) * end.Along * (isLast ? 1 : -1) > 0;
+  };
+  if (iTip.How == StripFinish::Cap && !iChain.Way.IsFlat && !iChain.Surfaces.empty() &&
+      _Solid.LengthOf(iChain.Of) > iChain.Radius && getsThere() && _Progress.Cut.Add(_Solid.GetVertex(iTip.Vertex)))
+    return true;
   if (_View.IsToStop(iTip.Vertex, iTip.Edge)) return false;
   _Progress.StopBefore(_Solid.GetVertex(iTip.Vertex), _Solid.Net().GetEdge(iTip.Edge));
   return true;

@@ -30,8 +30,9 @@ class FailedClusters {
   };
   Failure Describe(const StripCluster& iCluster) const;
   bool ShutOpenings(const StripCluster& iCluster);
+  bool StopAtCuts(const StripCluster& iCluster);
   bool StopAtCorner(const StripCluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces);
-  bool LetStop(const StripTip& iTip);  // false where it did
+  bool LetStop(const StripChain& iChain, const StripTip& iTip);  // false where it did
   bool PartMitre(int iVertex);
   void RefuseAt(const StripChain& iChain, const Bnd_Box& iPlace);
 

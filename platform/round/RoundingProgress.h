@@ -28,6 +28,7 @@ struct RoundingProgress {
   // stops aren't risky.
   TopTools_MapOfShape Long, Narrow, Safe;
   TopTools_MapOfShape Unmitred;              // vertices where two strips can't end on each other
+  TopTools_MapOfShape Cut;                   // vertices where no face ends a strip alone
   TopTools_DataMapOfShapeListOfShape Stops;  // edges, with the vertices before which their strips stop
   std::vector<RoundedSolid::Link> Links;
   std::vector<RoundedSolid::Strip> Strips;

@@ -102,6 +102,11 @@ void SolidSewing::RefuseBeyondStops(const TrimSewResult& iResult, const StripClu
   };
   for (const int index : iCluster.Chains) {
     const StripChain& chain = _View.Plan.Chains[index];
+    if (std::ranges::any_of(chain.Tips, &StripTip::IsCut))  // what was cut off stays sharp
+      for (const int edge : chain.Of.Edges) {
+        _Progress.Refused.Add(_Solid.Net().GetEdge(edge));
+        refuseImages(_Solid.Net().GetEdge(edge));
+      }
     for (const int tip : {0, 1}) {
       if (!chain.IsClosed && chain.Tips[tip].How == StripFinish::Stop) KeepOpenEnd(chain, tip);
       const OpenEnd* const joined =

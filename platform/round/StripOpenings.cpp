@@ -110,12 +110,13 @@ CutStrip SplitStrip(const SharpSolid& iSolid, StripChain& ioChain, const std::ve
     TakeCells(known->Strip, ioChain.Cells);
     return *known;
   }
+  const bool isAtEnd = std::ranges::any_of(ioChain.Tips, &StripTip::IsCut);  // it may stop before that instead
   std::optional<StripSplitting> best;
   for (const double tolerance : {1e-5, 1e-4, 1e-6}) {
     StripSplitting next(ioChain.Cells, iTools, iCutTools, tolerance * ioChain.Radius);
     const bool isDone = next.IsDone() && IsWhollyCut(iSolid, ioChain, next);
     if (isDone || !best) best = std::move(next);
-    if (isDone) break;
+    if (isDone || isAtEnd) break;
   }
   const CutStrip cut{ioChain.Cells, iTools, iCutTools, *best};
   if (isAlone) kept.push_back(cut);
@@ -160,6 +161,29 @@ std::vector<std::vector<int>> FindCoveredLoops(const SharpSolid& iSolid, const S
   return covered;
 }
 
+// What the strip runs into there: the faces at the vertex that aren't beside the edge, and those that follow them.
+std::set<int> FindFacesAtEnd(const SharpSolid& iSolid, const StripChain& iChain, const StripTip& iTip) {
+  const gp_Vec vertex = iSolid.PointOf(iTip.Vertex);
+  Bnd_Box place;
+  for (const StripSpot& spot : SpotsNear(iChain.Way, vertex, 4 * iChain.Radius)) {
+    const BallStation& ball = iChain.Way.Patches[spot.Patch].Stations[spot.Interval];
+    if (std::abs((spot.Point - vertex) * ball.Along) > 2 * iChain.Radius) continue;
+    for (const int i : {0, 1}) {
+      const BallContact on = ContactAt(iChain.Way, spot, i);
+      place.Add(gp_Pnt(iSolid.Net().Evaluate(on.Face, on.Params).Point.XYZ()));
+    }
+  }
+  std::vector<int> way = iSolid.FindCaps(iTip.Vertex, iTip.Edge);
+  std::set<int> faces(way.begin(), way.end());
+  for (std::size_t k = 0; k < way.size() && !place.IsVoid(); ++k)
+    for (const int border : iSolid.Net().GetFace(way[k]).Borders) {
+      const int mate = iSolid.Net().GetBorder(border).Mate, next = mate < 0 ? -1 : iSolid.Net().GetBorder(mate).Face;
+      if (next < 0 || iSolid.BorderOn(iTip.Edge, next) >= 0 || iSolid.Net().GetBox(next).IsOut(place)) continue;
+      if (faces.insert(next).second) way.push_back(next);
+    }
+  return faces;
+}
+
 // What ends a strip at its openings: walls that run through it, and those that go on up to it.
 struct OpeningWalls {
   std::vector<TopoDS_Face> Through;
@@ -189,6 +213,8 @@ OpeningWalls FindOpeningWalls(const SharpSolid& iSolid, const StripChain& iChain
     for (const int rim : loop) BRepBndLib::Add(net.GetEdge(net.GetBorder(rim).Edge), opening.Place);
     faces.merge(FacesWithin(iSolid, opening));
   }
+  for (const StripTip& tip : iChain.Tips)
+    if (tip.IsCut) faces.merge(FindFacesAtEnd(iSolid, iChain, tip));
   OpeningWalls result;
   for (const int face : faces)
     if (!walls.contains(face)) result.Through.push_back(net.GetFace(face).Face);
@@ -256,6 +282,11 @@ void TrimAtOpenings(const SharpSolid& iSolid, StripChain& ioChain) {
     StripEnd& end = trimmed.Ends[tip] = ioChain.Cells.Ends[tip];
     if (end.Edge.IsNull()) continue;
     const std::vector<TopoDS_Shape> pieces = splitting.PiecesOf(end.Edge);
+    if (ioChain.Tips[tip].IsCut) {
+      if (std::ranges::any_of(pieces, [&](const TopoDS_Shape& iPiece) { return edges.Contains(iPiece); })) return;
+      end = {};
+      continue;
+    }
     if (pieces.size() != 1 || !edges.Contains(pieces[0])) return;
     end.Edge = TopoDS::Edge(pieces[0]);
     for (TopoDS_Vertex& corner : end.Corners) corner = TopoDS::Vertex(splitting.PiecesOf(corner)[0]);

@@ -11,6 +11,7 @@
 #include <BRepPrimAPI_MakeHalfSpace.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <BRep_Tool.hxx>
+#include <GCPnts_AbscissaPoint.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Vertex.hxx>
@@ -481,6 +482,21 @@ TEST_F(RoundedParts, APlateAsThickAsTheBall) {
   EXPECT_TRUE(IsValid(ZorGetShapeOfBody(rounded)));
   EXPECT_EQ(CountSharpEdges(ZorGetShapeOfBody(rounded), 0.01), 0);
   EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(rounded)), 80 * 40 * 20 + 240 * M_PI * 50 + M_PI * 4000 / 3, 1);
+}
+
+// At a corner with a shallow notch beside it the three long edges find no way at first. When the others are round they do, but
+// for their ends.
+TEST_F(RoundedParts, WhatStaysSharpGetsAnotherLook) {
+  const TopoDS_Shape notched = Cut(MakeBox({0, 0, 0}, {40, 30, 20}), MakeBox({35, 29, 12}, {43, 36, 15}));
+  const ZorBody* const rounded = Round(ZorCreateBodyFromShape(Factory, notched), 2);
+  ASSERT_TRUE(rounded) << Error;
+  const TopoDS_Shape shape = ZorGetShapeOfBody(rounded);
+  EXPECT_TRUE(IsValid(shape));
+  const FaceNet net(shape, 2e-3);
+  for (int edge = 0; edge < net.GetEdgeCount(); ++edge) {
+    if (net.IsSmooth(net.BordersOf(edge)[0])) continue;
+    EXPECT_LT(GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(net.GetEdge(edge))), 5);
+  }
 }
 
 // Two blocks that touch each other in one edge, alone and on a plate: what ends there stays sharp, the rest is round.

@@ -914,6 +914,34 @@ TEST(SolidRounder, WallsBesideAnEdgeGoOnUpToTheStrip) {
   }
 }
 
+// A chamfer, or step, across the end of an edge is narrower than its strip, which ends on that and on the face beyond.
+TEST(SolidRounder, SeveralFacesEndAStripTogether) {
+  const double length = 60, radius = 4, step = 0.02;
+  const TopoDS_Shape block = MakeBox({0, 0, 0}, {length, 20, 20});
+  const auto makeChamfered = [&](double iWidth) {
+    BRepBuilderAPI_MakePolygon corner(gp_Pnt(-1, -1, 19 - iWidth), gp_Pnt(iWidth + 1, -1, 21), gp_Pnt(-1, -1, 21), true);
+    return Cut(block, BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(corner.Wire()).Face(), gp_Vec(0, 22, 0)));
+  };
+  const struct {
+    const char* Name;
+    TopoDS_Shape Solid;
+    std::function<double(double)> Missing;  // of the length, by the depth below the top
+  } cases[] = {{"narrow chamfer", makeChamfered(1), [](double z) { return std::max(0.0, 1 - z); }},
+               {"wide chamfer", makeChamfered(3), [](double z) { return std::max(0.0, 3 - z); }},
+               {"step", Cut(block, MakeBox({-1, -1, 18}, {1, 21, 21})), [](double z) { return z < 2 ? 1.0 : 0.0; }}};
+  for (const auto& [name, solid, missing] : cases) {
+    SCOPED_TRACE(name);
+    const auto isAsked = [](const gp_Pnt& iMiddle) { return std::abs(iMiddle.Y()) + std::abs(iMiddle.Z() - 20) < 1e-6; };
+    const RoundedSolid rounded = Round(solid, radius, isAsked, true);
+    EXPECT_TRUE(rounded.Left.empty());
+    EXPECT_TRUE(IsValid(rounded.Shape));
+    double gone = 0;
+    for (double z = step / 2; z < radius; z += step)
+      gone += (radius - std::sqrt(radius * radius - (radius - z) * (radius - z))) * (length - missing(z)) * step;
+    EXPECT_NEAR(VolumeOf(solid) - VolumeOf(rounded.Shape), gone, 0.2);
+  }
+}
+
 // Between a hole and an edge the top is narrower than both fillets need, by up to a fifth of a ball.
 TEST(SolidRounder, LeavesNoRidgeWhereFilletsMeet) {
   const double radius = 5, hole = 8;
