@@ -6,14 +6,20 @@
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
+#include <BRepBuilderAPI_MakeSolid.hxx>
 #include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepBuilderAPI_NurbsConvert.hxx>
+#include <BRepBuilderAPI_Sewing.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
+#include <BRepLib.hxx>
+#include <BRepOffsetAPI_ThruSections.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
 #include <Geom_BSplineCurve.hxx>
+#include <Geom_BSplineSurface.hxx>
+#include <TColStd_Array1OfReal.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
@@ -269,6 +275,43 @@ TEST_F(Thick, RoundsThatWereSplinesLieWithinTheirBoxes) {
                                            (surface.FirstVParameter() + surface.LastVParameter()) / 2)));
     }
     EXPECT_GT(tori, 0);
+  }
+}
+
+// Real files count along a free-form wall in all sorts of units.
+TEST_F(Thick, FreeFormWallsGoOnBeyondTheirBordersWhateverTheirParameters) {
+  BRepOffsetAPI_ThruSections loft(true, false, 1e-6);
+  for (const auto& [height, half] : {std::pair(0., 10.), std::pair(0.6, 9.8), std::pair(1., 9.7)}) {
+    BRepBuilderAPI_MakePolygon section;
+    for (const auto& [x, y] : {std::pair(-1, -1), std::pair(1, -1), std::pair(1, 1), std::pair(-1, 1)})
+      section.Add(gp_Pnt(x * half, y * half, height));
+    section.Close();
+    loft.AddWire(section.Wire());
+  }
+  loft.Build();
+  BRepBuilderAPI_Sewing sewing(1e-6);
+  for (TopExp_Explorer face(loft.Shape(), TopAbs_FACE); face.More(); face.Next()) {
+    const auto wall = Handle(Geom_BSplineSurface)::DownCast(BRep_Tool::Surface(TopoDS::Face(face.Current()))->Copy());
+    if (wall.IsNull()) {
+      sewing.Add(face.Current());
+      continue;
+    }
+    TColStd_Array1OfReal knots(1, wall->NbVKnots());
+    wall->VKnots(knots);
+    for (double& knot : knots) knot *= 40;
+    wall->SetVKnots(knots);
+    sewing.Add(BRepBuilderAPI_MakeFace(wall, 1e-6).Face());
+  }
+  sewing.Perform();
+  TopoDS_Solid shape = BRepBuilderAPI_MakeSolid(TopoDS::Shell(TopExp_Explorer(sewing.SewedShape(), TopAbs_SHELL).Current()));
+  BRepLib::OrientClosedSolid(shape);
+  ZorBody* const solid = Enter(shape);
+  for (const double offset : {-0.05, 0.05}) {
+    const ZorBody* const moved = Offset(solid, offset);
+    const double area = ZorBodyFigures(*solid).Area;
+    EXPECT_NEAR((VolumeOf(moved) - VolumeOf(solid)) / offset, area, 0.05 * area);
+    for (TopExp_Explorer edge(ZorGetShapeOfBody(moved), TopAbs_EDGE); edge.More(); edge.Next())
+      EXPECT_LT(BRep_Tool::Tolerance(TopoDS::Edge(edge.Current())), 5e-4);
   }
 }
 
