@@ -56,11 +56,42 @@ bool MovedEdgeShape::Run() {
   return true;
 }
 
+void MovedEdgeShape::StayOnFaces() {
+  for (const int i : {0, 1}) {
+    MovedSkin::Station end = _Skin.FindStation(_Edge, _Edge.Places[i]);
+    const gp_XYZ corner = _Skin.Vertices[_Edge.Ends[i]].Now;
+    _Misses[i] = corner - ReturnToFaces(corner, end);
+  }
+  _StaysOnFaces = true;
+}
+
+// Faces that touch each other all along don't tell where they cross.
+gp_XYZ MovedEdgeShape::ReturnToFaces(const gp_XYZ& iPoint, MovedSkin::Station& ioStation) const {
+  constexpr int rounds = 10;
+  constexpr double lastStep = 1e-10;  // mm
+  gp_XYZ point = iPoint;
+  for (int round = 0; round < rounds; round++) {
+    std::vector<StepWish> wishes;
+    for (const int i : {0, 1}) {
+      if (_Edge.Sides[i].Face < 0) continue;
+      const MovedSheet::Foot foot = SheetOf(i).FindFoot(point, ioStation.Places[i]);
+      wishes.push_back({foot.Normal, SheetOf(i).Move - foot.Normal * (point - foot.Point), 1});
+    }
+    if (_Edge.IsSmooth && wishes.size() == 2)
+      wishes = {{(wishes[0].Normal + wishes[1].Normal).Normalized(), (wishes[0].Rest + wishes[1].Rest) / 2, 1}};
+    const gp_XYZ step = LeastStep(wishes);
+    point += step;
+    if (step.Modulus() < lastStep) break;
+  }
+  return point;
+}
+
 // The corners may lie beside the edge's own ends: what they miss is spread along it.
 MovedSkin::Station MovedEdgeShape::Evaluate(double iParam, const MovedSkin::Station* iStart) const {
   MovedSkin::Station station = _Skin.FindStation(_Edge, iParam, iStart);
   const double ratio = (iParam - _Low) / (_High - _Low);
   station.Point += _Corrections[0] * (1 - ratio) + _Corrections[1] * ratio;
+  if (_StaysOnFaces) station.Point = ReturnToFaces(station.Point, station) + _Misses[0] * (1 - ratio) + _Misses[1] * ratio;
   for (const int i : {0, 1}) {
     if (_Edge.Sides[i].Face < 0) continue;
     if (SheetOf(i).IsElementary())  // a start beside the poles

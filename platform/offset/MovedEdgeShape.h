@@ -9,6 +9,8 @@ class MovedEdgeShape {
   // An edge that begins where its faces touch leaves the guide at a right angle: there samples have to be the closer.
   enum Start { Even, CloseAtFirst, CloseAtLast };
   MovedEdgeShape(const MovedSkin& iSkin, const MovedEdge& iEdge, Start iStart = Even);
+  // Before a run: corners that have slid far along the faces pull the edge off these, unless each place returns to them.
+  void StayOnFaces();
   bool Run();                                          // false when the edge turns round on its way
   bool IsTurnedBack() const { return _IsTurnedBack; }  // in part, against its guide: that one bends more than the edge has moved
 
@@ -25,6 +27,7 @@ class MovedEdgeShape {
   };
   const MovedSheet& SheetOf(int iSide) const { return _Skin.Faces[_Edge.Sides[iSide].Face].Sheet; }
   MovedSkin::Station Evaluate(double iParam, const MovedSkin::Station* iStart = nullptr) const;
+  gp_XYZ ReturnToFaces(const gp_XYZ& iPoint, MovedSkin::Station& ioStation) const;
   double OnGuide(double iParam) const;
   Sample TakeSample(double iParam) const;
   void TakeSamples(int iPieces);
@@ -46,7 +49,9 @@ class MovedEdgeShape {
   const Start _Start;
   double _Low, _High;      // on the guide
   gp_XYZ _Corrections[2];  // from its own ends to the corners
-  bool _IsFlat[2];         // no curve is needed on that side
+  bool _StaysOnFaces = false;
+  gp_XYZ _Misses[2];  // of the corners, then
+  bool _IsFlat[2];    // no curve is needed on that side
   std::vector<Sample> _Samples;
   bool _IsTurnedBack = false;
 };

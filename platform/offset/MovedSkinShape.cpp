@@ -117,6 +117,17 @@ std::unique_ptr<MovedEdgeShape> MovedSkin::MakeEdgeShape(const MovedEdge& iEdge)
     auto other = std::make_unique<MovedEdgeShape>(*this, smooth);
     if (other->Run() && other->Gap <= highestGap) return other;
   }
+  // What corners that slid along the faces have pulled off these. Gaps are taken double: they may be as large as what corners
+  // miss.
+  constexpr double asMeasured = 2;
+  for (const bool isSmooth : {false, true}) {
+    if (_Moves.Surface || (isSmooth && !IsNearlySmooth(iEdge))) break;
+    MovedEdge edge = iEdge;
+    edge.IsSmooth = edge.IsSmooth || isSmooth;
+    auto other = std::make_unique<MovedEdgeShape>(*this, edge);
+    other->StayOnFaces();
+    if (other->Run() && other->Gap <= asMeasured * highestGap) return other;
+  }
   return nullptr;
 }
 
