@@ -213,7 +213,8 @@ static MovedFacesResult OffsetTangledSolid(const ZorBody* iBody, const FaceMoves
   if (iJudged.Refusal == OffsetRefusal::Curved) return iJudged;  // other surfaces can help
   if (count > (iMoves.IsPart ? some : 2 * some)) return iJudged;
   const MovedFacesResult rest = count > some ? OffsetHalves(iBody, iMoves) : OffsetCells(iBody, iMoves);
-  return rest.Shape.IsNull() && rest.Refused.empty() ? iJudged : rest;
+  const bool tellsLess = rest.Refused.empty() || (!iJudged.Refused.empty() && rest.Refused.size() > iJudged.Refused.size());
+  return rest.Shape.IsNull() && tellsLess ? iJudged : rest;
 }
 
 // Where others stay, these needn't be made anew.
