@@ -376,7 +376,7 @@ static Handle(Geom_BSplineSurface)
   }
   const Handle(Geom_BSplineSurface) scaled = Handle(Geom_BSplineSurface)::DownCast(iSurface->Copy());
   if (speed > slowest) ScaleParameters(scaled, iIsU, speed);
-  Handle(Geom_BoundedSurface) prolonged = Handle(Geom_BoundedSurface)::DownCast(scaled);
+  Handle(Geom_BoundedSurface) prolonged(scaled);
   GeomLib::ExtendSurfByLength(prolonged, iLength, iContinuity, iIsU, iIsHigh);
   const auto spline = Handle(Geom_BSplineSurface)::DownCast(prolonged);
   if (speed > slowest && !spline.IsNull()) ScaleParameters(spline, iIsU, 1 / speed);
