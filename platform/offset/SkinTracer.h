@@ -16,8 +16,8 @@ class SkinTracer {
  public:
   // Over ridges faces run on until they meet. Or a ball rolls round those so sharp that they would go far, or round all of them.
   enum class RoundCorners { None, Sharp, All };
-  // Round the ridges given a ball rolls in any case, and always round those that such ones meet. With more detail, below 1, short edges are found,
-  // but faces that all but touch are told apart less well.
+  // Round the ridges given a ball rolls in any case, and always round those that such ones meet. With more detail, below 1, short
+  // edges are found, but faces that all but touch are told apart less well.
   SkinTracer(const ZorBody* iSolid, const FaceMoves& iMoves, RoundCorners iRound, double iDetail,
              const std::set<int>& iRolled = {});
   MovedFacesResult Run();
