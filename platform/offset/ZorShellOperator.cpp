@@ -27,6 +27,17 @@
 #include "topology/ZorOperatorDoor.h"
 #include "topology/ZorQelJournal.h"
 
+// Whether some face of a tool is left in the result.
+static bool HasImagesIn(BRepAlgoAPI_Cut& iCut, const TopoDS_Shape& iTool) {
+  TopTools_IndexedMapOfShape left;
+  TopExp::MapShapes(iCut.Shape(), TopAbs_FACE, left);
+  return std::ranges::any_of(FacesIn(iTool), [&](const TopoDS_Face& iFace) {
+    const TopTools_ListOfShape& images = iCut.Modified(iFace);
+    return left.Contains(iFace) ||
+           std::any_of(images.begin(), images.end(), [&](const TopoDS_Shape& iImage) { return left.Contains(iImage); });
+  });
+}
+
 // What lies between a solid and others within it. When they are known to have nothing in common, the shells of these bound
 // cavities.
 static TopoDS_Shape TakeCavity(MovedFacesResult& ioWhole, MovedFacesResult& ioCavity, bool iAreApart, double iTolerance) {
@@ -36,11 +47,22 @@ static TopoDS_Shape TakeCavity(MovedFacesResult& ioWhole, MovedFacesResult& ioCa
     const std::vector<TopoDS_Shape> walls = MakeSolids(shells, iTolerance);
     return walls.size() == 1 ? walls.front() : GatherShapes(walls);
   }
-  BRepAlgoAPI_Cut cut(ioWhole.Shape, ioCavity.Shape, EngineProgress());
-  if (cut.HasErrors()) return {};
-  FollowImages(cut, ioWhole);
-  FollowImages(cut, ioCavity);
-  return cut.Shape();
+  TopTools_ListOfShape solids, cavities;
+  solids.Append(ioWhole.Shape);
+  cavities.Append(ioCavity.Shape);
+  // Where both skins all but touch the engine may answer the solid as it was: what is nearer counts as common then.
+  for (const double gap : {0., iTolerance / 10, iTolerance}) {
+    BRepAlgoAPI_Cut cut;
+    cut.SetArguments(solids);
+    cut.SetTools(cavities);
+    cut.SetFuzzyValue(gap);
+    cut.Build(EngineProgress());
+    if (cut.HasErrors() || !HasImagesIn(cut, ioCavity.Shape)) continue;
+    FollowImages(cut, ioWhole);
+    FollowImages(cut, ioCavity);
+    return cut.Shape();
+  }
+  return {};
 }
 
 // Faces of the wall that go on from each other on one surface become one. The first side then tells of the faces of both.
