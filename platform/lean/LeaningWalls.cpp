@@ -296,8 +296,13 @@ DraftWay::Span WallProfile::FindWidth(const TopoDS_Shape& iFace) const {
 class WallLeaner {
  public:
   WallLeaner(const TopoDS_Shape& iSolids, const TopTools_MapOfShape& iWalls, const TopTools_MapOfShape& iKept,
-             const DraftWay& iWay, bool iIsExact)
-      : _Way(iWay), _Sign(iWay.Along * iWay.Pull < 0 ? 1 : -1), _IsExact(iIsExact), _Kept(iKept), _Maps(iSolids) {
+             const DraftWay& iWay, bool iIsExact, double iMostCovered)
+      : _Way(iWay),
+        _Sign(iWay.Along * iWay.Pull < 0 ? 1 : -1),
+        _IsExact(iIsExact),
+        _MostCovered(iMostCovered),
+        _Kept(iKept),
+        _Maps(iSolids) {
     _Result.Shape = iSolids;
     for (int face = 1; face <= _Maps.Faces.Extent(); ++face)
       if (iWalls.Contains(_Maps.Faces(face)))
@@ -405,15 +410,13 @@ class WallLeaner {
     std::erase_if(_Walls, [](const Wall& iWall) { return iWall.Profile.IsTilted() && !iWall.Profile.IsCorner(); });
   }
 
-  // Walls under something. Those that are open for the most part lean with what stands on them. Where matter is removed all do so
-  // that are open anywhere: it comes away from under nothing that had held it.
+  // Walls under something. Planes that are open for a good part lean with what stands on them.
   void LeaveCovered() {
-    const double most = _Sign > 0 ? 0.5 : 0.95;
     Overhangs overhangs(_Result.Shape, _Way.Pull);
     std::erase_if(_Walls, [&](const Wall& iWall) {
       const TopoDS_Face& face = TopoDS::Face(iWall.Face);
       if (!CarriesFeature(face, _Maps.OfEdge, _Way.Pull) && !overhangs.Cover(face)) return false;
-      if (!iWall.Profile.IsPlane() || !overhangs.LeaveOpen(face, most)) return true;
+      if (!iWall.Profile.IsPlane() || !overhangs.LeaveOpen(face, _MostCovered)) return true;
       _Shaded.Add(face);
       return false;
     });
@@ -941,6 +944,7 @@ class WallLeaner {
   const DraftWay& _Way;
   const int _Sign;  // 1 to add matter
   const bool _IsExact;
+  const double _MostCovered;
   bool _HasLeftWalls = false;    // as rounds have to lean exactly
   bool _CouldLean = false;       // any of those otherwise
   bool _HasWideRims = false;     // beside the walls that were to lean last
@@ -964,8 +968,8 @@ class WallLeaner {
 }  // namespace
 
 LeaningWalls LeanWalls(const TopoDS_Shape& iSolids, const TopTools_MapOfShape& iWalls, const TopTools_MapOfShape& iKept,
-                       const DraftWay& iWay, bool iIsExact) {
-  const WallLeaner start(iSolids, iWalls, iKept, iWay, iIsExact);
+                       const DraftWay& iWay, bool iIsExact, double iMostCovered) {
+  const WallLeaner start(iSolids, iWalls, iKept, iWay, iIsExact, iMostCovered);
   // Walls may come to stand over others that lean later. Where those don't, they are guarded next time, and all in the end.
   std::set<int> guarded;
   for (bool isFirst = true;; isFirst = false) {

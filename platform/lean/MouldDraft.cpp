@@ -207,6 +207,7 @@ static MouldDraft DraftFilled(const TopoDS_Shape& iSolid, const MouldDraftReques
   for (const TopoDS_Face& face : iRequest.Kept) kept.Add(face);
   MouldDraftRequest request = iRequest;
   request.Kept.clear();
+  request.FillsShadows = false;  // they are
   kept = ImagesOf(kept, filled.Images);
   for (TopTools_MapOfShape::Iterator face(kept); face.More(); face.Next()) request.Kept.push_back(TopoDS::Face(face.Value()));
   MouldDraft draft = DraftWalls(filled.Shape, request);

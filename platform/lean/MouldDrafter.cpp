@@ -459,7 +459,7 @@ void MouldDrafter::LeanPlainWalls() {
   if (hasHalves()) {
     leaning = LeanOnFloor(halves);
   } else {
-    leaning = ::LeanWalls(_Shape, _AllWalls, _Kept, _Way, _IsExact);
+    leaning = ::LeanWalls(_Shape, _AllWalls, _Kept, _Way, _IsExact, MostCovered());
     _HasLeftWalls = leaning.HasLeftWalls;
     if (!isCut && ReachBelowParting(leaning))
       leaning = CutAtParting(halves) && hasHalves() ? LeanOnFloor(halves) : LeaningWalls();
@@ -568,8 +568,8 @@ static TopoDS_Compound Gather(const TopTools_ListOfShape& iSolids) {
 }
 
 LeaningWalls MouldDrafter::LeanAbove(const Halves& iHalves) {
-  const LeaningWalls leaning =
-      ::LeanWalls(Gather(iHalves.Above), ImagesOf(_AllWalls, iHalves.Images), ImagesOf(_Kept, iHalves.Images), _Way, _IsExact);
+  const LeaningWalls leaning = ::LeanWalls(Gather(iHalves.Above), ImagesOf(_AllWalls, iHalves.Images),
+                                           ImagesOf(_Kept, iHalves.Images), _Way, _IsExact, MostCovered());
   _HasLeftWalls = _HasLeftWalls || leaning.HasLeftWalls;
   return leaning;
 }
@@ -668,7 +668,8 @@ std::vector<MouldDrafter::Wall> MouldDrafter::FindPlanesToTurn() const {
   Overhangs overhangs(_Shape, _Request.Pull);
   for (TopExp_Explorer each(_Shape, TopAbs_FACE); each.More(); each.Next()) {
     const TopoDS_Face face = TopoDS::Face(each.Current());
-    if (_AllWalls.Contains(face) && IsSteepPlane(face) && overhangs.LeaveOpen(face)) walls.push_back({AreaOf(face), face});
+    if (_AllWalls.Contains(face) && IsSteepPlane(face) && overhangs.LeaveOpen(face, _Request.IsAdding ? MostCovered() : 0.5))
+      walls.push_back({AreaOf(face), face});
   }
   std::ranges::stable_sort(walls, std::greater(), &Wall::Area);
   return walls;

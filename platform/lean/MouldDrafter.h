@@ -127,6 +127,13 @@ class MouldDrafter {
   // Along the pulling direction, 0 where the parting is neither below nor above.
   double HeightOverParting(const gp_Pnt& iPoint) const;
 
+  // The share of a plane that may lie below what stands on it, if it is to lean with others. Matter that is removed comes away
+  // from under nothing that had held it, and where shadows may be filled it may be added there.
+  double MostCovered() const {
+    if (!_Request.IsAdding) return 0.95;
+    return !_Parting.IsNull() && _Request.FillsShadows ? 0.9 : 0.5;
+  }
+
   bool IsAboveParting(const gp_Pnt& iPoint) const { return _Parting.IsNull() || HeightOverParting(iPoint) > 1e-4; }
   bool IsAboveParting(const TopoDS_Face& iFace) const;
 

@@ -56,7 +56,7 @@ class ShadowFiller {
   // What hangs over walls that are open elsewhere.
   std::vector<TopoDS_Face> FindCovering() {
     constexpr double steep = 0.2, level = 0.05;
-    constexpr int steps = 32;
+    constexpr int steps = 32, fine = 24;
     FacesAlong solid(_Solid, _Pull);
     const auto isCovered = [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
       return solid.Meet(iPoint.Translated(iNormal * Apart), 0, Far);
@@ -81,9 +81,11 @@ class ShadowFiller {
               over.push_back(next);
           break;
         }
-      if (!over.empty() && AnyPlace(wall, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
-            return IsAbove(iPoint) && !isCovered(iPoint, iNormal);
-          }))
+      // Beside a wide ledge a narrow strip of the wall is open.
+      const auto isOpen = [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+        return IsAbove(iPoint) && !isCovered(iPoint, iNormal);
+      };
+      if (!over.empty() && AnyPlace(wall, isOpen, false, fine))
         for (const TopoDS_Shape& face : over) covering.Add(face);
     }
     return ToFaces(covering);

@@ -119,11 +119,11 @@ double Overhangs::FindCoveredShare(const TopoDS_Face& iFace, int iSteps) {
 }
 
 bool Overhangs::LeaveOpen(const TopoDS_Face& iFace, double iMost) {
-  constexpr double least = 0.2;  // below that a coarse grid tells
+  constexpr double least = 0.2, half = 0.5;  // up to there a coarse grid tells, which may miss an open strip, too
   double share = 0;
   for (const int steps : {6, Fine}) {
     share = FindCoveredShare(iFace, steps);
-    if (share < least || share == 1) break;
+    if (share < least || (share == 1 && iMost <= half)) break;
   }
   return share < iMost;
 }

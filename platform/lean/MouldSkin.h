@@ -82,7 +82,7 @@ class Overhangs {
   Overhangs(const TopoDS_Shape& iSolid, const gp_Dir& iPull);
   bool Cover(const TopoDS_Face& iFace);
   // Whether no more than a share of a face is covered, as by what stands on a wall.
-  bool LeaveOpen(const TopoDS_Face& iFace, double iMost = 0.5);
+  bool LeaveOpen(const TopoDS_Face& iFace, double iMost);
   double FindCoveredShare(const TopoDS_Face& iFace, int iSteps = Fine);  // on a grid
 
  private:

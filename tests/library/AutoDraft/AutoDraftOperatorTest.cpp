@@ -645,6 +645,18 @@ TEST_F(AutoDraft, FeaturesOfWallsStay) {
   EXPECT_GT(hole, 300);
 }
 
+// One ledge below another covers nearly all of a wall. Where matter is added above a parting it leans as a whole all the same.
+TEST_F(AutoDraft, WallsLeanBelowLedges) {
+  const TopoDS_Shape block = MakeBox({-20, -10, 0}, {20, 10, 30}),
+                     part = Fuse(Fuse(block, MakeBox({-18, -13, 22}, {18, -5, 26})), MakeBox({-12, -14, 8}, {12, -5, 12}));
+  const auto draft = Create(part, 5, Draft::Add);
+  draft->SetPartingBody(MakePlane(0));
+  ASSERT_EQ(ErrorOf([&] { EXPECT_GT(Measure(*draft, part), 0); }), "");
+  const TopoDS_Shape result = ZorGetShapeOfBody(draft->GetResult());
+  for (const gp_Pnt& filled : {gp_Pnt(19, -11.5, 2), gp_Pnt(-19, -11.5, 2), gp_Pnt(0, -10.2, 27)})
+    EXPECT_LT(BRepExtrema_DistShapeShape(BRepBuilderAPI_MakeVertex(filled), result).Value(), 1e-6) << filled.X();
+}
+
 // A clip sits on the round corner, so that walls lean one by one there. They neither fill what the round leaves free under the
 // rim, nor the mouth of the bore.
 TEST_F(AutoDraft, RoundCornersAndBoresStayOpen) {
