@@ -113,6 +113,7 @@ class IsoclineMarch {
 
   // Appends the places up to the border of the parameters, or all round. True for a ring.
   bool Walk(int iSense, std::vector<gp_Pnt2d>& ioLine) {
+    bool isAway = false;  // from where it starts
     for (std::size_t step = 0; step < MostSteps; ++step) {
       ZorGoOn();
       const gp_Pnt2d at = ioLine.back();
@@ -120,7 +121,7 @@ class IsoclineMarch {
       if (!SlopeAt(_Face, at, _Direction, slope) || slope.Gradient.Magnitude() < 1e-14) return false;
       gp_Vec2d way(-slope.Gradient.Y() * iSense, slope.Gradient.X() * iSense);
       way *= _Step / (slope.U * way.X() + slope.V * way.Y()).Magnitude();
-      const gp_Pnt2d next = Settle(at.Translated(way), -1);
+      const gp_Pnt2d next = FindNext(at, way);
       if (!IsInside(next)) {
         const gp_Pnt2d end = FindEnd(at, way);
         MarkSeeds(at, end);
@@ -133,7 +134,9 @@ class IsoclineMarch {
       const gp_Pnt point = PointAt(next);
       if (point.Distance(PointAt(at)) < 1e-3 * _Step) return false;
       MarkSeeds(at, next);
-      if (iSense == 1 && step > 1 && point.Distance(PointAt(ioLine.front())) < 0.7 * _Step) {
+      if (ioLine.size() > 1 && IsBackAt(next, ioLine[ioLine.size() - 2])) return false;
+      const bool isNear = point.Distance(PointAt(ioLine.front())) < 0.7 * _Step;
+      if (iSense == 1 && step > 1 && isAway && isNear) {
         MarkSeeds(next, ioLine.front());
         gp_Pnt2d end = ioLine.front();  // it may lie on the other side of a seam
         const double periods[] = {_Face.IsUPeriodic() ? _Face.UPeriod() : 0, _Face.IsVPeriodic() ? _Face.VPeriod() : 0};
@@ -143,9 +146,28 @@ class IsoclineMarch {
         ioLine.push_back(end);
         return true;
       }
+      isAway = isAway || !isNear;
       ioLine.push_back(next);
     }
     return false;
+  }
+
+  // A shorter step stays on the line where a whole one would lead onto another that runs back close beside it.
+  gp_Pnt2d FindNext(const gp_Pnt2d& iFrom, const gp_Vec2d& iWay) const {
+    constexpr int halvings = 6;  // the line bends away from a step by its square
+    const gp_Vec tangent = TangentAt(iFrom);
+    const gp_Pnt2d whole = Settle(iFrom.Translated(iWay), -1);
+    gp_Pnt2d next = whole;
+    for (int halving = 1; IsInside(next) && TangentAt(next) * tangent < 0; ++halving) {
+      if (halving > halvings) return whole;  // a sharp turn
+      next = Settle(iFrom.Translated(iWay * std::pow(0.5, halving)), -1);
+    }
+    return IsInside(next) ? next : whole;
+  }
+
+  // Where the slope hardly passes the angle, two lines run so close together that each step would lead onto the other and back.
+  bool IsBackAt(const gp_Pnt2d& iPlace, const gp_Pnt2d& iEarlier) const {
+    return PointAt(iPlace).Distance(PointAt(iEarlier)) < 0.5 * _Step && TangentAt(iPlace) * TangentAt(iEarlier) > 0;
   }
 
   // Where the line leaves the parameters, between a place and the one that is a step ahead.

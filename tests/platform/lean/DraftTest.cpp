@@ -24,7 +24,9 @@
 #include <Bnd_Box.hxx>
 #include <GCPnts_AbscissaPoint.hxx>
 #include <GeomAPI_Interpolate.hxx>
+#include <GeomAPI_PointsToBSplineSurface.hxx>
 #include <Geom_BSplineCurve.hxx>
+#include <Geom_BSplineSurface.hxx>
 #include <Geom_BezierCurve.hxx>
 #include <Geom_ConicalSurface.hxx>
 #include <Geom_Plane.hxx>
@@ -32,6 +34,7 @@
 #include <ShapeCustom.hxx>
 #include <ShapeCustom_RestrictionParameters.hxx>
 #include <ShapeUpgrade_UnifySameDomain.hxx>
+#include <TColgp_Array2OfPnt.hxx>
 #include <TColgp_HArray1OfPnt.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
@@ -1079,6 +1082,26 @@ TEST(Isoclines, HaveFewPoles) {
         EXPECT_LT(BRepAdaptor_Curve(line).NbPoles(), 120) << tilt;
       }
   EXPECT_GT(lines, 0);
+}
+
+// Two of them lie close beside each other round a bend to one side and one to the other, where a step may lead from line to line.
+TEST(Isoclines, StayApartFromTheirNeighbours) {
+  // The slope along x is greatest where x is the cube of y, and hardly passes the angle there.
+  constexpr double slope = 1e-3, passed = 3e-6;
+  constexpr int count = 41;
+  for (const double size : {0.1, 0.3}) {
+    TColgp_Array2OfPnt points(1, count, 1, count);
+    for (int i = 0; i < count; ++i)
+      for (int j = 0; j < count; ++j) {
+        const double x = 2. * i / (count - 1) - 1, y = 2. * j / (count - 1) - 1, bend = y * y * y;
+        points(i + 1, j + 1) = gp_Pnt(x, y, -slope * (x - x * x * x / 3 + x * x * bend - x * bend * bend)).XYZ() * size;
+      }
+    const GeomAPI_PointsToBSplineSurface through(points, 5, 8, GeomAbs_C3, 1e-12);
+    const TopoDS_Face face = BRepBuilderAPI_MakeFace(through.Surface(), 1e-7);
+    const std::vector<TopoDS_Edge> lines = FindIsoclines(face, gp_Vec(gp::DX()), slope * (1 - passed));
+    EXPECT_EQ(lines.size(), 2U) << size;
+    for (const TopoDS_Edge& line : lines) EXPECT_LT(GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(line)), 3.3 * size);
+  }
 }
 
 // They go on across the seams of a tilted ring, so that each piece lies on one side of them.
