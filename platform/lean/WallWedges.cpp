@@ -760,11 +760,13 @@ class WallsOnWedges {
     added.Subtract(kept);
     constexpr double mostLedges = 2.5e-3;
     double steps = 0, ledges = 0;  // those look down, which keeps them in a mould, as narrow ones under a rib hardly do
-    // What goes on below narrow features is neither. Where matter is removed, nor is what goes on smoothly though it can't be
-    // joined, as beside letters.
+    // What goes on below narrow features is neither. Where matter is removed, nor is what goes on smoothly from splines, as
+    // beside letters, as that can't be joined. Planes and rounds can: if they aren't, other ways to lean may leave whole faces.
     TopTools_MapOfShape goingOn = FindBelowFeatures(beside, ImagesOf(_NarrowFeatures, iMade.Images), owners);
     for (const TopoDS_Shape& face : beside)
-      if (!_Way.IsAdding() && sources.IsBound(face)) goingOn.Add(face);
+      if (!_Way.IsAdding() && sources.IsBound(face) &&
+          BRepAdaptor_Surface(TopoDS::Face(face), false).GetType() >= GeomAbs_BezierSurface)
+        goingOn.Add(face);
     added.Subtract(ImagesOf(goingOn, joinedImages));
     for (TopExp_Explorer face(whole, TopAbs_FACE); face.More(); face.Next())
       if (added.Contains(face.Current())) {
