@@ -19,6 +19,15 @@ class StopEnd : public OneStripEnd {
 
  private:
   bool CutBack();
+  std::vector<StripSpot> FindSpots(const gp_Vec& iVertex) const;  // near it, on the strip's own side
+  bool IsInside(const StripSpot& iSpot) const;                    // with both contacts
+  bool IsPassingOpening(const StripSpot& iSpot) const;
+  bool IsBesideChain(const StripSpot& iSpot) const;
+  StripSpot FindLastInside(const std::vector<StripSpot>& iSpots) const;
+  bool HasToMind(int iPlace, const ChainEnd& iOther, const gp_Vec& iVertex) const;
+  double FindCrossings(const std::vector<StripSpot>& iSpots, const gp_Vec& iVertex) const;
+  std::optional<StripPlace> PlaceAt(double iBack) const;
+  bool EndBehind(double iBack);
   bool EndHalfway();
 
   const RoundingView _View;  // for what lies beside it
@@ -32,88 +41,104 @@ bool StopEnd::CutBack() {
   // Between a short strip and the end of another one no more than a fin would be left.
   constexpr double leastBeyondFin = 1.5;  // in radii
   if (_View.FindOpenEnd(_Tip.Vertex) && _Solid.LengthOf(_Chain.Of) < leastBeyondFin * radius) return false;
-  const auto findSpots = [&] {
-    std::vector<StripSpot> spots = SpotsNear(_Chain.Way, vertex, 12 * radius);
-    const double start = _Chain.Way.StartLength;
-    if (start <= 0) return spots;
-    // What lies beyond the place where the ball set out may be near, too. It didn't get there where it left that way only.
-    std::erase_if(spots, [&](const StripSpot& iSpot) { return (LengthFrom(_Chain.Way, iSpot, false) < start) == (_End == 1); });
-    const auto awayFrom = [&](const StripSpot& iSpot) { return (iSpot.Point - vertex).Magnitude(); };
-    const double atStart = spots.empty() ? 0 : awayFrom(_End ? spots.front() : spots.back()) - 1e-6 * radius;
-    if (std::ranges::none_of(spots, [&](const StripSpot& iSpot) { return awayFrom(iSpot) < atStart; })) spots.clear();
-    return spots;
-  };
-  std::vector<StripSpot> spots = findSpots();
+  std::vector<StripSpot> spots = FindSpots(vertex);
   if (spots.empty()) {  // the ball didn't get there
     vertex = _Chain.BallAt(_End).Centre;
-    spots = findSpots();
+    spots = FindSpots(vertex);
   }
   if (spots.size() < 2) return false;
   // Where the edge was divided its faces go on beyond that, and the strip with them.
   StripSpot atVertex;
   NearestSpot(spots, vertex, radius, atVertex);
   if (_End == 0) std::ranges::reverse(spots);  // from the middle to the tip
-  const auto isInside = [&](const StripSpot& iSpot) {
-    for (int i = 0; i < 2; ++i) {
-      const BallContact contact = ContactAt(_Chain.Way, iSpot, i);
-      if (!_Solid.Net().IsInside(contact.Face, contact.Params, 1e-3 * radius)) return false;  // not where the next face begins
-    }
-    return true;
-  };
-  const auto isPassingOpening = [&](const StripSpot& iSpot) {
-    return std::ranges::any_of(_Chain.Way.Openings, [&](const BallStrip::Opening& iOpening) {
-      return std::ranges::any_of(std::array{0, 1}, [&](int iContact) {
-        const BallContact contact = ContactAt(_Chain.Way, iSpot, iContact);
-        return contact.Face == iOpening.Face &&
-               !iOpening.Place.IsOut(gp_Pnt(_Solid.Net().Evaluate(contact.Face, contact.Params).Point.XYZ()));
+  const double back =
+      std::max(LengthFrom(_Chain.Way, FindLastInside(spots), _End == 1), LengthFrom(_Chain.Way, atVertex, _End == 1) - radius);
+  return EndBehind(std::max(back, FindCrossings(spots, vertex)));
+}
+
+std::vector<StripSpot> StopEnd::FindSpots(const gp_Vec& iVertex) const {
+  std::vector<StripSpot> spots = SpotsNear(_Chain.Way, iVertex, 12 * _Chain.Radius);
+  const double start = _Chain.Way.StartLength;
+  if (start <= 0) return spots;
+  // What lies beyond the place where the ball set out may be near, too. It didn't get there where it left that way only.
+  std::erase_if(spots, [&](const StripSpot& iSpot) { return (LengthFrom(_Chain.Way, iSpot, false) < start) == (_End == 1); });
+  const auto awayFrom = [&](const StripSpot& iSpot) { return (iSpot.Point - iVertex).Magnitude(); };
+  const double atStart = spots.empty() ? 0 : awayFrom(_End ? spots.front() : spots.back()) - 1e-6 * _Chain.Radius;
+  if (std::ranges::none_of(spots, [&](const StripSpot& iSpot) { return awayFrom(iSpot) < atStart; })) spots.clear();
+  return spots;
+}
+
+bool StopEnd::IsInside(const StripSpot& iSpot) const {
+  return std::ranges::all_of(std::array{0, 1}, [&](int iContact) {
+    const BallContact contact = ContactAt(_Chain.Way, iSpot, iContact);
+    return _Solid.Net().IsInside(contact.Face, contact.Params, 1e-3 * _Chain.Radius);  // not where the next face begins
+  });
+}
+
+bool StopEnd::IsPassingOpening(const StripSpot& iSpot) const {
+  return std::ranges::any_of(_Chain.Way.Openings, [&](const BallStrip::Opening& iOpening) {
+    return std::ranges::any_of(std::array{0, 1}, [&](int iContact) {
+      const BallContact contact = ContactAt(_Chain.Way, iSpot, iContact);
+      return contact.Face == iOpening.Face &&
+             !iOpening.Place.IsOut(gp_Pnt(_Solid.Net().Evaluate(contact.Face, contact.Params).Point.XYZ()));
+    });
+  });
+}
+
+bool StopEnd::IsBesideChain(const StripSpot& iSpot) const {
+  const auto isOfChain = [&](int iContact) {
+    return std::ranges::any_of(_Chain.Of.Edges, [&](int iEdge) {
+      return std::ranges::any_of(_Solid.Net().BordersOf(iEdge), [&](int iBorder) {
+        return _Solid.Net().GetBorder(iBorder).Face == ContactAt(_Chain.Way, iSpot, iContact).Face;
       });
     });
   };
-  // A strip that is longer than its chain may lie on other faces beyond the chain's other end: these don't count.
-  const auto isBesideChain = [&](const StripSpot& iSpot) {
-    int count = 0;
-    for (int i = 0; i < 2; ++i)
-      count += std::ranges::any_of(_Chain.Of.Edges, [&](int iEdge) {
-        return std::ranges::any_of(_Solid.Net().BordersOf(iEdge), [&](int iBorder) {
-          return _Solid.Net().GetBorder(iBorder).Face == ContactAt(_Chain.Way, iSpot, i).Face;
-        });
-      });
-    return count == 2 && isInside(iSpot);
-  };
-  const auto beside = std::ranges::find_if(spots, isBesideChain);
+  return isOfChain(0) && isOfChain(1) && IsInside(iSpot);
+}
+
+// Of spots from the middle to the tip. A strip that is longer than its chain may lie on other faces beyond the chain's other end:
+// these don't count.
+StripSpot StopEnd::FindLastInside(const std::vector<StripSpot>& iSpots) const {
+  const auto beside = std::ranges::find_if(iSpots, [&](const StripSpot& iSpot) { return IsBesideChain(iSpot); });
   std::size_t last = 0;
-  for (std::size_t k = beside == spots.end() ? 0 : std::size_t(beside - spots.begin()); k < spots.size(); ++k) {
-    if (!isInside(spots[k])) {
-      if (last > 0 && !isPassingOpening(spots[k])) break;
-    } else if (beside == spots.end() || isBesideChain(spots[k])) {
+  for (std::size_t k = beside == iSpots.end() ? 0 : std::size_t(beside - iSpots.begin()); k < iSpots.size(); ++k) {
+    if (!IsInside(iSpots[k])) {
+      if (last > 0 && !IsPassingOpening(iSpots[k])) break;
+    } else if (beside == iSpots.end() || IsBesideChain(iSpots[k])) {
       last = k;
     }
   }
-  StripSpot end = spots[last];
-  if (last + 1 < spots.size() && spots[last + 1].Patch == end.Patch && spots[last + 1].Interval == end.Interval) {
-    double outside = spots[last + 1].Share;
+  StripSpot end = iSpots[last];
+  if (last + 1 < iSpots.size() && iSpots[last + 1].Patch == end.Patch && iSpots[last + 1].Interval == end.Interval) {
+    double outside = iSpots[last + 1].Share;
     for (int turn = 0; turn < 20; ++turn) {
       StripSpot middle = end;
       middle.Share = (end.Share + outside) / 2;
-      (isInside(middle) ? end.Share : outside) = middle.Share;
+      (IsInside(middle) ? end.Share : outside) = middle.Share;
     }
   }
-  double back = LengthFrom(_Chain.Way, end, _End == 1);
-  back = std::max(back, LengthFrom(_Chain.Way, atVertex, _End == 1) - radius);
-  const auto givesWay = [&](const StripChain& iOther, int iOtherTip) {  // of two stops the longer strip's goes first
-    return iOther.Tips[iOtherTip].How == StripFinish::Stop && _Solid.LengthOf(iOther.Of) < 0.99 * _Solid.LengthOf(_Chain.Of);
-  };
-  // Those that end at the same vertex, and stops near it: over an edge too short for the ball even the strip's own other end.
+  return end;
+}
+
+// Whether a strip that ends at the same vertex, or stops near it, comes first. Over an edge too short for the ball even the
+// strip's own other end does. Of two stops the longer strip's goes first.
+bool StopEnd::HasToMind(int iPlace, const ChainEnd& iOther, const gp_Vec& iVertex) const {
+  const StripChain& chain = _View.Plan.Chains[iOther.Chain];
+  const bool isOwn = &chain == &_Chain, isStop = chain.Tips[iOther.Tip].How == StripFinish::Stop;
+  if (isOwn ? iOther.Tip == _End : isStop && _Solid.LengthOf(chain.Of) < 0.99 * _Solid.LengthOf(_Chain.Of)) return false;
+  return iPlace == _Tip.Vertex || (isStop && (_Solid.PointOf(iPlace) - iVertex).Magnitude() <= 2 * _Chain.Radius);
+}
+
+// How far from the tip the strip's tracks cross those of others for the first time; 0 where they don't.
+double StopEnd::FindCrossings(const std::vector<StripSpot>& iSpots, const gp_Vec& iVertex) const {
+  const double radius = _Chain.Radius;
+  double back = 0;
   for (const auto& [place, endings] : _View.Plan.Endings)
     for (const ChainEnd& other : endings) {
-      const bool isSame = place == _Tip.Vertex, isOwn = &_View.Plan.Chains[other.Chain] == &_Chain;
-      if ((isOwn && other.Tip == _End) || (!isOwn && givesWay(_View.Plan.Chains[other.Chain], other.Tip)) ||
-          (!isSame && (_View.Plan.Chains[other.Chain].Tips[other.Tip].How != StripFinish::Stop ||
-                       (_Solid.PointOf(place) - vertex).Magnitude() > 2 * radius)))
-        continue;
+      if (!HasToMind(place, other, iVertex)) continue;
       const BallStrip& way = _View.Plan.Chains[other.Chain].Way;
-      std::vector<StripSpot> theirs = SpotsNear(way, _Solid.PointOf(place), 12 * radius), ours = spots;
-      if (isOwn) {  // its ends alone: both halves meet in the middle anyway
+      std::vector<StripSpot> theirs = SpotsNear(way, _Solid.PointOf(place), 12 * radius), ours = iSpots;
+      if (&way == &_Chain.Way) {  // its ends alone: both halves meet in the middle anyway
         const auto isFarFrom = [&](int iEnd) {
           return [&, iEnd](const StripSpot& iSpot) {
             return LengthFrom(way, iSpot, iEnd == 1) > LengthFrom(way, iSpot, iEnd != 1) - radius;
@@ -127,35 +152,41 @@ bool StopEnd::CutBack() {
         const std::vector<StripSpot> track = OnTrack(_Solid.Net(), _Chain.Way, ours, i);
         for (const std::vector<StripSpot>& theirTrack : tracks) {
           StripSpot own, their;
-          if (NearestSpots(track, theirTrack, own, their, &vertex, 0.02 * radius) <= 0.02 * radius)
+          if (NearestSpots(track, theirTrack, own, their, &iVertex, 0.02 * radius) <= 0.02 * radius)
             back = std::max(back, LengthFrom(_Chain.Way, own, _End == 1));
         }
       }
     }
-  // The section there, or further in until it lies between the edge's own faces. An edge that fades out is left where it still is
-  // just sharp enough for a stop that can be sewn, if it is anywhere.
+  return back;
+}
+
+std::optional<StripPlace> StopEnd::PlaceAt(double iBack) const {
+  StripSpot spot;
+  if (!SpotAt(_Chain.Way, iBack, _End == 1, spot)) return {};
+  const BallPatch& patch = _Chain.Way.Patches[spot.Patch];
+  const BallStation station = _Kind.Between(_Chain, patch.Stations[spot.Interval], patch.Stations[spot.Interval + 1], spot.Share);
+  if (!station.IsGood() || !TraceStop(_Solid, _Chain, station)) return {};
+  return StripPlace{spot.Patch, spot.Interval, station};
+}
+
+// The section there, or further in until it lies between the edge's own faces. An edge that fades out is left where it still is
+// just sharp enough for a stop that can be sewn, if it is anywhere.
+bool StopEnd::EndBehind(double iBack) {
   constexpr int mostTries = 48, fineTries = 24, halvings = 6;
   constexpr double noDepth = 0.002, safeDepth = 0.008, safeGap = 0.1;  // in radii; sewing moves things by 0.002
+  const double radius = _Chain.Radius;
   const bool isSafe = _Solid.IsMarked(_View.Progress.Safe, _Chain.Of);
-  const double leastDepth = isSafe ? safeDepth : safeDepth / 2, least = back + safeGap * radius;
-  const auto placeAt = [&](double iBack) -> std::optional<StripPlace> {
-    StripSpot spot;
-    if (!SpotAt(_Chain.Way, iBack, _End == 1, spot)) return {};
-    const BallPatch& patch = _Chain.Way.Patches[spot.Patch];
-    const BallStation station =
-        _Kind.Between(_Chain, patch.Stations[spot.Interval], patch.Stations[spot.Interval + 1], spot.Share);
-    if (!station.IsGood() || !TraceStop(_Solid, _Chain, station)) return {};
-    return StripPlace{spot.Patch, spot.Interval, station};
-  };
+  const double leastDepth = isSafe ? safeDepth : safeDepth / 2, least = iBack + safeGap * radius;
   const auto depthOf = [](const StripPlace& iPlace) {
     return 1 / std::cos(iPlace.Station.Normal[0].Angle(iPlace.Station.Normal[1]) / 2) - 1;
   };
   const auto isDeep = [&](const StripPlace& iPlace) { return depthOf(iPlace) > leastDepth; };
   std::optional<StripPlace> place;
+  double back = iBack;
   for (int tries = 0; tries < mostTries; ++tries) {
     const double before = back;
     back += (tries == 0 && !isSafe ? 0.3 * safeGap : tries < fineTries ? 0.1 : 0.4) * radius;  // contacts may lie far away
-    const std::optional<StripPlace> next = placeAt(back);
+    const std::optional<StripPlace> next = PlaceAt(back);
     if (!next) continue;
     const bool isFading = place && !isDeep(*place);
     if (!place || isDeep(*next)) place = next;
@@ -163,7 +194,7 @@ bool StopEnd::CutBack() {
     double shallow = before;
     for (int turn = 0; turn < halvings && isFading; ++turn) {
       const double middle = (shallow + back) / 2;
-      const std::optional<StripPlace> between = placeAt(middle);
+      const std::optional<StripPlace> between = PlaceAt(middle);
       const bool isBetter = between && isDeep(*between);
       if (isBetter) place = between;
       (isBetter ? back : shallow) = middle;
