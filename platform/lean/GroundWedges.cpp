@@ -421,11 +421,7 @@ class WedgesAtWall {
       });
     if (feet.IsEmpty()) return {};
     SoundSplitter splitter;
-    splitter.SetArguments(whole);
-    splitter.SetTools(feet);
-    splitter.SetNonDestructive(true);
-    splitter.Build(EngineProgress());
-    if (!splitter.IsDone() || splitter.HasErrors()) return {};
+    if (!splitter.Split(whole, feet)) return {};
     for (TopExp_Explorer part(splitter.Shape(), TopAbs_FACE); part.More(); part.Next()) {
       int all = 0, open = 0;
       AnyPlaceIfNarrow(TopoDS::Face(part.Current()), [&](const gp_Pnt& iPoint, const gp_Vec&) {

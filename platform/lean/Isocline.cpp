@@ -425,11 +425,7 @@ static std::vector<TopoDS_Edge> FindPiecesWithin(const TopoDS_Edge& iLine, const
   for (TopExp_Explorer border(iFace, TopAbs_EDGE); border.More(); border.Next())
     if (!BRep_Tool::Degenerated(TopoDS::Edge(border.Current()))) tools.Append(border.Current());
   SoundSplitter splitter;
-  splitter.SetArguments(arguments);
-  splitter.SetTools(tools);
-  splitter.SetNonDestructive(true);
-  splitter.Build(EngineProgress());
-  if (!splitter.IsDone() || splitter.HasErrors()) return {};
+  if (!splitter.Split(arguments, tools)) return {};
   std::vector<TopoDS_Edge> pieces;
   ShapeAnalysis_Surface surface(BRep_Tool::Surface(iFace));
   const BRepTopAdaptor_FClass2d border(iFace, 1e-7);
@@ -493,11 +489,7 @@ IsoclineCut CutTogether(const TopoDS_Shape& iShape, const std::vector<IsoclineCu
   if (filler.HasErrors()) return cut;
   shape.Append(iShape);
   SoundSplitter splitter(filler);
-  splitter.SetArguments(shape);
-  splitter.SetTools(lines);
-  splitter.SetNonDestructive(true);
-  splitter.Build(EngineProgress());
-  if (!splitter.IsDone() || splitter.HasErrors()) return cut;
+  if (!splitter.Split(shape, lines)) return cut;
   cut.Shape = splitter.Shape();
   for (TopExp_Explorer part(cut.Shape, iShape.ShapeType()); part.More(); part.Next()) {
     cut.Shape = WithoutLooseCells(part.Current());

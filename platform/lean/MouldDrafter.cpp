@@ -511,11 +511,7 @@ bool MouldDrafter::CutAtParting(Halves& oHalves) const {
   solid.Append(_Shape);
   parting.Append(_Parting);
   SoundSplitter cut;
-  cut.SetArguments(solid);
-  cut.SetTools(parting);
-  cut.SetNonDestructive(true);
-  cut.Build(EngineProgress());
-  if (!cut.IsDone() || cut.HasErrors() || !HasVolumeOf(cut.Shape(), solid)) return false;
+  if (!cut.Split(solid, parting) || !HasVolumeOf(cut.Shape(), solid)) return false;
   oHalves.Images = ImagesAfter(cut, _Shape, cut.Shape());
   for (TopExp_Explorer each(cut.Shape(), TopAbs_SOLID); each.More(); each.Next()) {
     double most = 0;  // of half a turned part all vertices may lie on the parting

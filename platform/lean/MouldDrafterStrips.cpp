@@ -16,7 +16,6 @@
 #include <span>
 #include <vector>
 
-#include "engine/EngineProgress.h"
 #include "lean/DraftCells.h"
 #include "lean/DraftSkins.h"
 #include "lean/DraftedBody.h"
@@ -159,11 +158,7 @@ void MouldDrafter::CutSteepRims() {
     }
   if (places.IsEmpty()) return;
   SoundSplitter cut;
-  cut.SetArguments(solid);
-  cut.SetTools(places);
-  cut.SetNonDestructive(true);
-  cut.Build(EngineProgress());
-  if (!cut.IsDone() || cut.HasErrors()) return;
+  if (!cut.Split(solid, places)) return;
   const TopExp_Explorer result(cut.Shape(), TopAbs_SOLID);
   if (result.More() && BRepCheck_Analyzer(result.Current()).IsValid())
     Follow(result.Current(), ImagesAfter(cut, _Shape, result.Current()), {});

@@ -140,11 +140,7 @@ class ShadowFiller {
     prisms.Append(prism.Shape());
     parting.Append(_Parting);
     SoundSplitter splitter;
-    splitter.SetArguments(prisms);
-    splitter.SetTools(parting);
-    splitter.SetNonDestructive(true);
-    splitter.Build(EngineProgress());
-    if (!splitter.IsDone() || splitter.HasErrors()) return;
+    if (!splitter.Split(prisms, parting)) return;
     for (TopExp_Explorer cell(splitter.Shape(), TopAbs_SOLID); cell.More(); cell.Next()) {
       bool isAbove = false, isBelow = false;
       for (TopExp_Explorer vertex(cell.Current(), TopAbs_VERTEX); vertex.More(); vertex.Next()) {

@@ -8,6 +8,7 @@
 #include <TopoDS.hxx>
 #include <utility>
 
+#include "engine/EngineProgress.h"
 #include "lean/TouchingFiller.h"
 
 namespace {
@@ -56,4 +57,12 @@ void SoundSplitter::Build(const Message_ProgressRange& iRange) {
   builder->SetTools(myTools);
   myBuilder = builder;  // it goes with this one
   BuildResult(iRange);
+}
+
+bool SoundSplitter::Split(const TopTools_ListOfShape& iArguments, const TopTools_ListOfShape& iTools) {
+  SetArguments(iArguments);
+  SetTools(iTools);
+  SetNonDestructive(true);
+  Build(EngineProgress());
+  return IsDone() && !HasErrors();
 }

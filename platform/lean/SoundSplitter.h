@@ -9,4 +9,5 @@ class ZorPlatformAPI SoundSplitter : public BRepAlgoAPI_Splitter {
  public:
   using BRepAlgoAPI_Splitter::BRepAlgoAPI_Splitter;
   void Build(const Message_ProgressRange& iRange = {}) override;
+  bool Split(const TopTools_ListOfShape& iArguments, const TopTools_ListOfShape& iTools);  // which stay as they are
 };

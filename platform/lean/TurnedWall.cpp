@@ -211,11 +211,7 @@ class WallTurner {
     FlattenSweptLines(prism.Shape());
     arguments.Append(prism.Shape());
     SoundSplitter splitter;
-    splitter.SetArguments(arguments);
-    splitter.SetTools(tools);
-    splitter.SetNonDestructive(true);
-    splitter.Build(EngineProgress());
-    if (!splitter.IsDone() || splitter.HasErrors()) return {};
+    if (!splitter.Split(arguments, tools)) return {};
     for (TopExp_Explorer cell(splitter.Shape(), TopAbs_SOLID); cell.More(); cell.Next()) {
       double most = 0;
       for (TopExp_Explorer vertex(cell.Current(), TopAbs_VERTEX); vertex.More(); vertex.Next()) {

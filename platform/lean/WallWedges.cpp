@@ -32,7 +32,6 @@
 #include <optional>
 #include <utility>
 
-#include "engine/EngineProgress.h"
 #include "lean/DraftCells.h"
 #include "lean/DraftedBody.h"
 #include "lean/MouldSkin.h"
@@ -538,11 +537,7 @@ class WallsOnWedges {
     TopTools_ListOfShape block;
     block.Append(iBlock.GetShape());
     SoundSplitter splitter;
-    splitter.SetArguments(block);
-    splitter.SetTools(iEnds);
-    splitter.SetNonDestructive(true);
-    splitter.Build(EngineProgress());
-    if (!splitter.IsDone() || splitter.HasErrors()) return false;
+    if (!splitter.Split(block, iEnds)) return false;
     // Either may be narrow where the other is wide.
     const auto hasPlaceIn = [](const TopoDS_Face& iFace, const TopoDS_Face& iOther) {
       ShapeAnalysis_Surface surface(BRep_Tool::Surface(iOther));
