@@ -415,6 +415,32 @@ TopTools_MapOfShape WithEdgesWithinPlanes(const TopoDS_Shape& iShape, const TopT
   return all;
 }
 
+// The same face on a surface of its own, with other curves on it. The class that joins faces moves those on round ones by whole
+// turns, also of edges that others have, too.
+TopoDS_Face OnOwnSurface(const TopoDS_Face& iFace) {
+  const BRep_Builder make;
+  TopLoc_Location place;
+  const Handle(Geom_Surface) old = BRep_Tool::Surface(iFace, place), own = Handle(Geom_Surface)::DownCast(old->Copy());
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(iFace, TopAbs_EDGE, edges);
+  for (int k = 1; k <= edges.Extent(); ++k) {
+    const TopoDS_Edge edge = TopoDS::Edge(edges(k).Oriented(TopAbs_FORWARD));
+    const auto copyCurve = [&](const TopoDS_Edge& iEdge) {
+      double first = 0, last = 0;
+      return Handle(Geom2d_Curve)::DownCast(BRep_Tool::CurveOnSurface(iEdge, old, place, first, last)->Copy());
+    };
+    const double tolerance = BRep_Tool::Tolerance(edge);
+    if (BRep_Tool::IsClosed(edge, old, place))
+      make.UpdateEdge(edge, copyCurve(edge), copyCurve(TopoDS::Edge(edge.Reversed())), own, place, tolerance);
+    else
+      make.UpdateEdge(edge, copyCurve(edge), own, place, tolerance);
+  }
+  TopoDS_Face face = TopoDS::Face(iFace.EmptyCopied());
+  make.UpdateFace(face, own, place, BRep_Tool::Tolerance(iFace));
+  for (TopoDS_Iterator wire(iFace); wire.More(); wire.Next()) make.Add(face, wire.Value());
+  return face;
+}
+
 }  // namespace
 
 JoinedPieces JoinAcross(const TopoDS_Shape& iShape, const TopTools_MapOfShape& iEdges) {
@@ -447,7 +473,14 @@ JoinedPieces JoinAcross(const TopoDS_Shape& iShape, const TopTools_MapOfShape& i
   TopoDS_Shell skin;
   make.MakeShell(skin);
   for (TopExp_Explorer face(iShape, TopAbs_FACE); face.More(); face.Next())
-    if (patch.Contains(face.Current())) make.Add(skin, copies.Apply(face.Current()));
+    if (patch.Contains(face.Current())) {
+      TopoDS_Shape copy = copies.Apply(face.Current());
+      if (BRepAdaptor_Surface(TopoDS::Face(copy), false).GetType() != GeomAbs_Plane) {
+        copy = OnOwnSurface(TopoDS::Face(copy));
+        copies.Replace(face.Current(), copy);
+      }
+      make.Add(skin, copy);
+    }
 
   TopTools_MapOfShape kept;
   for (TopTools_MapOfShape::Iterator face(patch); face.More(); face.Next()) {
@@ -490,9 +523,9 @@ JoinedPieces JoinAcross(const TopoDS_Shape& iShape, const TopTools_MapOfShape& i
     TopTools_ListOfShape images;
     if (!history->IsRemoved(copy)) images = history->Modified(copy);
     for (TopoDS_Shape& image : images) image = back.Value(image);
+    if (images.IsEmpty() && !history->IsRemoved(copy)) images.Append(back.Value(copy));
     for (const TopoDS_Shape& image : images)
       if (image.ShapeType() == TopAbs_FACE && !IsSoundFace(image)) return failed;
-    if (images.IsEmpty() && !history->IsRemoved(copy)) images.Append(back.Value(copy));
     if (images.IsEmpty() || !images.First().IsSame(cells(k))) result.Images.Bind(cells(k), images);
   }
   result.Shape = WithPatch(iShape, patch, whole, result.Images);

@@ -20,7 +20,7 @@ struct JoinedPieces {
   TopoDS_Shape Shape;
   TopTools_DataMapOfShapeListOfShape Images;  // of cells that have changed
 };
-JoinedPieces JoinAcross(const TopoDS_Shape& iShape, const TopTools_MapOfShape& iEdges);
+ZorPlatformAPI JoinedPieces JoinAcross(const TopoDS_Shape& iShape, const TopTools_MapOfShape& iEdges);
 
 // A solid on which one draft follows the other. Faces are always those of the solid as it came. What can't be drafted is thrown
 // as a DraftFailure.
