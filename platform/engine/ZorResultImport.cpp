@@ -7,6 +7,7 @@
 #include <TopTools_DataMapOfShapeInteger.hxx>
 #include <TopoDS.hxx>
 
+#include "engine/TightCorners.h"
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeImport.h"
 #include "engine/ZorShapeParts.h"
@@ -212,6 +213,7 @@ ZorBody* ImportResult(ZorGeoFactory* iFactory, const TopoDS_Shape& iResult, cons
     for (const ZorBody* tool : iHistory.Tools) import.AddKnownBody(tool);
     if (!isEmpty) {
       if (divided.Shape.IsNull()) RaiseWrongResult();
+      TightenCorners(divided.Shape, [&](const TopoDS_Vertex& vertex) { return import.Find(vertex) != nullptr; });
       body = import.ImportBody(divided.Shape);
     }
     if (ioJournal) {

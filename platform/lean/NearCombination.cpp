@@ -20,6 +20,7 @@
 #include <vector>
 
 #include "engine/EngineProgress.h"
+#include "engine/TightCorners.h"
 #include "engine/ZorShapeParts.h"
 #include "lean/DraftCells.h"
 #include "lean/TouchingFiller.h"
@@ -76,7 +77,11 @@ class NearCombiner {
       if (!old.Contains(face) && !IsSoundFace(face)) return {};
     NearCombination result;
     result.Shape = MakeSolid(faces, old);
-    if (!result.Shape.IsNull()) FindImages(_Near, _Builder, result);
+    if (result.Shape.IsNull()) return result;
+    TopTools_IndexedMapOfShape corners;
+    TopExp::MapShapes(_Solid, TopAbs_VERTEX, corners);
+    TightenCorners(result.Shape, [&](const TopoDS_Vertex& vertex) { return corners.Contains(vertex); });
+    FindImages(_Near, _Builder, result);
     return result;
   }
 

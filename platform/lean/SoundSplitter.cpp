@@ -4,11 +4,14 @@
 #include <BOPAlgo_Splitter.hxx>
 #include <BRepAdaptor_Surface.hxx>
 #include <BRep_Tool.hxx>
+#include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <utility>
 
 #include "engine/EngineProgress.h"
+#include "engine/TightCorners.h"
 #include "lean/TouchingFiller.h"
 
 namespace {
@@ -57,6 +60,10 @@ void SoundSplitter::Build(const Message_ProgressRange& iRange) {
   builder->SetTools(myTools);
   myBuilder = builder;  // it goes with this one
   BuildResult(iRange);
+  TopTools_IndexedMapOfShape old;
+  for (const TopTools_ListOfShape* const some : {&myArguments, &myTools})
+    for (const TopoDS_Shape& shape : *some) TopExp::MapShapes(shape, TopAbs_VERTEX, old);
+  TightenCorners(myShape, [&](const TopoDS_Vertex& vertex) { return old.Contains(vertex); });
 }
 
 bool SoundSplitter::Split(const TopTools_ListOfShape& iArguments, const TopTools_ListOfShape& iTools) {

@@ -1,0 +1,75 @@
+#include "engine/TightCorners.h"
+
+#include <BRepAdaptor_Surface.hxx>
+#include <BRep_TVertex.hxx>
+#include <BRep_Tool.hxx>
+#include <Geom2d_Curve.hxx>
+#include <Geom_Curve.hxx>
+#include <Precision.hxx>
+#include <TopExp.hxx>
+#include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
+#include <TopTools_ListOfShape.hxx>
+#include <TopoDS.hxx>
+#include <algorithm>
+#include <numeric>
+#include <vector>
+
+namespace {
+
+constexpr double Wide = 1e-5;  // less than that disturbs nobody
+
+class CornerTightener {
+ public:
+  explicit CornerTightener(const TopoDS_Shape& iShape) {
+    TopExp::MapShapesAndAncestors(iShape, TopAbs_VERTEX, TopAbs_EDGE, _Edges);
+    TopExp::MapShapesAndAncestors(iShape, TopAbs_EDGE, TopAbs_FACE, _Faces);
+  }
+
+  void Run(const std::function<bool(const TopoDS_Vertex&)>& iIsKept) const {
+    for (int k = 1; k <= _Edges.Extent(); ++k)
+      if (const TopoDS_Vertex& corner = TopoDS::Vertex(_Edges.FindKey(k));
+          BRep_Tool::Tolerance(corner) > Wide && !iIsKept(corner))
+        Tighten(corner, _Edges(k));
+  }
+
+ private:
+  void Tighten(const TopoDS_Vertex& ioCorner, const TopTools_ListOfShape& iEdges) const {
+    constexpr double slack = 1.01, least = 0.5;  // less gain isn't worth a change
+    double tolerance = Precision::Confusion();
+    std::vector<gp_XYZ> ends;
+    for (const TopoDS_Shape& edge : iEdges) {
+      tolerance = std::max(tolerance, BRep_Tool::Tolerance(TopoDS::Edge(edge)));
+      AppendEnds(ioCorner, TopoDS::Edge(edge), ends);
+    }
+    if (ends.empty()) return;
+    const gp_XYZ middle = std::accumulate(ends.begin(), ends.end(), gp_XYZ()) / static_cast<double>(ends.size());
+    for (const gp_XYZ& end : ends) tolerance = std::max(tolerance, slack * (end - middle).Modulus());
+    if (tolerance > least * BRep_Tool::Tolerance(ioCorner)) return;
+    const Handle(BRep_TVertex) vertex = Handle(BRep_TVertex)::DownCast(ioCorner.TShape());
+    vertex->Pnt(gp_Pnt(middle).Transformed(ioCorner.Location().Transformation().Inverted()));
+    vertex->Tolerance(tolerance);
+  }
+
+  // In space, and on each surface beside the edge.
+  void AppendEnds(const TopoDS_Vertex& iCorner, const TopoDS_Edge& iEdge, std::vector<gp_XYZ>& ioEnds) const {
+    double first, last;
+    const double place = BRep_Tool::Parameter(iCorner, iEdge);
+    if (const Handle(Geom_Curve) curve = BRep_Tool::Curve(iEdge, first, last); !curve.IsNull())
+      ioEnds.push_back(curve->Value(place).XYZ());
+    const TopTools_ListOfShape* const faces = _Faces.Seek(iEdge);
+    if (!faces) return;
+    for (const TopoDS_Shape& face : *faces)
+      if (const Handle(Geom2d_Curve) trace = BRep_Tool::CurveOnSurface(iEdge, TopoDS::Face(face), first, last); !trace.IsNull()) {
+        const gp_Pnt2d end = trace->Value(place);
+        ioEnds.push_back(BRepAdaptor_Surface(TopoDS::Face(face), false).Value(end.X(), end.Y()).XYZ());
+      }
+  }
+
+  TopTools_IndexedDataMapOfShapeListOfShape _Edges, _Faces;
+};
+
+}  // namespace
+
+void TightenCorners(const TopoDS_Shape& ioShape, const std::function<bool(const TopoDS_Vertex&)>& iIsKept) {
+  CornerTightener(ioShape).Run(iIsKept);
+}

@@ -1,0 +1,12 @@
+#pragma once
+
+#include <TopoDS_Shape.hxx>
+#include <TopoDS_Vertex.hxx>
+#include <functional>
+
+#include "system/ZorExport.h"
+
+// Where surfaces nearly touch, the engine gives a corner a wide tolerance and puts it beside the ends of its edges, even if these
+// meet exactly. Files then move the edges' ends to the corner, and later cuts take what lies near for the same place. Here such
+// corners, but for those that are kept, go to where their edges meet, with the tolerance that they need there.
+ZorPlatformAPI void TightenCorners(const TopoDS_Shape& ioShape, const std::function<bool(const TopoDS_Vertex&)>& iIsKept);
