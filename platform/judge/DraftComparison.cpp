@@ -181,7 +181,7 @@ void SkinComparison::Judge(const ZorAskedDraft& iAsked) {
   const MeshedSkin::Figures &before = _Old.GetFigures(), &after = _New.GetFigures();
   // Where strips meet, small faces may have no mesh yet: such a hole hides what hangs together.
   if (_New.IsWhole()) {
-    JudgeSolid({true});
+    JudgeSolid({.AreKept = true, .BlamesMet = true});
     constexpr int opening = 2;  // skins that touch in a vertex count for one
     if (!iAsked.IsAdding && !iAsked.Parting && _Old.IsWhole() && after.Open == 0 &&
         std::abs(after.Euler - before.Euler) >= opening)

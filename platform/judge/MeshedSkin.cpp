@@ -175,11 +175,21 @@ std::vector<ZorFace*> MeshedSkin::FindFacesAt(const Foot& iFoot) const {
   return faces;
 }
 
-int MeshedSkin::Look(const ZorMathPoint& iPoint, const ZorMathVector& iWay, double iFrom) const {
+int MeshedSkin::FindNextTriangle(const ZorMathPoint& iPoint, const ZorMathVector& iWay, double iFrom) const {
   std::vector<ZorPolyHit> hits;
   _Tree->FindHits(iPoint, iWay, iFrom, ZorMathInfinite, hits, true);
   const auto first = std::ranges::min_element(hits, {}, &ZorPolyHit::Parameter);
-  return first == hits.end() ? 0 : Across(first->Triangle) * iWay > 0 ? 1 : -1;
+  return first == hits.end() ? -1 : first->Triangle;
+}
+
+int MeshedSkin::Look(const ZorMathPoint& iPoint, const ZorMathVector& iWay, double iFrom) const {
+  const int triangle = FindNextTriangle(iPoint, iWay, iFrom);
+  return triangle < 0 ? 0 : Across(triangle) * iWay > 0 ? 1 : -1;
+}
+
+ZorFace* MeshedSkin::FindNext(const ZorMathPoint& iPoint, const ZorMathVector& iWay, double iFrom) const {
+  const int triangle = FindNextTriangle(iPoint, iWay, iFrom);
+  return triangle < 0 ? nullptr : _Layer.GetFace(triangle);
 }
 
 bool MeshedSkin::IsInside(const ZorMathPoint& iPoint) const {

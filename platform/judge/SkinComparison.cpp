@@ -57,8 +57,15 @@ void SkinComparison::JudgeSolid(const Shells& iShells) {
   if (!(after.Volume > leastVolume * before.Volume)) Blame("no volume, or inside out", _Size);
   if (!CanSeePlaces()) return;
   for (const Place& place : _New.Spread(_Size / 20, 3))  // a face that has stayed can be met by new ones alone, which show it
-    if (!_OldBody.Contains(place.Face) && IsFolded(_New, place) && !IsFolded(_Old, place))
-      Blame("the skin runs through itself", place, _Unit);
+    if (const int side = _OldBody.Contains(place.Face) ? 0 : FindFold(_New, place); side != 0 && FindFold(_Old, place) == 0) {
+      constexpr const char* what = "the skin runs through itself";
+      Blame(what, place, _Unit);
+      if (!iShells.BlamesMet) continue;
+      // What it has run through lies behind the place now, or just there.
+      const auto blame = [&](ZorFace* iMet) { Blame(what, {place.Point, place.Out, iMet, 0}, _Unit); };
+      if (ZorFace* const met = _New.FindNext(place.Point, -side * place.Out, 2 * _Sag)) blame(met);
+      _New.VisitNear(place.Point, 2 * _Sag, [&](ZorFace* iMet, double) { blame(iMet); });
+    }
 }
 
 void SkinComparison::Judge(const ZorAskedMove& iAsked) {
@@ -78,11 +85,12 @@ void SkinComparison::Judge(const ZorAskedMove& iAsked) {
 
 // Looking out of the matter the next skin is entered; looking into it, left. Near edges a ray may run past the next face's
 // border: others, from a place beside the skin, have to say the same.
-bool SkinComparison::IsFolded(const MeshedSkin& iSkin, const Place& iPlace) const {
-  return std::ranges::any_of(std::initializer_list<int>{1, -1}, [&](int iWay) {
-    const bool isLeft = iSkin.Look(iPlace.Point, iWay * iPlace.Out, 2 * _Sag) > 0;
-    if (isLeft != (iWay > 0)) return false;
-    const ZorMathPoint beside = iPlace.Point + iWay * 3 * _Sag * iPlace.Out;
-    return iSkin.GetDistance(beside, 3 * _Sag) > 2.9 * _Sag && iSkin.IsInside(beside) == isLeft;
-  });
+int SkinComparison::FindFold(const MeshedSkin& iSkin, const Place& iPlace) const {
+  for (const int side : {1, -1}) {
+    const bool isLeft = iSkin.Look(iPlace.Point, side * iPlace.Out, 2 * _Sag) > 0;
+    if (isLeft != (side > 0)) continue;
+    const ZorMathPoint beside = iPlace.Point + side * 3 * _Sag * iPlace.Out;
+    if (iSkin.GetDistance(beside, 3 * _Sag) > 2.9 * _Sag && iSkin.IsInside(beside) == isLeft) return side;
+  }
+  return 0;
 }

@@ -24,10 +24,12 @@ class SkinComparison {
   struct Shells {
     bool AreKept;
     int LeastVoids = 0;
+    bool BlamesMet = false;  // also what a skin runs through, not only what is new of it
   };
   void JudgeSolid(const Shells& iShells);
   void JudgeRounded(double iWay);
-  bool IsFolded(const MeshedSkin& iSkin, const Place& iPlace) const;
+  // On which side of a place a skin runs through itself: 1 outside the matter, -1 within; else 0.
+  int FindFold(const MeshedSkin& iSkin, const Place& iPlace) const;
   // Else shells are all that can be compared.
   bool CanSeePlaces() const { return _IsSolid && _Old.IsWhole() && _Sag <= 0.1 * _Unit; }
   double FindDepthInBall(const ZorMathPoint& iPoint, bool iIsInside, double iRadius) const;

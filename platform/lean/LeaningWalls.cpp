@@ -22,6 +22,7 @@
 #include <utility>
 
 #include "engine/ZorShapeParts.h"
+#include "lean/BareWalls.h"
 #include "lean/DraftCells.h"
 #include "lean/DraftedBody.h"
 #include "lean/FollowingRounds.h"
@@ -738,7 +739,11 @@ class WallLeaner {
              (iKnown.Solid.IsEqual(_Result.Shape) || (iKnown.Moved.Shape.IsNull() && !HasChangedBeside(iWalls, iKnown.Solid)));
     });
     if (known != _KnownWedges->end()) return known->Moved;
-    const Resurfaced moved = PutOnWedges(_Result.Shape, _Maps, iWalls, _Way, iMostSteps);
+    const auto putOnWedges = [&](const TopoDS_Shape& iSolid, const FaceMaps& iMaps, const std::vector<NewSurface>& iSome) {
+      return PutOnWedges(iSolid, iMaps, iSome, _Way, iMostSteps);
+    };
+    Resurfaced moved = putOnWedges(_Result.Shape, _Maps, iWalls);
+    if (moved.Shape.IsNull() && !moved.HasWideSteps) moved = MoveBare(_Result.Shape, _Maps, iWalls, putOnWedges);
     _KnownWedges->push_back({_Result.Shape, iWalls, iMostSteps, moved});
     return moved;
   }
@@ -835,7 +840,20 @@ class WallLeaner {
               }
           });
       }
-    return reach >= Near && (Move(surfaces, {}, reach) || MoveWithRounds(surfaces, reach));
+    return reach >= Near && (Move(surfaces, {}, reach) || MoveWithRounds(surfaces, reach) ||
+                             (iGroups.size() == 1 && MoveBareWalls(surfaces, reach)));
+  }
+
+  // What stands on them comes back afterwards.
+  bool MoveBareWalls(const std::vector<NewSurface>& iSurfaces, double iReach) {
+    const Resurfaced moved =
+        MoveBare(_Result.Shape, _Maps, iSurfaces,
+                 [&](const TopoDS_Shape& iBare, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls) {
+                   return ResurfaceNear(iBare, iMaps, iWalls, iReach);
+                 });
+    if (moved.Shape.IsNull() || !IsOpen(iSurfaces, moved)) return false;
+    Accept(iSurfaces, {}, moved);
+    return true;
   }
 
   // A round that leans too little in good part, but isn't among the walls that can lean here.
@@ -871,14 +889,19 @@ class WallLeaner {
   }
 
   bool Move(const std::vector<NewSurface>& iSurfaces, const FollowingRounds& iRounds, double iReach, bool iIsTrial = false) {
-    constexpr int near = 2, far = 6;  // where faces beside the walls go too, more may change
     std::vector<NewSurface> all = iSurfaces;
     all.insert(all.end(), iRounds.Rounds.begin(), iRounds.Rounds.end());
-    Resurfaced moved = Resurface(_Result.Shape, _Maps, all, iReach, near, iRounds.Borders);
-    if (moved.IsTooNarrow) moved = Resurface(_Result.Shape, _Maps, all, iReach, far, iRounds.Borders);
+    const Resurfaced moved = ResurfaceNear(_Result.Shape, _Maps, all, iReach, iRounds.Borders);
     if (moved.Shape.IsNull() || !IsOpen(iSurfaces, moved)) return false;
     if (!iIsTrial) Accept(iSurfaces, iRounds, moved);
     return true;
+  }
+
+  static Resurfaced ResurfaceNear(const TopoDS_Shape& iSolid, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls,
+                                  double iReach, const std::vector<GuidedEdge>& iBorders = {}) {
+    constexpr int near = 2, far = 6;  // where faces beside the walls go too, more may change
+    const Resurfaced moved = Resurface(iSolid, iMaps, iWalls, iReach, near, iBorders);
+    return moved.IsTooNarrow ? Resurface(iSolid, iMaps, iWalls, iReach, far, iBorders) : moved;
   }
 
   static TopTools_MapOfShape FacesOf(const std::vector<NewSurface>& iSurfaces) {

@@ -80,8 +80,9 @@ class NearCombiner {
     if (result.Shape.IsNull()) return result;
     TopTools_IndexedMapOfShape corners;
     TopExp::MapShapes(_Solid, TopAbs_VERTEX, corners);
+    for (const TopoDS_Shape& solid : _Small) TopExp::MapShapes(solid, TopAbs_VERTEX, corners);
     TightenCorners(result.Shape, [&](const TopoDS_Vertex& vertex) { return corners.Contains(vertex); });
-    FindImages(_Near, _Builder, result);
+    FindAllImages(_Near, _Builder, result);
     return result;
   }
 
@@ -185,7 +186,7 @@ class NearCombiner {
     result.Shape = FindSolid(joining, _MostCrumbs);
     if (result.Shape.IsNull()) return {};
     if (_IsAdding) result.Shape = WithoutNewVoids(result.Shape, _Solid);
-    FindImages(_Solid, joining, result);
+    FindAllImages(_Solid, joining, result);
     return result;
   }
 
@@ -258,10 +259,15 @@ class NearCombiner {
     return VolumeInside(alone);
   }
 
-  static void FindImages(const TopoDS_Shape& iOld, auto& ioOperation, NearCombination& ioResult) {
+  void FindAllImages(const TopoDS_Shape& iOld, auto& ioOperation, NearCombination& ioResult) const {
+    FindImages(iOld, ioOperation, ioResult.Shape, ioResult.Images);
+    for (const TopoDS_Shape& solid : _Small) FindImages(solid, ioOperation, ioResult.Shape, ioResult.ImagesOfSmall);
+  }
+  static void FindImages(const TopoDS_Shape& iOld, auto& ioOperation, const TopoDS_Shape& iMade,
+                         TopTools_DataMapOfShapeListOfShape& ioImages) {
     TopTools_IndexedMapOfShape cells, result;
     TopExp::MapShapes(iOld, cells);
-    TopExp::MapShapes(ioResult.Shape, result);
+    TopExp::MapShapes(iMade, result);
     for (int k = 1; k <= cells.Extent(); ++k) {
       const TopoDS_Shape& cell = cells(k);
       if (cell.ShapeType() < TopAbs_FACE || cell.ShapeType() == TopAbs_WIRE) continue;
@@ -269,7 +275,7 @@ class NearCombiner {
       for (const TopoDS_Shape& image : ioOperation.Modified(cell))
         if (const int index = result.FindIndex(image)) images.Append(result(index));
       if (images.IsEmpty() && result.Contains(cell)) continue;
-      ioResult.Images.Bind(cell, images);
+      ioImages.Bind(cell, images);
     }
   }
 

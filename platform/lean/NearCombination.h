@@ -8,8 +8,9 @@
 
 // A solid to which small ones have been added, or from which they have been taken.
 struct NearCombination {
-  TopoDS_Shape Shape;                         // null where it isn't one sound solid
-  TopTools_DataMapOfShapeListOfShape Images;  // of its faces, edges and vertices that have changed
+  TopoDS_Shape Shape;                                // null where it isn't one sound solid
+  TopTools_DataMapOfShapeListOfShape Images;         // of its faces, edges and vertices that have changed
+  TopTools_DataMapOfShapeListOfShape ImagesOfSmall;  // the same of the small solids
 };
 
 // Only faces near the small solids take part, all others stay: of a large solid that takes a fraction of the time of the engine's

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <BRepAdaptor_Curve.hxx>
+#include <GeomAdaptor_Surface.hxx>
 #include <TopTools_ListOfShape.hxx>
 #include <TopoDS_Edge.hxx>
 #include <TopoDS_Face.hxx>

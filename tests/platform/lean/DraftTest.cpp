@@ -772,6 +772,24 @@ TEST(MouldDraft, WallsLeanOverBoresAtTheirFoot) {
     EXPECT_NEAR(FindPointInside(side)->Outwards.Z(), std::sin(Angle), 1e-6);
 }
 
+// Their new feet would cut the mouth of a bore in the floor. So they lean without it, and it goes on through them, as do letters
+// and bosses with bores of their own.
+TEST(MouldDraft, WallsLeanPastWhatIsInTheirWay) {
+  const TopoDS_Shape housing = Cut(MakeBox({-24, -19, 0}, {24, 19, 20}), MakeRoundedBox({-20, -15, 2}, {20, 15, 30}, 4));
+  const auto cylinder = [](const gp_Pnt& iFoot, const gp_Dir& iWay, double iRadius, double iLength) {
+    return BRepPrimAPI_MakeCylinder(gp_Ax2(iFoot, iWay), iRadius, iLength).Shape();
+  };
+  const TopoDS_Shape bore = cylinder({16.5, 11.5, -1}, Up, 3, 40), boss = cylinder({0, -17, 12}, gp::DY(), 3, 6),
+                     eye = cylinder({0, -30, 12}, gp::DY(), 1.5, 30);
+  const MouldDraftRequest request{Up, Angle, true};
+  const MouldDraft plain = DraftForMould(Divide(housing), request),
+                   drafted = DraftForMould(Divide(Cut(Cut(Fuse(housing, boss), eye), bore)), request);
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  const double atFront = M_PI * (3 * 3 - 1.5 * 1.5) * 3 * Lean;  // that of the boss leans, too
+  EXPECT_NEAR(VolumeOf(drafted.Shape), VolumeOf(Cut(Cut(Fuse(plain.Shape, boss), eye), bore)) + atFront, 1e-2);
+}
+
 // A pocket has left parts of a boss flush with its sides. As these lean the cone beside them goes on to their new places.
 TEST(MouldDraft, RoundWallsGoOnBesideFlatOnes) {
   if (IsLostMemoryCounted) GTEST_SKIP() << "the engine's booleans lose some where a face stands twice in a piece";

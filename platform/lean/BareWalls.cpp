@@ -1,0 +1,457 @@
+#include "lean/BareWalls.h"
+
+#include <BRepBndLib.hxx>
+#include <BRepPrimAPI_MakePrism.hxx>
+#include <BRepTools.hxx>
+#include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
+#include <Bnd_Box.hxx>
+#include <Standard_Failure.hxx>
+#include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Compound.hxx>
+#include <TopoDS_Iterator.hxx>
+#include <TopoDS_Shell.hxx>
+#include <TopoDS_Solid.hxx>
+#include <TopoDS_Wire.hxx>
+#include <algorithm>
+#include <cmath>
+#include <optional>
+#include <utility>
+
+#include "engine/ZorShapeParts.h"
+#include "lean/DraftCells.h"
+#include "lean/DraftStrip.h"
+#include "lean/DraftedBody.h"
+#include "lean/NearCombination.h"
+#include "lean/WedgeBlock.h"
+#include "offset/MovedSheet.h"
+
+namespace {
+
+// What stands on faces or is sunk into them. Its faces hang together without passing an inner border, and begin at mouths: whole
+// inner borders of their hosts. Those may belong to other features, as the top of a boss with a bore does.
+struct WallFeature {
+  struct Mouth {
+    TopoDS_Face Host;
+    TopoDS_Wire Border;
+  };
+  std::vector<TopoDS_Shape> Faces;
+  std::vector<Mouth> Mouths;
+  int Level = 0;  // above those of its hosts
+};
+
+MovedSheet SheetOf(const TopoDS_Face& iFace) {
+  MovedSheet sheet;
+  sheet.Side = iFace.Orientation() == TopAbs_REVERSED ? -1 : 1;
+  sheet.Set(BRep_Tool::Surface(iFace));
+  ParamBox box{};
+  BRepTools::UVBounds(iFace, box.LowU, box.HighU, box.LowV, box.HighV);
+  sheet.Middle = box.At(0.5, 0.5);
+  return sheet;
+}
+
+// The space between a wall and its new place.
+class WallWay {
+ public:
+  explicit WallWay(const NewSurface& iWall) : _Face(TopoDS::Face(iWall.Face)), _Old(SheetOf(_Face)) { _New.Set(iWall.Surface); }
+  const TopoDS_Face& GetFace() const { return _Face; }
+  bool Contains(const gp_Pnt& iPoint) const {
+    const auto [before, now] = FindFeet(iPoint);
+    const gp_XYZ point = iPoint.XYZ();
+    const double ahead = (point - before.Point) * before.Normal,
+                 aheadOfNew = (point - now.Point) * now.Normal * (now.Normal * before.Normal > 0 ? 1 : -1);
+    return std::min(ahead, aheadOfNew) < Touching && std::max(ahead, aheadOfNew) > -Touching;
+  }
+  // How far it is to the new place.
+  double LengthAlong(const gp_Pnt& iPoint, const gp_Vec& iWay) const {
+    constexpr double steepest = 1e-3;
+    const MovedSheet::Foot foot = FindFeet(iPoint).second;
+    const double ahead = iWay.XYZ() * foot.Normal;
+    return std::abs(ahead) < steepest ? 0 : (foot.Point - iPoint.XYZ()) * foot.Normal / ahead;
+  }
+
+ private:
+  std::pair<MovedSheet::Foot, MovedSheet::Foot> FindFeet(const gp_Pnt& iPoint) const {
+    gp_XY place = _Old.Middle, newPlace = _New.Middle;
+    return {_Old.FindFoot(iPoint.XYZ(), place), _New.FindFoot(iPoint.XYZ(), newPlace)};
+  }
+  TopoDS_Face _Face;
+  MovedSheet _Old, _New;
+};
+
+class FeatureFinder {
+ public:
+  FeatureFinder(const FaceMaps& iMaps, const std::vector<WallWay>& iWalls) : _Maps(iMaps), _Ways(iWalls) {
+    for (const WallWay& wall : iWalls) _Walls.Add(wall.GetFace());
+    for (int face = 1; face <= iMaps.Faces.Extent(); ++face) CollectMouths(TopoDS::Face(iMaps.Faces(face)));
+  }
+
+  // With all that begins on their own faces.
+  std::vector<WallFeature> Run() {
+    std::vector<WallFeature> features;
+    for (const WallFeature::Mouth& mouth : _Mouths)
+      if (_Walls.Contains(mouth.Host) || IsPassed(mouth)) {
+        const std::vector<WallFeature> found = FindBehind(mouth);
+        features.insert(features.end(), found.begin(), found.end());
+      }
+    SetLevels(features);
+    return features;
+  }
+
+ private:
+  void CollectMouths(const TopoDS_Face& iFace) {
+    if (iFace.NbChildren() < 2) return;
+    const TopoDS_Wire outer = OuterWireOf(iFace);
+    for (TopoDS_Iterator wire(iFace.Oriented(TopAbs_FORWARD)); wire.More(); wire.Next()) {
+      if (wire.Value().IsSame(outer)) continue;
+      _Mouths.push_back({iFace, TopoDS::Wire(wire.Value())});
+      VisitEdges(wire.Value(), [&](const TopoDS_Edge& iEdge) {
+        if (!_MouthsOfEdge.IsBound(iEdge)) _MouthsOfEdge.Bind(iEdge, {});
+        _MouthsOfEdge.ChangeFind(iEdge).push_back(_Mouths.size() - 1);
+      });
+    }
+  }
+
+  // By a wall beside its host.
+  bool IsPassed(const WallFeature::Mouth& iMouth) const {
+    return std::ranges::any_of(_Ways, [&](const WallWay& iWall) {
+      bool isBeside = false, isPassed = false;
+      VisitEdges(iWall.GetFace(), [&](const TopoDS_Edge& iEdge) {
+        for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge)) isBeside = isBeside || next.IsSame(iMouth.Host);
+      });
+      if (isBeside)
+        VisitEdges(iMouth.Border, [&](const TopoDS_Edge& iEdge) {
+          isPassed =
+              isPassed || std::ranges::any_of(PointsOn(iEdge), [&](const gp_Pnt& iPoint) { return iWall.Contains(iPoint); });
+        });
+      return isPassed;
+    });
+  }
+
+  // None where it reaches a wall, or is larger than its host: then that rather stands on it.
+  std::vector<WallFeature> FindBehind(const WallFeature::Mouth& iMouth) {
+    std::vector<WallFeature> found;
+    TopTools_MapOfShape own;
+    const double most = SizeOf(iMouth.Host);
+    std::vector<WallFeature::Mouth> open{iMouth};
+    while (!open.empty()) {
+      const WallFeature::Mouth mouth = open.back();
+      open.pop_back();
+      WallFeature feature;
+      const auto add = [&](const TopoDS_Shape& iFace) {
+        if (!_Done.Contains(iFace) && own.Add(iFace)) feature.Faces.push_back(iFace);
+      };
+      TopTools_MapOfShape mouths;
+      VisitEdges(mouth.Border, [&](const TopoDS_Edge& iEdge) {
+        for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge))
+          if (!next.IsSame(mouth.Host)) add(next);
+      });
+      for (std::size_t k = 0; k < feature.Faces.size(); ++k) {
+        const TopoDS_Shape face = feature.Faces[k];
+        if (_Walls.Contains(face) || SizeOf(face) > most) return {};
+        VisitEdges(face, [&](const TopoDS_Edge& iEdge) {
+          const std::vector<std::size_t>* const ends = _MouthsOfEdge.Seek(iEdge);
+          if (!ends) {
+            for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge)) add(next);
+            return;
+          }
+          for (const std::size_t end : *ends)
+            if (mouths.Add(_Mouths[end].Border)) (_Mouths[end].Host.IsSame(face) ? open : feature.Mouths).push_back(_Mouths[end]);
+        });
+      }
+      if (feature.Faces.empty()) continue;
+      if (!std::ranges::all_of(feature.Mouths, [&](const WallFeature::Mouth& iOne) { return IsOnOneSide(feature, iOne.Host); }))
+        return {};
+      found.push_back(feature);
+    }
+    _Done.Unite(own);
+    return found;
+  }
+  // It may be raised here and sunk there, as a boss over a pocket. Then it encloses nothing with its mouth.
+  static bool IsOnOneSide(const WallFeature& iFeature, const TopoDS_Face& iHost) {
+    constexpr double least = 1e-3;
+    const MovedSheet sheet = SheetOf(iHost);
+    bool isRaised = false, isSunk = false;
+    for (const TopoDS_Shape& face : iFeature.Faces)
+      VisitEdges(face, [&](const TopoDS_Edge& iEdge) {
+        for (const gp_Pnt& point : PointsOn(iEdge)) {
+          gp_XY place = sheet.Middle;
+          const MovedSheet::Foot foot = sheet.FindFoot(point.XYZ(), place);
+          const double ahead = (point.XYZ() - foot.Point) * foot.Normal;
+          isRaised = isRaised || ahead > least;
+          isSunk = isSunk || ahead < -least;
+        }
+      });
+    return !(isRaised && isSunk);
+  }
+  static void SetLevels(std::vector<WallFeature>& ioFeatures) {
+    const auto levelOf = [&](const TopoDS_Shape& iFace) {
+      for (const WallFeature& feature : ioFeatures)
+        if (std::ranges::any_of(feature.Faces, [&](const TopoDS_Shape& iOwn) { return iOwn.IsSame(iFace); }))
+          return feature.Level;
+      return -1;
+    };
+    for (std::size_t turn = 0; turn < ioFeatures.size(); ++turn)
+      for (WallFeature& feature : ioFeatures)
+        for (const WallFeature::Mouth& mouth : feature.Mouths) feature.Level = std::max(feature.Level, levelOf(mouth.Host) + 1);
+  }
+  static double SizeOf(const TopoDS_Shape& iFace) {
+    Bnd_Box box;
+    BRepBndLib::Add(iFace, box);
+    return std::sqrt(box.SquareExtent());
+  }
+
+  const FaceMaps& _Maps;
+  const std::vector<WallWay>& _Ways;
+  TopTools_MapOfShape _Walls, _Done;
+  std::vector<WallFeature::Mouth> _Mouths;
+  NCollection_DataMap<TopoDS_Shape, std::vector<std::size_t>, TopTools_ShapeMapHasher> _MouthsOfEdge;
+};
+
+class BareWalls {
+ public:
+  BareWalls(const TopoDS_Shape& iSolid, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls)
+      : _Solid(iSolid),
+        _Maps(iMaps),
+        _Walls(iWalls),
+        _Ways(iWalls.begin(), iWalls.end()),
+        _Features(FeatureFinder(iMaps, _Ways).Run()) {}
+
+  Resurfaced Run(const WallMover& iMover) {
+    if (_Features.empty() || !Move(iMover)) return {};
+    for (int level = 0; level <= std::ranges::max(_Features, {}, &WallFeature::Level).Level; ++level)
+      if (!BringBack(level)) return {};
+    if (FindEulerNumber(_Shape) != FindEulerNumber(_Solid)) return {};
+    JoinSides();
+    return GetResult();
+  }
+
+ private:
+  bool Move(const WallMover& iMover) {
+    TopTools_MapOfShape patch, closed;
+    const BRep_Builder make;
+    TopoDS_Compound hosts;
+    make.MakeCompound(hosts);
+    for (const WallFeature& feature : _Features) {
+      for (const TopoDS_Shape& face : feature.Faces) patch.Add(face);
+      for (const WallFeature::Mouth& mouth : feature.Mouths) closed.Add(mouth.Border);
+    }
+    for (const WallFeature& feature : _Features)
+      for (const WallFeature::Mouth& mouth : feature.Mouths) {
+        if (_Images.IsBound(mouth.Host)) continue;
+        TopoDS_Shape bare = mouth.Host.EmptyCopied().Oriented(TopAbs_FORWARD);
+        for (TopoDS_Iterator wire(mouth.Host.Oriented(TopAbs_FORWARD)); wire.More(); wire.Next())
+          if (!closed.Contains(wire.Value())) make.Add(bare, wire.Value());
+        bare.Orientation(mouth.Host.Orientation());
+        _Images.Bound(mouth.Host, {})->Append(bare);
+        if (patch.Add(mouth.Host)) make.Add(hosts, bare);
+      }
+    const TopoDS_Shape bare = WithPatch(_Solid, patch, hosts, _Images);
+    const FaceMaps maps(bare);
+    std::vector<NewSurface> walls = _Walls;
+    for (NewSurface& wall : walls)
+      if (const TopTools_ListOfShape* const image = _Images.Seek(wall.Face)) wall.Face = image->First();
+    const Resurfaced moved = iMover(bare, maps, walls);
+    if (moved.Shape.IsNull()) return false;
+    FollowImages(_Images, moved.Images);
+    _Shape = moved.Shape;
+    return true;
+  }
+
+  bool BringBack(int iLevel) {
+    TopTools_ListOfShape raised, sunk;
+    for (const WallFeature& feature : _Features) {
+      if (feature.Level != iLevel) continue;
+      const auto [body, isRaised] = MakeBody(feature);
+      (isRaised ? raised : sunk).Append(body);
+    }
+    return Combine(raised, true) && Combine(sunk, false);
+  }
+
+  struct Body {
+    TopoDS_Shape Shape;
+    bool IsRaised = false;
+  };
+  // What a feature encloses with its mouths, prolonged there up to the walls' new places.
+  Body MakeBody(const WallFeature& iFeature) {
+    const BRep_Builder make;
+    TopoDS_Shell skin;
+    make.MakeShell(skin);
+    std::vector<TopoDS_Shape> faces;
+    for (const TopoDS_Shape& face : iFeature.Faces) {
+      const TopTools_ListOfShape* const bare = _Images.Seek(face);  // where others begin on it
+      faces.push_back(bare ? bare->First() : face);
+      make.Add(skin, faces.back());
+    }
+    std::vector<TopoDS_Face> caps;
+    for (const WallFeature::Mouth& mouth : iFeature.Mouths) {
+      TopoDS_Shape cap = mouth.Host.EmptyCopied().Oriented(TopAbs_FORWARD);
+      make.Add(cap, mouth.Border.Reversed());
+      caps.push_back(TopoDS::Face(cap.Oriented(mouth.Host.Orientation())));
+    }
+    const bool isRaised = VolumeWithin(skin, caps) > 0;
+    TopoDS_Shell whole;
+    make.MakeShell(whole);
+    for (const TopoDS_Shape& face : faces) make.Add(whole, isRaised ? face : face.Reversed());
+    for (std::size_t k = 0; k < caps.size(); ++k) {
+      const TopoDS_Face& cap = caps[k];
+      const gp_Vec way = FindProlongation(iFeature, iFeature.Mouths[k], cap, isRaised);
+      if (way.Magnitude() < Touching) {
+        make.Add(whole, isRaised ? cap.Reversed() : TopoDS_Shape(cap));
+        continue;
+      }
+      const TopoDS_Shape prism = BRepPrimAPI_MakePrism(cap, way).Shape();
+      const bool isTurned = VolumeInside(prism) < 0;
+      for (TopExp_Explorer face(prism, TopAbs_FACE); face.More(); face.Next())
+        if (!face.Current().IsSame(cap)) make.Add(whole, isTurned ? face.Current().Reversed() : face.Current());
+      TopTools_MapOfShape& seam = _Seams.emplace_back();
+      VisitEdges(cap, [&](const TopoDS_Edge& iEdge) { seam.Add(iEdge); });
+    }
+    whole.Closed(true);
+    TopoDS_Solid solid;
+    make.MakeSolid(solid);
+    make.Add(solid, whole);
+    return {solid, isRaised};
+  }
+  static double VolumeWithin(const TopoDS_Shell& iSkin, const std::vector<TopoDS_Face>& iCaps) {
+    const BRep_Builder make;
+    TopoDS_Shell closed;
+    make.MakeShell(closed);
+    for (TopoDS_Iterator face(iSkin); face.More(); face.Next()) make.Add(closed, face.Value());
+    for (const TopoDS_Face& cap : iCaps) make.Add(closed, cap.Reversed());
+    TopoDS_Solid solid;
+    make.MakeSolid(solid);
+    make.Add(solid, closed);
+    return VolumeInside(solid);
+  }
+
+  // Hollows go on outwards where the wall has come forward, and what stands on it inwards where it has gone back.
+  gp_Vec FindProlongation(const WallFeature& iFeature, const WallFeature::Mouth& iMouth, const TopoDS_Face& iCap,
+                          bool iIsRaised) const {
+    constexpr double more = 1.01, margin = 1e-2;
+    const gp_Vec way = FindWay(iFeature, iMouth, iCap) * (iIsRaised ? -1 : 1);
+    double length = 0;
+    for (const WallWay& wall : _Ways)
+      VisitEdges(iCap, [&](const TopoDS_Edge& iEdge) {
+        for (const gp_Pnt& point : PointsOn(iEdge))
+          if (wall.GetFace().IsSame(iMouth.Host) || (!iIsRaised && wall.Contains(point)))
+            length = std::max(length, wall.LengthAlong(point, way));
+      });
+    return length < Touching ? gp_Vec() : way * (more * length + margin);
+  }
+  // Outwards from the wall, along the feature's own sides where they have a common direction.
+  gp_Vec FindWay(const WallFeature& iFeature, const WallFeature::Mouth& iMouth, const TopoDS_Face& iCap) const {
+    constexpr double same = 1e-4, steepest = 0.5;
+    const gp_Vec out = PlaceWithin(iCap).second.Normalized();
+    std::vector<gp_Vec> sides;
+    VisitEdges(iMouth.Border, [&](const TopoDS_Edge& iEdge) {
+      for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge))
+        if (std::ranges::any_of(iFeature.Faces, [&](const TopoDS_Shape& iFace) { return iFace.IsSame(next); }))
+          for (const double ratio : {0.1, 0.5, 0.9})
+            if (const auto border = BorderAt(iEdge, TopoDS::Face(next), ratio)) sides.push_back(border->Normal);
+    });
+    const auto isAlong = [&](const gp_Vec& iWay) {
+      return std::ranges::all_of(sides, [&](const gp_Vec& iNormal) { return std::abs(iNormal * iWay) < same; });
+    };
+    if (isAlong(out)) return out;
+    for (const gp_Vec& side : sides)
+      if (gp_Vec way = sides[0] ^ side; way.Magnitude() > 0.1) {
+        way.Normalize();
+        if (way * out < 0) way.Reverse();
+        return way * out > steepest && isAlong(way) ? way : out;
+      }
+    return out;
+  }
+
+  bool Combine(const TopTools_ListOfShape& iBodies, bool iIsAdding) {
+    if (iBodies.IsEmpty()) return true;
+    const NearCombination made = CombineNear(_Shape, iBodies, iIsAdding);
+    if (made.Shape.IsNull() || made.Shape.NbChildren() != _Solid.NbChildren()) return false;
+    _Shape = made.Shape;
+    FollowImages(_Images, made.Images);
+    FollowImages(_Images, made.ImagesOfSmall);
+    return true;
+  }
+
+  // Where a feature has gone on its sides become one face again. That may fail at a single one, as at the seam of a cylinder.
+  void JoinSides() {
+    for (const TopTools_MapOfShape& seam : _Seams) {
+      const TopTools_MapOfShape between = FindSmooth(ImagesOfEdges(seam));
+      if (between.IsEmpty()) continue;
+      const JoinedPieces joined = JoinAcross(_Shape, between);
+      if (HasFreeEdges(joined.Shape)) continue;
+      _Shape = joined.Shape;
+      FollowImages(_Images, joined.Images);
+    }
+  }
+  TopTools_MapOfShape ImagesOfEdges(const TopTools_MapOfShape& iEdges) const {
+    TopTools_MapOfShape edges;
+    for (TopTools_MapOfShape::Iterator edge(iEdges); edge.More(); edge.Next())
+      if (const TopTools_ListOfShape* const images = _Images.Seek(edge.Value())) {
+        for (const TopoDS_Shape& image : *images)
+          if (image.ShapeType() == TopAbs_EDGE) edges.Add(image);
+      } else {
+        edges.Add(edge.Value());
+      }
+    return edges;
+  }
+  TopTools_MapOfShape FindSmooth(const TopTools_MapOfShape& iEdges) const {
+    TopTools_IndexedDataMapOfShapeListOfShape owners;
+    TopExp::MapShapesAndAncestors(_Shape, TopAbs_EDGE, TopAbs_FACE, owners);
+    TopTools_MapOfShape smooth;
+    for (TopTools_MapOfShape::Iterator edge(iEdges); edge.More(); edge.Next())
+      if (const TopTools_ListOfShape* const faces = owners.Seek(edge.Value()))
+        if (faces->Extent() == 2 &&
+            IsSmooth(TopoDS::Edge(edge.Value()), TopoDS::Face(faces->First()), TopoDS::Face(faces->Last())))
+          smooth.Add(edge.Value());
+    return smooth;
+  }
+
+  // Images are as they are in the solid, which tells the sense of faces.
+  Resurfaced GetResult() const {
+    Resurfaced result;
+    result.Shape = _Shape;
+    TopTools_IndexedMapOfShape before, after;
+    TopExp::MapShapes(_Solid, before);
+    TopExp::MapShapes(_Shape, after);
+    for (int k = 1; k <= before.Extent(); ++k) {
+      const TopoDS_Shape& cell = before(k);
+      if (cell.ShapeType() < TopAbs_FACE || cell.ShapeType() == TopAbs_WIRE || after.Contains(cell)) continue;
+      TopTools_ListOfShape images;
+      if (const TopTools_ListOfShape* const known = _Images.Seek(cell))
+        for (const TopoDS_Shape& image : *known)
+          if (const int index = after.FindIndex(image)) images.Append(after(index));
+      result.Images.Bind(cell, images);
+    }
+    const BRep_Builder make;
+    TopoDS_Compound changed;
+    make.MakeCompound(changed);
+    for (TopExp_Explorer face(_Shape, TopAbs_FACE); face.More(); face.Next())
+      if (!before.Contains(face.Current())) make.Add(changed, face.Current());
+    result.Changed = changed;
+    return result;
+  }
+
+  const TopoDS_Shape& _Solid;
+  const FaceMaps& _Maps;
+  const std::vector<NewSurface>& _Walls;
+  const std::vector<WallWay> _Ways;
+  const std::vector<WallFeature> _Features;
+  TopoDS_Shape _Shape;
+  TopTools_DataMapOfShapeListOfShape _Images;
+  std::vector<TopTools_MapOfShape> _Seams;  // borders of mouths that features have passed
+};
+
+}  // namespace
+
+Resurfaced MoveBare(const TopoDS_Shape& iSolid, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls,
+                    const WallMover& iMover) {
+  if (iSolid.ShapeType() != TopAbs_SOLID) return {};
+  try {
+    return BareWalls(iSolid, iMaps, iWalls).Run(iMover);
+  } catch (const Standard_Failure&) {
+    return {};
+  }
+}
