@@ -5,6 +5,7 @@
 #include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
 #include <TopoDS_Iterator.hxx>
 #include <algorithm>
+#include <utility>
 
 #include "engine/ZorShapeParts.h"
 #include "round/Attempt.h"
@@ -73,7 +74,7 @@ void SolidRounderRun::CloseSlits() {
 
 void SolidRounderRun::RunAllRounds() {
   RunRounds();
-  if (std::ranges::none_of(_Progress.OpenEnds, &OpenEnd::IsHalfway) || !_BeforeParts) return;
+  if (_Faults || std::ranges::none_of(_Progress.OpenEnds, &OpenEnd::IsHalfway) || !_BeforeParts) return;
   _Sewing.GoBackTo(*_BeforeParts);  // the rest of a strip couldn't be made
   _MayPart = false;
   RunRounds();
@@ -82,7 +83,9 @@ void SolidRounderRun::RunAllRounds() {
 void SolidRounderRun::RunRounds() {
   const int mostRounds = 40 + int(_Task.Asked.size()) / 2;
   try {
-    for (int round = 0; round < mostRounds && !_Task.Asked.empty() && (RunRound() || ReviveSteps(_Solid, _Progress)); ++round) {
+    for (int round = 0;
+         round < mostRounds && !_Task.Asked.empty() && !IsSpoiltAgain() && (RunRound() || ReviveSteps(_Solid, _Progress));
+         ++round) {
     }
   } catch (const Standard_Failure&) {  // what has been sewn stays
   }
@@ -321,6 +324,7 @@ bool SolidRounderRun::RoundStretches() {
 void SolidRounderRun::GoOnWithStretches(RoundingPhase iFrom) {
   for (_Progress.Phase = iFrom;; _Progress.Phase = RoundingPhase::Stretches) {
     if (_Divider.ReviveStretches(_Progress.Phase == RoundingPhase::StretchesToCorners)) RunRounds();
+    if (_Faults) return;
     if (_Progress.Phase == RoundingPhase::Stretches) break;
   }
   _Divider.Rejoin();
@@ -328,17 +332,24 @@ void SolidRounderRun::GoOnWithStretches(RoundingPhase iFrom) {
 
 bool SolidRounderRun::TakeBackFaults(const SkinCheck& iFindFaults) {
   constexpr int mostTimes = 12;
+  _FindFaults = iFindFaults;
   for (int time = 0;; ++time) {
-    const std::optional<std::vector<gp_Pnt>> faults = iFindFaults(_Progress.Shape);
+    const std::optional<std::vector<gp_Pnt>> faults = _Faults ? std::exchange(_Faults, {}) : iFindFaults(_Progress.Shape);
     if (!faults) return true;
     if (time == mostTimes || !GoBackBefore(*faults)) return false;
   }
 }
 
+// What spoilt the skin at a place may do so again with other strips there: it is told at once, and not when all are sewn in.
+bool SolidRounderRun::IsSpoiltAgain() {
+  if (!_Faults && _FindFaults && _Sewing.Ways().IsSewnAtFaults()) _Faults = _FindFaults(_Progress.Shape);
+  return _Faults.has_value();
+}
+
 // Without the strips that are to blame: the edges beside the faults stay sharp, and the rounds go on from there. False where none
 // is.
 bool SolidRounderRun::GoBackBefore(const std::vector<gp_Pnt>& iFaults) {
-  const std::optional<WaysBack::Way> way = _Sewing.Ways().Take(iFaults);
+  const std::optional<WaysBack::Way> way = _Sewing.Ways().Take(iFaults, _FindFaults);
   if (!way) return false;
   _Sewing.GoBackTo(way->Before);
   const RoundingPhase phase = _Progress.Phase;
@@ -352,21 +363,28 @@ bool SolidRounderRun::GoBackBefore(const std::vector<gp_Pnt>& iFaults) {
       for (const TopoDS_Shape& origin : _Progress.OriginsOf(edge)) _Notes.Spoilers.Add(origin);
     }
   _Sewing.Read();
-  if (isOfStretches) {
-    RunRounds();
-    if (phase == RoundingPhase::StretchesToCorners) GoOnWithStretches(RoundingPhase::Stretches);
-    _Divider.Rejoin();
-    return true;
+  if (!isOfStretches) {
+    // Also those that weren't asked for: a turn is widened along the edges beside it.
+    _Progress.Refused.Unite(_Notes.Spoilers);
+    for (const RoundedSolid::Link& link : _Progress.Links)
+      if (!link.IsNew && _Notes.Spoilers.Contains(link.Origin)) _Progress.Refused.Add(link.Image);
+    _Progress.Phase = RoundingPhase::Rounds;
   }
-  // Also those that weren't asked for: a turn is widened along the edges beside it.
-  _Progress.Refused.Unite(_Notes.Spoilers);
-  for (const RoundedSolid::Link& link : _Progress.Links)
-    if (!link.IsNew && _Notes.Spoilers.Contains(link.Origin)) _Progress.Refused.Add(link.Image);
-  _Progress.Phase = RoundingPhase::Rounds;
-  if (phase == RoundingPhase::Ridges) return true;
-  RunAllRounds();
-  _Divider.Rejoin();
-  _Sewing.Read();
-  RoundRidges();
+  GoOnAfterFaults(phase);
   return true;
+}
+
+// As far as the skin isn't spoilt again.
+void SolidRounderRun::GoOnAfterFaults(RoundingPhase iPhase) {
+  if (iPhase == RoundingPhase::Ridges) return;
+  if (iPhase == RoundingPhase::Rounds) {
+    RunAllRounds();
+    if (_Faults) return;
+    _Divider.Rejoin();
+    _Sewing.Read();
+    return RoundRidges();
+  }
+  RunRounds();
+  if (iPhase == RoundingPhase::StretchesToCorners && !_Faults) GoOnWithStretches(RoundingPhase::Stretches);
+  if (!_Faults) _Divider.Rejoin();
 }

@@ -41,6 +41,8 @@ class SolidRounderRun {
   void RoundRidges(double iRadius);
   void GoOnWithStretches(RoundingPhase iFrom);
   bool GoBackBefore(const std::vector<gp_Pnt>& iFaults);
+  void GoOnAfterFaults(RoundingPhase iPhase);
+  bool IsSpoiltAgain();
 
   SharpSolid _Solid;
   RoundingTask _Task;
@@ -56,4 +58,6 @@ class SolidRounderRun {
   EdgeDivider _Divider;
   std::optional<RoundingProgress> _BeforeParts;  // before the first strip was parted
   bool _MayPart = true;
+  SkinCheck _FindFaults;                       // once the first rounds are done
+  std::optional<std::vector<gp_Pnt>> _Faults;  // that ended the rounds
 };

@@ -23,12 +23,12 @@ void WaysBack::Keep(const std::vector<StripCluster>& iClusters) {
 }
 
 // The strips at the place, or nearest to it, as they widen the faces that they end on; where several meet, the last ones.
-WaysBack::Blame WaysBack::FindBlame(const gp_Pnt& iPlace) const {
+WaysBack::Blame WaysBack::FindBlame(const gp_Pnt& iPlace, std::size_t iFrom, std::size_t iTo) const {
   constexpr double beside = 0.05;  // in radii: places come from triangles
   const TopoDS_Vertex place = BRepBuilderAPI_MakeVertex(iPlace);
   Blame blame{_Sewn.size()};
   double nearest = 1e300;
-  for (std::size_t k = _Sewn.size(); k-- > 0;)
+  for (std::size_t k = iTo; k-- > iFrom;)
     for (const SewnCluster& cluster : _Sewn[k].Clusters) {
       if (cluster.Box.IsOut(iPlace)) continue;
       const BRepExtrema_DistShapeShape distance(place, GatherShapes({cluster.Faces.begin(), cluster.Faces.end()}));
@@ -55,13 +55,50 @@ std::vector<TopoDS_Edge> WaysBack::FindEdgesToBlame(const SewnCluster& iCluster,
   return edges;
 }
 
-std::optional<WaysBack::Way> WaysBack::Take(const std::vector<gp_Pnt>& iFaults) {
+// The sewing that brought the first of these faults, of which those stay that came with it. A fault stays once it is there, so
+// that few of the solids between have to be looked at. The number of all sewings when the solid had it
+// before them.
+std::size_t WaysBack::FindSpoiling(std::vector<gp_Pnt>& ioFaults, const SkinCheck& iFindFaults) {
+  const double beside = _View.Task.SmallestRadius();
+  const auto findAlready = [&](std::size_t iSewing) {
+    std::vector<gp_Pnt> already;
+    const std::optional<std::vector<gp_Pnt>> faults = iFindFaults(_Sewn[iSewing].Before.Shape);
+    _Sewn[iSewing].IsSoundBefore = !faults;
+    if (faults)
+      std::ranges::copy_if(ioFaults, std::back_inserter(already), [&](const gp_Pnt& iFault) {
+        return std::ranges::any_of(*faults, [&](const gp_Pnt& iOther) { return iOther.Distance(iFault) < beside; });
+      });
+    return already;
+  };
+  std::size_t sound = 0, spoilt = _Sewn.size();
+  for (std::size_t k = 0; k < _Sewn.size(); ++k)
+    if (_Sewn[k].IsSoundBefore) sound = k;
+  if (sound == 0 && spoilt > 0 && !_Sewn[0].IsSoundBefore && !findAlready(0).empty()) return _Sewn.size();
+  while (spoilt - sound > 1) {
+    const std::size_t middle = (sound + spoilt) / 2;
+    std::vector<gp_Pnt> already = findAlready(middle);
+    if (already.empty()) {
+      sound = middle;
+    } else {
+      spoilt = middle;
+      ioFaults = std::move(already);
+    }
+  }
+  return sound;
+}
+
+std::optional<WaysBack::Way> WaysBack::Take(const std::vector<gp_Pnt>& iFaults, const SkinCheck& iFindFaults) {
+  if (iFaults.empty()) return {};  // the whole skin is one
+  std::vector<gp_Pnt> faults = iFaults;
+  const std::size_t spoiling = FindSpoiling(faults, iFindFaults);
+  if (spoiling == _Sewn.size()) return {};
   std::vector<std::pair<gp_Pnt, Blame>> blames;
   std::size_t first = _Sewn.size();
-  for (const gp_Pnt& fault : iFaults) {
+  for (const gp_Pnt& fault : faults) {
     const auto isKnown = [&](const auto& iOther) { return iOther.first.Distance(fault) < iOther.second.Of->Radius; };
     if (std::ranges::any_of(blames, isKnown)) continue;
-    const Blame blame = FindBlame(fault);
+    Blame blame = FindBlame(fault, spoiling, spoiling + 1);
+    if (!blame.Of) blame = FindBlame(fault, 0, _Sewn.size());
     if (!blame.Of) continue;
     blames.emplace_back(fault, blame);
     first = std::min(first, blame.Sewing);
@@ -81,9 +118,21 @@ std::optional<WaysBack::Way> WaysBack::Take(const std::vector<gp_Pnt>& iFaults) 
   first = std::size_t(std::ranges::find_if(_Sewn, isToBlame) - _Sewn.begin());
   way.Before = std::move(_Sewn[first].Before);
   _Sewn.erase(_Sewn.begin() + std::ptrdiff_t(first), _Sewn.end());
+  _Faults.insert(_Faults.end(), faults.begin(), faults.end());
+  _Known = first;
   return way;
+}
+
+bool WaysBack::IsSewnAtFaults() {
+  const auto isAtFault = [&](const SewnCluster& iCluster) {
+    return std::ranges::any_of(_Faults, [&](const gp_Pnt& iFault) { return !iCluster.Box.IsOut(iFault); });
+  };
+  bool isAny = false;
+  for (; _Known < _Sewn.size(); ++_Known) isAny = isAny || std::ranges::any_of(_Sewn[_Known].Clusters, isAtFault);
+  return isAny;
 }
 
 void WaysBack::ForgetBeyond(const RoundingProgress& iProgress) {
   std::erase_if(_Sewn, [&](const Sewing& iSewing) { return iSewing.Before.Strips.size() >= iProgress.Strips.size(); });
+  _Known = std::min(_Known, _Sewn.size());
 }

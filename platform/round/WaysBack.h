@@ -15,9 +15,14 @@ class WaysBack {
     RoundingProgress Before;
     std::vector<TopoDS_Edge> Spoilers;
   };
-  std::optional<Way> Take(const std::vector<gp_Pnt>& iFaults);
+  std::optional<Way> Take(const std::vector<gp_Pnt>& iFaults, const SkinCheck& iFindFaults);
+  // Whether strips came near places where others had spoilt the skin before, since this was asked last.
+  bool IsSewnAtFaults();
   void ForgetBeyond(const RoundingProgress& iProgress);
-  void Clear() { _Sewn.clear(); }
+  void Clear() {
+    _Sewn.clear();
+    _Known = 0;
+  }
 
  private:
   struct SewnCluster {
@@ -29,15 +34,19 @@ class WaysBack {
   struct Sewing {
     RoundingProgress Before;
     std::vector<SewnCluster> Clusters;
+    bool IsSoundBefore = false;  // as far as it was checked
   };
   struct Blame {
     std::size_t Sewing;
     const SewnCluster* Of = nullptr;
   };
-  Blame FindBlame(const gp_Pnt& iPlace) const;
+  std::size_t FindSpoiling(std::vector<gp_Pnt>& ioFaults, const SkinCheck& iFindFaults);
+  Blame FindBlame(const gp_Pnt& iPlace, std::size_t iFrom, std::size_t iTo) const;
   static std::vector<TopoDS_Edge> FindEdgesToBlame(const SewnCluster& iCluster, const gp_Pnt& iPlace);
 
   const RoundingView _View;
   const SharpSolid& _Solid;
   std::vector<Sewing> _Sewn;
+  std::vector<gp_Pnt> _Faults;  // that were taken back
+  std::size_t _Known = 0;       // sewings that were looked at for these
 };

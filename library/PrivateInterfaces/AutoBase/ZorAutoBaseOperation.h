@@ -71,7 +71,9 @@ class ZorBrindleTested ZorAutoBaseOperation : public ZorOracleObject {
   ZorPersistentBody* GetInputBody(bool iAllowNull) const;
   ZorPersistentBody* GetConstructionBody() const;
   ZorPersistentBody* GetResultBody() const { return _ResultBody; }  // null until something is sewn
-  void SetResultBody(ZorPersistentBody* iBody);                     // removes the one before, unless that is the input body
+  void SetResultBody(ZorPersistentBody* iBody);       // removes the one before, unless that is the input body, or held
+  void HoldResultBody() { _HeldBody = _ResultBody; }  // a way back
+  void ReleaseHeldBody();
   const ZorListPtrZorAutoBaseZone& GetZones() const { return _Zones; }
   bool IsClosedInputWithoutFreeBorders() const { return _ClosedInput && !_HasFreeBorders; }
   void DumpZones(ZorQelOutput& ioOutput);
@@ -101,7 +103,7 @@ class ZorBrindleTested ZorAutoBaseOperation : public ZorOracleObject {
   ZorAutoTool* _Tool = nullptr;
   std::unique_ptr<ZorAutoWorkBodyCreator> _WorkBodyCreator;
   ZorPersistentBody* _InputBody = nullptr;
-  ZorPersistentBody* _ResultBody = nullptr;
+  ZorPersistentBody *_ResultBody = nullptr, *_HeldBody = nullptr;
   ZorPersistentBody* _ConstructionBody = nullptr;
   bool _SewByConnectedGroups = false;
   ZorListPtrZorAutoBaseAtomicOperation _AtomicOperations;

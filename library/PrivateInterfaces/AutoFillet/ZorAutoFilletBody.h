@@ -56,6 +56,7 @@ class ZorBrindleTested ZorAutoFilletBody : public ZorAutoBaseOperation {
   void RollBallsAlongRest(ZorPersistentCellsJournal* ioJournal);
   ZorListPtrZorEdge FindSharpEdgesNow() const;
   // Walls thinner than two balls and gaps narrower than one, where no zone closed them: with one full round each.
+  void RoundSoundNarrowPlaces(ZorPersistentCellsJournal* ioJournal);
   void RoundNarrowPlaces(ZorPersistentCellsJournal* ioJournal);
   struct SharpEdges {
     ZorListPtrZorEdge Edges;

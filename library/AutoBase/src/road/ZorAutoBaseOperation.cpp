@@ -1,6 +1,7 @@
 #include "AutoBase/ZorAutoBaseOperation.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "AutoBase/ZorAUTOOPDEBUG.h"
 #include "AutoBase/ZorAutoBaseAtomicOperation.h"
@@ -158,9 +159,14 @@ ZorPersistentBody* Operation::GetConstructionBody() const {
 }
 
 void Operation::SetResultBody(ZorPersistentBody* iBody) {
-  if (_ResultBody && _ResultBody != iBody && _ResultBody != _InputBody)
+  if (_ResultBody && _ResultBody != iBody && _ResultBody != _InputBody && _ResultBody != _HeldBody)
     _ResultBody->GetPersistentCellFactory()->RemoveBody(_ResultBody);
   _ResultBody = iBody;
+}
+
+void Operation::ReleaseHeldBody() {
+  ZorPersistentBody* const held = std::exchange(_HeldBody, nullptr);
+  if (held && held != _ResultBody && held != _InputBody) held->GetPersistentCellFactory()->RemoveBody(held);
 }
 
 void Operation::DumpZones(ZorQelOutput& ioOutput) {

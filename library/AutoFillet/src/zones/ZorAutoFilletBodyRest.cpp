@@ -279,18 +279,27 @@ void Fillet::WarnOfMissingBlends() const {
   Oracle()->SendWarning(ZorDiagnoseCells(Oracle(), ZorErrors::TopOpInAutoFilletNoBlend_8152, named));
 }
 
+// They seldom spoil the skin, so that all are checked together, and one by one only where that finds something.
+void Fillet::RoundSoundNarrowPlaces(ZorPersistentCellsJournal* ioJournal) {
+  ZorPersistentBody* const before = GetResultBody();
+  HoldResultBody();
+  struct Release {
+    Fillet& Of;
+    ~Release() { Of.ReleaseHeldBody(); }
+  } const release{*this};
+  RoundNarrowPlaces(ioJournal);
+  if (GetResultBody() == before || _Tool->ChecksEachRound() ||
+      _Tool->FindFaults(*GetResultBody()->GetBody(Oracle()->RetrieveThreadContext())).empty())
+    return;
+  SetResultBody(before);
+  _Tool->SetChecksEachRound(true);
+  RoundNarrowPlaces(ioJournal);
+  _Tool->SetChecksEachRound(false);
+}
+
 void Fillet::RollBallsAlongRest(ZorPersistentCellsJournal* ioJournal) {
   const auto getStart = [&] { return GetResultBody() ? GetResultBody() : GetInputBody(false); };
-  const bool isFirst = !GetResultBody();
-  RoundNarrowPlaces(ioJournal);
-  // They seldom spoil the skin, so that all are checked together, and one by one only where that finds something.
-  if (isFirst && GetResultBody() && !_Tool->ChecksEachRound() &&
-      !_Tool->FindFaults(*GetResultBody()->GetBody(Oracle()->RetrieveThreadContext())).empty()) {
-    SetResultBody(nullptr);
-    _Tool->SetChecksEachRound(true);
-    RoundNarrowPlaces(ioJournal);
-    _Tool->SetChecksEachRound(false);
-  }
+  RoundSoundNarrowPlaces(ioJournal);
   ZorPersistentBody* const start = getStart();
   std::vector<RestEdge> rest = FindRest(start);
   std::erase_if(rest, [&](const RestEdge& edge) { return _EdgesWithoutRoom.Locate(edge.Edge) > 0; });
