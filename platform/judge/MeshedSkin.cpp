@@ -159,9 +159,12 @@ std::vector<MeshedSkin::Ridge> MeshedSkin::FindRidges() const {
   return ridges;
 }
 
-MeshedSkin::Foot MeshedSkin::FindFoot(const ZorMathPoint& iPoint, double iBound) const {
+MeshedSkin::Foot MeshedSkin::FindFoot(const ZorMathPoint& iPoint, double iBound, const ZorListPtr<ZorFace>& iLeftOut) const {
   ZorPolyFoot foot;
-  if (!_Tree->FindClosest(iPoint, iBound * iBound, foot)) return {iBound};
+  const auto isAsked = [&](int iTriangle) { return iLeftOut.Locate(_Layer.GetFace(iTriangle)) == 0; };
+  if (iLeftOut.Size() == 0 ? !_Tree->FindClosest(iPoint, iBound * iBound, foot)
+                           : !_Tree->FindClosest(iPoint, iBound * iBound, isAsked, foot))
+    return {iBound};
   return {std::sqrt(foot.SquareDistance), At(foot.Triangle, foot.Weight), ZorMathDirection(Across(foot.Triangle)), foot.Triangle};
 }
 

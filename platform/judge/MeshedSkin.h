@@ -50,7 +50,7 @@ class MeshedSkin {
     ZorMathVector Out = {};
     int Triangle = 0;
   };
-  Foot FindFoot(const ZorMathPoint& iPoint, double iBound = ZorMathInfinite) const;
+  Foot FindFoot(const ZorMathPoint& iPoint, double iBound = ZorMathInfinite, const ZorListPtr<ZorFace>& iLeftOut = {}) const;
   double GetDistance(const ZorMathPoint& iPoint, double iBound = ZorMathInfinite) const {
     return FindFoot(iPoint, iBound).Distance;
   }

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <optional>
 #include <ranges>
 #include <unordered_map>
@@ -23,15 +24,15 @@ class WaysOfFaces {
   }
   double Of(const ZorFace* iFace) const { return _Ways.at(iFace); }
   bool AreEqual() const { return _Most - _Least <= 1e-9 * Longest; }
-  // Whether a place is one that the skin passes on its way, or may.
-  bool Reach(const MeshedSkin& iOld, const ZorMathPoint& iPoint, double iSag) const {
+  // Whether a place is one that the skin passes on its way, or may. Some faces leave no skin.
+  bool Reach(const MeshedSkin& iOld, const ZorMathPoint& iPoint, double iSag, const ZorListPtr<ZorFace>& iGone) const {
     constexpr double farther = 1.04;  // what comes that near may be in the way, too
     const double most = farther * Longest - iSag;
     if (most <= 0) return false;
-    if (AreEqual()) return iOld.GetDistance(iPoint, most) < most;
+    if (AreEqual()) return iOld.FindFoot(iPoint, most, iGone).Distance < most;
     bool isReached = false;
-    iOld.VisitNear(iPoint, most, [&](const ZorFace* iFace, double iDistance) {
-      isReached = isReached || iDistance < farther * std::abs(Of(iFace)) - iSag;
+    iOld.VisitNear(iPoint, most, [&](ZorFace* iFace, double iDistance) {
+      isReached = isReached || (iDistance < farther * std::abs(Of(iFace)) - iSag && iGone.Locate(iFace) == 0);
     });
     return isReached;
   }
@@ -57,16 +58,127 @@ RidgeZone FindShiftedEdges(const MeshedSkin& iOld, const std::vector<WaysOfFaces
           }};
 }
 
-// Around edges whose faces go on until they meet; where three do, a little farther.
-RidgeZone FindMitresOfOffset(const MeshedSkin& iOld, const std::vector<WaysOfFaces>& iSkins, double iTolerance) {
+bool IsFlat(const ZorFace* iFace) { return dynamic_cast<ZorPlane*>(iFace->GetSurface()) != nullptr; }
+
+// Around edges whose faces go on until they meet; where three do, a little farther. Those of round ones may be left out where
+// the edge is so sharp that nobody expects the faces there.
+RidgeZone FindMitresOfOffset(const MeshedSkin& iOld, const std::vector<WaysOfFaces>& iSkins, double iTolerance,
+                             bool iHasSharpRound) {
   return {iOld, 0, [&](const MeshedSkin::Ridge& iRidge, double iTurn) {
             double way = 0;
             for (const WaysOfFaces& ways : iSkins)
               for (const ZorFace* face : iRidge.Faces) way = std::max(way, std::abs(ways.Of(face)));
-            constexpr double leastTurn = 0.05, farther = 1.25, leastCosine = 0.05;
-            return iTurn < leastTurn ? 0 : farther * way / std::max(leastCosine, std::cos(iTurn / 2)) + iTolerance;
+            constexpr double leastTurn = 0.05, farther = 1.25, leastCosine = 0.05, sharp = 2 * M_PI / 3;
+            const double turn = iHasSharpRound || std::ranges::all_of(iRidge.Faces, IsFlat) ? iTurn : std::min(iTurn, sharp);
+            return iTurn < leastTurn ? 0 : farther * way / std::max(leastCosine, std::cos(turn / 2)) + iTolerance;
           }};
 }
+
+// Openings beside which walls go on to the same surface as elsewhere. Where a face goes over into one smoothly its wall steps.
+ZorListPtr<ZorFace> FindSharpOpenings(const MeshedSkin& iOld, const ZorListPtr<ZorFace>& iOpenings) {
+  constexpr double smooth = 0.05;  // rad
+  ZorListPtr<ZorFace> sharp = iOpenings;
+  if (sharp.Size() == 0) return sharp;
+  for (const MeshedSkin::Ridge& ridge : iOld.FindRidges())
+    if (ridge.Normals[0].GetAngleTo(ridge.Normals[1]) < smooth &&
+        (iOpenings.Locate(ridge.Faces[0]) == 0) != (iOpenings.Locate(ridge.Faces[1]) == 0))
+      for (ZorFace* const face : ridge.Faces) sharp.Remove(face);
+  return sharp;
+}
+
+// Whether places of the old skin are found again where they had to go.
+class MovedPlaces {
+ public:
+  using Place = MeshedSkin::Place;
+  MovedPlaces(const MeshedSkin& iOld, const MeshedSkin& iNew, const ZorBody& iOldBody, const ZorBody& iNewBody,
+              const ZorAskedOffset& iAsked, const std::vector<WaysOfFaces>& iSkins, double iSag, double iTolerance)
+      : _Old(iOld),
+        _New(iNew),
+        _NewBody(iNewBody),
+        _Asked(iAsked),
+        _Skins(iSkins),
+        _Sag(iSag),
+        _Tolerance(iTolerance),
+        _WithoutSkin(FindSharpOpenings(iOld, iAsked.Openings)),
+        _AreFlat(std::ranges::all_of(iOldBody.GetCells<ZorFace>(), IsFlat)) {
+    if (!std::ranges::all_of(iSkins, &WaysOfFaces::AreEqual)) _Shifted.emplace(FindShiftedEdges(iOld, iSkins, iTolerance));
+  }
+  bool IsShifted(const Place& iPlace) const { return _Shifted && _Shifted->Holds(iPlace.Point); }
+  bool IsAsked(const Place& iPlace) const {
+    return _Asked.Openings.Locate(iPlace.Face) == 0 && _Asked.Removed.Locate(iPlace.Face) == 0 && !IsShifted(iPlace);
+  }
+
+  // How far the new skin is from there; 0 where it is there, or something is in the way.
+  double FindMiss(const Place& iPlace, const WaysOfFaces& iWays) const {
+    // Flat faces run on until they meet, which takes skin from those beside them.
+    const double way = iWays.Of(iPlace.Face), most = std::max((_AreFlat ? 0.4 : 0.1) * std::abs(way), _Sag);
+    const ZorMathPoint moved = iPlace.Point + way * iPlace.Out;
+    double far = _New.GetDistance(moved);
+    if (far <= std::max(most - _Sag, _Sag)) return 0;
+    // Something nearer may be in the way or leave a hair of room, and a thin wall ends before.
+    if (iWays.Reach(_Old, iPlace.Point + (_AreFlat ? 1.1 : 1.05) * way * iPlace.Out, _Sag, _WithoutSkin)) return 0;
+    if (way != 0 && _Old.IsInside(moved) != (way < 0)) return 0;
+    // So near that both meshes together may have made the difference: the skins themselves tell.
+    if (far <= most + _Tolerance) {
+      const ZorMathPoint exact = ZorFindNearestOnCell(iPlace.Face, iPlace.Point).Point + way * iPlace.Out;
+      far = ZorFindNearestOnBody(&_NewBody, exact, far + _Tolerance).Distance;
+    }
+    return far > most ? far : 0;
+  }
+
+  // Where others run on over a ridge they cover strips of a face, mostly too narrow for places all over the skin.
+  struct Strip {
+    double Area = 0, Farthest = 0;
+    Place Worst = {};
+  };
+  std::map<ZorFace*, Strip> FindStrips(double iStep, double iLongest) const {
+    std::map<ZorFace*, Strip> strips;
+    for (const MeshedSkin::Ridge& ridge : _New.FindRidges()) {
+      const ZorMathVector way = ridge.To - ridge.From;
+      const double length = way.Norm();
+      if (length == 0) continue;
+      const int pieces = 1 + static_cast<int>(length / iLongest);
+      for (int i = 0; i < pieces; i++)
+        for (const int side : {0, 1})
+          FollowStrip(ridge.From + (i + 0.5) / pieces * way, (side == 0 ? 1 : -1) / length * (way ^ ridge.Normals[side]),
+                      length / pieces, iStep, strips);
+    }
+    return strips;
+  }
+
+ private:
+  // From the border of a new face on over its surface, as long as it is missing there.
+  void FollowStrip(ZorMathPoint iPoint, ZorMathVector iBeyond, double iWidth, double iStep,
+                   std::map<ZorFace*, Strip>& ioStrips) const {
+    constexpr int mostSteps = 12;
+    constexpr double upright = 0.985;  // else the point lies over an edge
+    for (int i = 0; i < mostSteps; i++) {
+      iPoint = iPoint + iStep * iBeyond;
+      const MeshedSkin::Foot foot = _Old.FindFoot(iPoint, ZorMathInfinite, _WithoutSkin);
+      if (foot.Triangle == 0 || foot.Distance <= _Tolerance) return;
+      const double height = (iPoint - foot.Point) * foot.Out < 0 ? -foot.Distance : foot.Distance;
+      const Place place{foot.Point, (iPoint - foot.Point) / height, _Old.FindFacesAt(foot).front(), iWidth * iStep};
+      if (place.Out * foot.Out < upright || !IsAsked(place)) return;
+      double far = 0;
+      for (const WaysOfFaces& ways : _Skins)
+        if (std::abs(height - ways.Of(place.Face)) <= _Tolerance) far = std::max(far, FindMiss(place, ways));
+      if (far == 0) return;
+      Strip& strip = ioStrips[place.Face];
+      strip.Area += place.Area;
+      if (far > strip.Farthest) strip.Farthest = far, strip.Worst = place;
+      iBeyond = ZorMathDirection(iBeyond - (iBeyond * place.Out) * place.Out);
+    }
+  }
+
+  const MeshedSkin &_Old, &_New;
+  const ZorBody& _NewBody;
+  const ZorAskedOffset& _Asked;
+  const std::vector<WaysOfFaces>& _Skins;
+  const double _Sag, _Tolerance;
+  const ZorListPtr<ZorFace> _WithoutSkin;
+  const bool _AreFlat;
+  std::optional<RidgeZone> _Shifted;
+};
 
 }  // namespace
 
@@ -85,33 +197,18 @@ void SkinComparison::Judge(const ZorAskedOffset& iAsked) {
   JudgeSolid({false, isWallClosed ? 1 : 0});
   if (iAsked.IsRounded) return JudgeRounded(iAsked.Outer(_OldBody.GetCells<ZorFace>()[1]));
   if (!CanSeePlaces()) return;
-  const std::optional<RidgeZone> shifted =
-      std::ranges::all_of(skins, &WaysOfFaces::AreEqual) ? std::nullopt : std::optional(FindShiftedEdges(_Old, skins, tolerance));
-  const auto isShifted = [&](const Place& iPlace) { return shifted && shifted->Holds(iPlace.Point); };
-  std::optional<RidgeZone> mitres;  // few need them
-  // Flat faces run on until they meet, which takes skin from those beside them; beside openings walls end early.
-  const bool mayMiss = hasOpenings || std::ranges::all_of(_OldBody.GetCells<ZorFace>(), [](const ZorFace* iFace) {
-                         return dynamic_cast<ZorPlane*>(iFace->GetSurface()) != nullptr;
-                       });
-  const double mostMissing = mayMiss ? 0.4 : 0.1, depth = mayMiss ? 1.1 : 1.05;  // of the way
+  const MovedPlaces moved(_Old, _New, _OldBody, _NewBody, iAsked, skins, _Sag, tolerance);
+  for (const Place& place : _Old.Spread(_Size / 20, 5))
+    if (moved.IsAsked(place))
+      for (const WaysOfFaces& ways : skins)
+        if (const double far = moved.FindMiss(place, ways); far > 0)
+          Blame(ways.Of(place.Face) == 0 ? "skin is lost" : "skin hasn't moved", place, far);
+  constexpr double mostOfFace = 0.05, mostOfSize = 1. / 40;  // of what may be covered
+  for (const auto& [face, strip] : moved.FindStrips(0.25 * _Unit, _Size / 60))
+    if (strip.Area > std::min(mostOfFace * face->GetArea(), std::pow(mostOfSize * _Size, 2)))
+      Blame("skin is covered", strip.Worst, strip.Farthest);
 
-  for (const Place& place : _Old.Spread(_Size / 20, 5)) {
-    if (iAsked.Openings.Locate(place.Face) > 0 || iAsked.Removed.Locate(place.Face) > 0 || isShifted(place)) continue;
-    for (const WaysOfFaces& ways : skins) {
-      const double way = ways.Of(place.Face);
-      const ZorMathPoint moved = place.Point + way * place.Out;
-      double far = _New.GetDistance(moved);
-      const double most = mostMissing * std::abs(way) + _Sag;
-      if (far <= most) continue;
-      // So near that both meshes together may have made the difference: the new skin itself tells.
-      if (far <= most + tolerance) far = ZorFindNearestOnBody(&_NewBody, moved, far + tolerance).Distance;
-      if (far <= most) continue;
-      // Something nearer may be in the way or leave a hair of room, and a thin wall ends before.
-      if (ways.Reach(_Old, place.Point + depth * way * place.Out, _Sag)) continue;
-      if (way == 0 || _Old.IsInside(moved) == (way < 0)) Blame(way == 0 ? "skin is lost" : "skin hasn't moved", place, far);
-    }
-  }
-
+  std::optional<RidgeZone> mitres, sharpMitres;  // few need them
   const bool isOneWay = skins.size() == 1 && skins.front().AreEqual() && iAsked.Removed.Size() == 0;
   for (const Place& place : _New.Spread(_Size / 20, 5)) {
     const MeshedSkin::Foot foot = _Old.FindFoot(place.Point);
@@ -127,11 +224,16 @@ void SkinComparison::Judge(const ZorAskedOffset& iAsked) {
       nearest = std::max(nearest, least);
       farthest = std::max(farthest, ways.Longest);
     }
-    if (isRight || isShifted(place)) continue;
+    if (isRight || moved.IsShifted(place)) continue;
     if (foot.Distance < nearest && !hasOpenings) Blame("new skin is too near", place, nearest - foot.Distance);
     if (foot.Distance <= farthest) continue;
-    if (!mitres) mitres = FindMitresOfOffset(_Old, skins, tolerance);
-    if (!mitres->Holds(place.Point)) Blame("new skin is too far", place, foot.Distance - farthest);
+    if (!mitres) mitres = FindMitresOfOffset(_Old, skins, tolerance, false);
+    if (mitres->Holds(place.Point)) continue;
+    if (!sharpMitres) sharpMitres = FindMitresOfOffset(_Old, skins, tolerance, true);
+    if (sharpMitres->Holds(place.Point))
+      _RunsFar = true;
+    else
+      Blame("new skin is too far", place, foot.Distance - farthest);
   }
 }
 

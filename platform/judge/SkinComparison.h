@@ -44,4 +44,5 @@ class SkinComparison {
   MeshedSkin _New;
   std::vector<ZorSkinFault> _Faults;
   ZorListPtr<ZorFace> _Covered;
+  bool _RunsFar = false;
 };

@@ -59,7 +59,8 @@ struct ZorSkinFault {
 // What the comparison tells besides.
 struct ZorSkinFindings {
   ZorListPtr<ZorFace>
-      Covered;  // faces before a draft that it has covered deeper than walls lean, as it has filled the space there
+      Covered;           // faces before a draft that it has covered deeper than walls lean, as it has filled the space there
+  bool RunsFar = false;  // round faces go on until they meet, from an edge so sharp that a ball could rather roll round it
   std::optional<double> Growth = std::nullopt;  // of the volume; not known where a skin has no mesh all over
 };
 

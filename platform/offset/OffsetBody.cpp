@@ -127,7 +127,8 @@ static MovedFacesResult OffsetTraced(const ZorBody* iBody, const FaceMoves& iMov
   if (std::ranges::any_of(FacesIn(ShapeOf(iBody)), [&](const TopoDS_Face& iFace) { return iMoves.Offset(iFace) == 0; }))
     moves.Judge = nullptr;
   try {
-    MovedFacesResult traced = TraceMovedFaces(iBody, moves, false);
+    MovedFacesResult traced = TraceMovedFaces(iBody, iMoves, false);
+    traced.TakesSkin = traced.TakesSkin && moves.Judge;
     JudgeOffset(iBody, moves, traced, AnyVolume);
     return traced;
   } catch (const Standard_Failure&) {  // of the engine's check
@@ -239,6 +240,10 @@ static MovedFacesResult OffsetEvenly(const ZorBody* iBody, const FaceMoves& iMov
   const MovedFacesResult moved = MoveFaces(ShapeOf(iBody), iMoves);
   MovedFacesResult own = moved;
   JudgeOffset(iBody, iMoves, own);
+  if (own.RunsFar && !own.Shape.IsNull() && !iMoves.IsTrial) {
+    const MovedFacesResult traced = OffsetTraced(iBody, iMoves);
+    return traced.Shape.IsNull() || traced.RunsFar || traced.TakesSkin ? own : traced;
+  }
   if (!own.Shape.IsNull() || iMoves.IsTrial) return own;
   if (iBody->GetDimension() == 3) {
     if (!iMoves.IsPart)

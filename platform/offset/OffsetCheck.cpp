@@ -162,6 +162,7 @@ void JudgeOffset(const ZorBody* iBody, const FaceMoves& iMoves, MovedFacesResult
     return refuse("too near", near);
   const ZorSkinFindings skins = JudgeSkin(iBody, iMoves, ioResult);
   if (ioResult.Shape.IsNull()) return;
+  ioResult.RunsFar = skins.RunsFar;
   if (isClosed && iVolumeSlack < 1 && !HasSweptVolume(old, iMoves, ioResult, iVolumeSlack, skins.Growth))
     refuse("volume", FacesIn(old));
 }

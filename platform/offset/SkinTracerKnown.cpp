@@ -131,20 +131,30 @@ std::optional<SkinTracer::Node> SkinTracer::MakeNodeWith(const std::vector<Exit>
 }
 
 void SkinTracer::ReadKnownEdges(const MovedSkin& iKnown, const std::set<int>& iDoubtful, bool iIsStrict, KnownEdges& oEdges) {
+  std::set<int> corners, rounded;  // of ridges round which a ball rolls now, and the faces there
+  for (const auto& [ridge, pipe] : _Roundings.OfEdges)
+    for (const int end : iKnown.Edges[ridge].Ends) {
+      corners.insert(end);
+      for (const int face : iKnown.FacesAt(end)) rounded.insert(face);
+    }
+  const std::ptrdiff_t old = std::ssize(_Skin.Faces) - std::ssize(_Roundings.OfEdges) - std::ssize(_Roundings.OfVertices);
   for (int number = 0; number < std::ssize(iKnown.Edges); number++) {
     ZorGoOn();
     if (IsTooLong()) return;
     const MovedEdge& edge = iKnown.Edges[number];
     if (edge.IsDead || edge.IsPole || edge.IsFree()) continue;
     const int first = edge.Sides[0].Face, second = edge.Sides[1].Face;
-    const bool isKnown = std::max(first, second) < std::ssize(_Skin.Faces);
+    const bool isKnown = std::max(first, second) < old && !_Roundings.OfEdges.contains(number);
     if (isKnown && _Free.SheetOf(first) == _Free.SheetOf(second)) continue;
     for (const int end : edge.Ends) oEdges.AtVertices[end].push_back(number);
+    if (corners.contains(edge.Ends[0]) || corners.contains(edge.Ends[1])) continue;
     if (!isKnown || iKnown.Faces[first].IsVanishing || iKnown.Faces[second].IsVanishing ||
         std::ranges::any_of(edge.Ends, [&](int iEnd) { return iKnown.Misses(iEnd); }))
       continue;
     const std::optional<Path> path = ReadKnown(iKnown, number);
-    if (!path || ((iDoubtful.contains(first) || iDoubtful.contains(second)) && IsWrong(*path, iIsStrict))) continue;
+    if (!path || ((rounded.contains(first) || rounded.contains(second)) && IsWrong(*path, true)) ||
+        ((iDoubtful.contains(first) || iDoubtful.contains(second)) && IsWrong(*path, iIsStrict)))
+      continue;
     oEdges.Paths[number] = static_cast<int>(_Paths.size());
     _Paths.push_back(*path);
   }

@@ -61,10 +61,18 @@ MovedFacesResult MendMovedFaces(const ZorBody* iSolid, const FaceMoves& iMoves, 
   for (int face = 0; face < std::ssize(iKnown.Faces); face++)
     if (std::ranges::any_of(iDoubtful, [&](const TopoDS_Face& iFace) { return iFace.IsSame(iKnown.Faces[face].Old); }))
       doubtful.insert(face);
-  SkinTracer tracer(iSolid, iMoves, SkinTracer::RoundCorners::None, 1);
-  tracer.Adopt(iKnown, doubtful, iIsStrict);
-  if (tracer.IsTooLong()) return {};
-  MovedFacesResult mended = tracer.Run();
-  mended.TakesSkin = iMoves.Judge && !tracer.GetTakingRidges().empty();
-  return mended;
+  // A ball rolls round ridges over which faces would take skin, as long as edges are found then, too.
+  MovedFacesResult mended;
+  for (std::set<int> taking;;) {
+    SkinTracer tracer(iSolid, iMoves, SkinTracer::RoundCorners::None, 1, taking);
+    tracer.Adopt(iKnown, doubtful, iIsStrict);
+    if (tracer.IsTooLong()) return mended;
+    MovedFacesResult next = tracer.Run();
+    if (!taking.empty() && next.Shape.IsNull()) return mended;
+    mended = next;
+    const std::size_t known = taking.size();
+    taking.insert(tracer.GetTakingRidges().begin(), tracer.GetTakingRidges().end());
+    mended.TakesSkin = iMoves.Judge && !tracer.GetTakingRidges().empty();
+    if (!mended.TakesSkin || taking.size() == known) return mended;
+  }
 }

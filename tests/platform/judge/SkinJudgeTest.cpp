@@ -216,6 +216,18 @@ TEST(SkinJudge, Offsets) {
                   {"walls farther than the top", block, MakeCentredBox(48, 0, 22), ZorAskedOffset{withWalls}, {}}});
 }
 
+// A plate on a thin tube that vanishes as all faces move inwards: the plate's bottom has gone on over the edge that it had with
+// the tube, and covers a strip of the hole's wall.
+TEST(SkinJudge, OffsetsThatCoverStripsOfOtherFaces) {
+  const TestFactory factory = MakeFactory();
+  const TopoDS_Shape plate = Fuse(MakeBox({-10, -10, 0}, {10, 10, 10}), MakeCylinder({0, 0, -4}, 2.4, 5));
+  ExpectVerdicts(factory.get(), {{"a strip of the hole",
+                                  Cut(plate, MakeCylinder({0, 0, -5}, 1.5, 20)),
+                                  Cut(MakeBox({-9.5, -9.5, 0.5}, {9.5, 9.5, 9.5}), MakeCylinder({0, 0, -5}, 2, 20)),
+                                  Move(-0.5),
+                                  {"skin is covered"}}});
+}
+
 // What triangles cut off round surfaces is made up for.
 TEST(SkinJudge, MeasuresGrowth) {
   const TestFactory factory = MakeFactory();

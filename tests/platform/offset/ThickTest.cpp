@@ -10,10 +10,12 @@
 #include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepBuilderAPI_Sewing.hxx>
+#include <BRepClass3d_SolidClassifier.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRepLib.hxx>
 #include <BRepOffsetAPI_ThruSections.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
+#include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
@@ -144,6 +146,16 @@ TEST_F(Thick, FilletsOutliveWhatStoodOnThem) {
     EXPECT_TRUE(IsValid(ZorGetShapeOfBody(moved)));
     EXPECT_NEAR(VolumeOf(moved), volume, 1e-4 * volume);
   }
+}
+
+// Where a barrel lies on a plate they part from an edge so sharp that both would go on far into the matter: a ball rolls round
+// it.
+TEST_F(Thick, RoundFacesDontRunOnFarFromSharpEdges) {
+  const TopoDS_Shape barrel = BRepPrimAPI_MakeCylinder(gp_Ax2({-3, 0, 14}, gp_Dir(1, 0, 0)), 4.5, 6).Shape();
+  const TopoDS_Shape moved = ZorGetShapeOfBody(Offset(Enter(Fuse(MakeBox({-10, -10, 0}, {10, 10, 10}), barrel)), -0.2));
+  EXPECT_TRUE(IsValid(moved));
+  const gp_Pnt kept(0, 1.75, 9.95);  // 0.3 from the edge, but beyond the plane and the cylinder that have moved
+  EXPECT_EQ(BRepClass3d_SolidClassifier(moved, kept, 1e-7).State(), TopAbs_IN);
 }
 
 // A notch that comes nearer to the far side than twice the offset parts the plate: the border of its bottom and top crosses
