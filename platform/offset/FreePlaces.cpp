@@ -272,6 +272,7 @@ std::optional<FreePlaces::Cover> FreePlaces::CoverOfRidge(const Border& iBorder,
   if (iBorder.Rounding >= 0) return Cover{HeightOver(iBorder.Rounding, iPoint), iBorder.Rounding};
   const double heights[2] = {HeightOver(iBorder.Faces[0], iPoint), HeightOver(iBorder.Faces[1], iPoint)};
   const int decides = heights[0] >= heights[1] ? 0 : 1;
+  if (heights[decides] < -_Faces[iBorder.Faces[decides]].Way - _Slack) return {};  // where both have bent away from the ridge
   return Cover{heights[decides], iBorder.Faces[decides]};
 }
 
@@ -377,10 +378,11 @@ bool FreePlaces::IsOnRightSide(const ZorMathPoint& iPoint) const {
   return Measure(own, point, place).Value + _Faces[own].Way >= -_Slack;
 }
 
-// The two sides of a wall that meet leave nothing.
-bool FreePlaces::IsOpposite(int iFace, const gp_XYZ& iPoint, const gp_XYZ& iNormal) const {
+// The two sides of a wall that meet leave nothing. Where it has no thickness to begin with, they go away from each other.
+bool FreePlaces::MeetsOpposite(int iFace, const gp_XYZ& iPoint, const gp_XYZ& iNormal) const {
   gp_XY place = StartFor(iFace, iPoint);
-  return Measure(iFace, iPoint, place).Normal * iNormal < OppositeSheets;
+  const Height height = Measure(iFace, iPoint, place);
+  return height.Normal * iNormal < OppositeSheets && height.Value > -_Faces[iFace].Way - _Slack;
 }
 
 std::optional<int> FreePlaces::CoverOfFace(int iFace, const ZorBodyPlace& iNearest, const gp_XYZ& iPoint,
@@ -388,7 +390,7 @@ std::optional<int> FreePlaces::CoverOfFace(int iFace, const ZorBodyPlace& iNeare
   const Face& face = _Faces[iFace];
   if (iNearest.Distance > face.Way - _Slack) {  // it just touches
     if (iNearest.Cell->GetDimension() < 2) return {};
-    return IsOpposite(iFace, iPoint, iNormal) ? std::optional(iFace) : std::nullopt;
+    return MeetsOpposite(iFace, iPoint, iNormal) ? std::optional(iFace) : std::nullopt;
   }
   const auto number = _Numbers.find(iNearest.Cell);
   if (iNearest.Cell->GetDimension() == 2 || number == _Numbers.end()) return iFace;
@@ -451,7 +453,7 @@ int FreePlaces::FindCover(const gp_XYZ& iPoint, const gp_XYZ& iNormal) const {
   });
   if (cover >= 0) return cover;
   VisitCoversOfRidges(iPoint, [&](const Cover& iCover, int) {
-    if (iCover.Value < -_Slack || (iCover.Value < _Slack && IsOpposite(iCover.Face, iPoint, iNormal))) cover = iCover.Face;
+    if (iCover.Value < -_Slack || (iCover.Value < _Slack && MeetsOpposite(iCover.Face, iPoint, iNormal))) cover = iCover.Face;
     return cover >= 0;
   });
   return cover;

@@ -112,7 +112,7 @@ class FreePlaces {
   std::optional<Cover> CoverOfCorner(const Corner& iCorner, const gp_XYZ& iPoint) const;
   bool IsOverCorner(const Corner& iCorner, const gp_XYZ& iPoint) const;
   Answer FindOwner(int iSheet, const gp_XYZ& iPoint) const;
-  bool IsOpposite(int iFace, const gp_XYZ& iPoint, const gp_XYZ& iNormal) const;
+  bool MeetsOpposite(int iFace, const gp_XYZ& iPoint, const gp_XYZ& iNormal) const;
   bool IsOnRightSide(const ZorMathPoint& iPoint) const;
   bool RunsOnTo(int iFace, const gp_XYZ& iPoint) const;
   int FindCover(const gp_XYZ& iPoint, const gp_XYZ& iNormal) const;

@@ -49,8 +49,8 @@ bool MovedEdgeShape::Run() {
       FitCubics(!isElementary);
       if (MeasureGap() < _Skin._Moves.Tolerance / 10) break;
     }
-  Gap = MeasureGap();
-  if (Gap > LeastGap) Gap = 2 * Gap + LeastGap;  // it was sampled
+  const double sampled = MeasureGap();  // between the places looked at it may be larger
+  Gap = sampled > LeastGap / 2 ? 2 * sampled + LeastGap : LeastGap;
   First = _Samples.front().Param;
   Last = _Samples.back().Param;
   return true;
@@ -270,7 +270,7 @@ double MovedEdgeShape::DistanceTo(int iSide, double iParam, const gp_XY& iStart)
 }
 
 double MovedEdgeShape::MeasureGap() const {
-  double gap = LeastGap;
+  double gap = 0;
   for (std::size_t i = 0; i + 1 < _Samples.size(); i++)
     for (const double ratio : {0., 0.2, 0.5, 0.8, 1.})
       for (const int side : {0, 1})

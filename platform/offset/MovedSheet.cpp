@@ -54,13 +54,24 @@ double ShiftNextTo(double iValue, double iOther, double iPeriod) {
   return iPeriod > 0 ? iValue + iPeriod * std::round((iOther - iValue) / iPeriod) : iValue;
 }
 
-// Newton steps towards the nearest point of a free-form surface, within its limits.
+// Newton steps towards the nearest point of a free-form surface, within its limits. A step that leads away from it was too long.
 void RefineFoot(const GeomAdaptor_Surface& iSurface, const gp_XYZ& iPoint, const ParamBox& iLimits, double& ioU, double& ioV) {
+  constexpr double farther = 1 + 1e-9;
+  double lastU = ioU, lastV = ioV, last = 1e100;
   for (int round = 0; round < 20; round++) {
     gp_Pnt value;
     gp_Vec du, dv, duu, dvv, duv;
     iSurface.D2(ioU, ioV, value, du, dv, duu, dvv, duv);
     const gp_Vec gap(value.XYZ() - iPoint);
+    if (const double distance = gap.Magnitude(); distance > farther * last) {
+      ioU = (ioU + lastU) / 2;
+      ioV = (ioV + lastV) / 2;
+      continue;
+    } else {
+      last = distance;
+      lastU = ioU;
+      lastV = ioV;
+    }
     const double slopeU = gap * du, slopeV = gap * dv;
     double uu = du * du + gap * duu, uv = du * dv + gap * duv, vv = dv * dv + gap * dvv, determinant = uu * vv - uv * uv;
     if (uu <= 0 || determinant <= 1e-6 * uu * std::abs(vv)) {  // no minimum near by: without the curvature

@@ -107,6 +107,7 @@ class MovedSkin {
   std::vector<MovedEdge> Edges;
   std::vector<MovedVertex> Vertices;
 
+  gp_XYZ FindWayInto(int iEdge, int iSide, double iRatio) const;  // that side's face, from the unmoved edge
   // The same for other cells, whose guides run where they will lie.
   TopoDS_Shape Run(std::vector<MovedFace> iFaces, std::vector<MovedEdge> iEdges, std::vector<MovedVertex> iVertices);
 
@@ -143,7 +144,6 @@ class MovedSkin {
   Station FindStation(const MovedEdge& iEdge, double iParam, const Station* iStart = nullptr) const;
   void Solve(int iVertex);
   gp_XYZ FindWayOut(int iVertex) const;
-  gp_XYZ FindWayInto(int iEdge, int iSide, double iRatio) const;  // that side's face, from the unmoved edge
   std::optional<gp_XYZ> FindWayAcross(const MovedEdge& iEdge, double iRatio,
                                       const std::function<double(const gp_XYZ&)>& iDistance) const;
   void Refine(int iVertex);

@@ -35,7 +35,7 @@ class RoundedSkin {
     const MovedEdge edge = _Skin.Edges[iEdge];
     const double way = std::abs(SheetOf(edge, 0).Move);
     const gp_XYZ middle = edge.Curve->Value((edge.First + edge.Last) / 2).XYZ();
-    const gp_XYZ out = (NormalOf(edge, 0, 0.5) + NormalOf(edge, 1, 0.5)).Normalized() * _Towards;
+    const gp_XYZ out = FindWayOut(iEdge, 0.5);
     double radius = way / 2;
     MovedFace face;
     if (const auto line = Handle(Geom_Line)::DownCast(BasisOf(edge.Curve)); !line.IsNull()) {
@@ -46,7 +46,7 @@ class RoundedSkin {
       radius = std::min(radius, own.Radius() / 2);
       const gp_Dir back(own.Location().XYZ() - middle);
       face.Sheet.Set(new Geom_ToroidalSurface(gp_Ax3(own.Location(), own.Axis().Direction(), back), own.Radius(), radius));
-    } else if (const Handle(Geom_Surface) pipe = SweepPipe(edge, radius); !pipe.IsNull()) {
+    } else if (const Handle(Geom_Surface) pipe = SweepPipe(iEdge, radius); !pipe.IsNull()) {
       face.Sheet.Set(pipe);
     } else {
       return false;
@@ -66,6 +66,31 @@ class RoundedSkin {
     return true;
   }
 
+  // Where the poles of a ball lie farthest from what its face takes.
+  gp_XYZ FindPoles(int iVertex, const std::vector<int>& iRidges, const gp_XYZ& iOut) const {
+    constexpr int turns = 12;
+    const gp_XYZ across = (iOut ^ (std::abs(iOut.Z()) < 0.9 * iOut.Modulus() ? gp_XYZ(0, 0, 1) : gp_XYZ(1, 0, 0))).Normalized();
+    const gp_XYZ other = (iOut ^ across).Normalized();
+    gp_XYZ best = across;
+    double least = 1;
+    for (int turn = 0; turn < turns; turn++) {
+      const double angle = M_PI * turn / turns;
+      const gp_XYZ poles = across * std::cos(angle) + other * std::sin(angle);
+      double nearest = 0;
+      for (const int ridge : iRidges)
+        for (const double part : {0., 0.25, 0.5, 0.75, 1.}) {
+          const double end = EndOf(ridge, iVertex);
+          const gp_XYZ arm = NormalOf(_Skin.Edges[ridge], 0, end) * (1 - part) + NormalOf(_Skin.Edges[ridge], 1, end) * part;
+          nearest = std::max(nearest, std::abs(arm * poles) / std::max(arm.Modulus(), 1e-9));
+        }
+      if (nearest < least) {
+        least = nearest;
+        best = poles;
+      }
+    }
+    return best;
+  }
+
   // Ridges that go on from each other have no ball between them.
   void RoundVertex(int iVertex, const std::vector<int>& iRidges) {
     constexpr double straightOn = -0.9999;
@@ -75,16 +100,12 @@ class RoundedSkin {
           return AddArc(iRidges[i], iVertex, _Roundings.OfEdges.at(iRidges[j]));
     const gp_XYZ centre = _Skin.Vertices[iVertex].Old;
     gp_XYZ out;
-    double way = 0;
-    for (const int number : iRidges)
-      for (const int side : {0, 1}) {
-        out += NormalOf(_Skin.Edges[number], side, EndOf(number, iVertex)) * _Towards;
-        way = std::abs(SheetOf(_Skin.Edges[number], side).Move);
-      }
+    for (const int ridge : iRidges) out += FindWayOut(ridge, EndOf(ridge, iVertex));
+    const double way = std::abs(SheetOf(_Skin.Edges[iRidges.front()], 0).Move);
     if (out.Modulus() < 0.1) return;
-    const gp_XYZ aside = std::abs(out.Z()) < 0.9 * out.Modulus() ? gp_XYZ(0, 0, 1) : gp_XYZ(1, 0, 0);
     MovedFace face;
-    face.Sheet.Set(new Geom_SphericalSurface(gp_Ax3(gp_Pnt(centre), gp_Dir(out ^ aside), gp_Dir(out)), way / 2));
+    const gp_Ax3 frame(gp_Pnt(centre), gp_Dir(FindPoles(iVertex, iRidges, out)), gp_Dir(out));
+    face.Sheet.Set(new Geom_SphericalSurface(frame, way / 2));
     Add(face, way, way / 2, centre, out.Normalized());
     const int ball = _Roundings.OfVertices[iVertex] = static_cast<int>(_Skin.Faces.size()) - 1;
     for (const int number : iRidges) AddArc(number, iVertex, ball);
@@ -97,33 +118,41 @@ class RoundedSkin {
   gp_XYZ NormalOf(const MovedEdge& iEdge, int iSide, double iRatio) const {
     return SheetOf(iEdge, iSide).Normal(iEdge.Sides[iSide].At(iRatio));
   }
+  // Between the normals, also where the faces lie back to back.
+  gp_XYZ FindWayOut(int iEdge, double iRatio) const {
+    gp_XYZ out;
+    for (const int side : {0, 1})
+      out += NormalOf(_Skin.Edges[iEdge], side, iRatio) * _Towards - _Skin.FindWayInto(iEdge, side, iRatio);
+    return out.Normalized();
+  }
   double EndOf(int iEdge, int iVertex) const { return _Skin.Edges[iEdge].Ends[0] == iVertex ? 0 : 1; }
 
-  // Along a free-form curve, a little beyond its ends, and wide enough for all that can lie over its ridge. Its sections don't
-  // turn round the curve. Its radius becomes smaller where it would fold as the curve bends more tightly; where it folds once
-  // moved it is nearer to other places.
-  Handle(Geom_Surface) SweepPipe(const MovedEdge& iEdge, double& ioRadius) const {
-    struct Section {
-      double Param;
-      gp_XYZ Centre, Slope, Tangent, Turn;  // the turn is the tangent's slope
-      gp_XYZ Out;
-    };
-    constexpr int steps = 64;
-    const double span = iEdge.Last - iEdge.First;
+  struct Section {  // of a pipe along a curve
+    double Param;
+    gp_XYZ Centre, Slope, Tangent, Turn;  // the turn is the tangent's slope
+    gp_XYZ Out;                           // that doesn't turn round the curve
+    double Middle = 0, MiddleSlope = 0;   // angle from there to between the ridge's faces
+    gp_XYZ ArmAt(double iAngle) const { return Out * std::cos(Middle + iAngle) + (Tangent ^ Out) * std::sin(Middle + iAngle); }
+  };
+
+  // The first and last one lie beyond its ends. None where the curve stands still.
+  std::vector<Section> SpreadSections(int iEdge, int iSteps, double iBeyond) const {
+    const MovedEdge& edge = _Skin.Edges[iEdge];
+    const double span = edge.Last - edge.First;
     std::vector<Section> sections;
-    for (int i = -1; i <= steps + 1; i++) {
-      const double inside = iEdge.First + span * std::clamp(i, 0, steps) / steps;
+    for (int i = -1; i <= iSteps + 1; i++) {
+      const double inside = edge.First + span * std::clamp(i, 0, iSteps) / iSteps;
       gp_Pnt point;
       gp_Vec slope, bend;
-      iEdge.Curve->D2(inside, point, slope, bend);
+      edge.Curve->D2(inside, point, slope, bend);
       const double speed = slope.Magnitude();
       if (speed < 1e-9) return {};
-      const double beyond = (i < 0 ? -1 : i > steps ? 1 : 0) * ioRadius / speed;
+      const double beyond = (i < 0 ? -1 : i > iSteps ? 1 : 0) * iBeyond / speed;
       const gp_XYZ tangent = slope.XYZ() / speed;
       const gp_XYZ turn = beyond == 0 ? (bend.XYZ() - tangent * (bend.XYZ() * tangent)) / speed : gp_XYZ();
       sections.push_back({inside + beyond, point.XYZ() + slope.XYZ() * beyond, slope.XYZ(), tangent, turn, {}});
     }
-    gp_XYZ out = (NormalOf(iEdge, 0, 0) + NormalOf(iEdge, 1, 0)) * _Towards;
+    gp_XYZ out = FindWayOut(iEdge, 0);
     for (std::size_t i = 0; i < sections.size(); i++) {
       if (i > 0) {  // reflected twice it has turned no more than it had to
         const gp_XYZ way = sections[i].Centre - sections[i - 1].Centre;
@@ -137,27 +166,59 @@ class RoundedSkin {
       if (out.Modulus() < 1e-3) return {};
       sections[i].Out = out = out.Normalized();
     }
-    constexpr double widest = 0.46 * M_PI;          // to each side: one arc, since moved surfaces have to be smooth
-    constexpr double tightest = 0.6, least = 0.02;  // of the bend's radius, of what was wanted
-    const double wanted = ioRadius;
-    for (const Section& section : sections)
-      for (const double angle : {-widest, -widest / 2, 0., widest / 2, widest}) {
-        const gp_XYZ arm = section.Out * std::cos(angle) + (section.Tangent ^ section.Out) * std::sin(angle);
-        if (const double turn = arm * section.Turn; ioRadius * turn > tightest * section.Slope.Modulus())
-          ioRadius = tightest * section.Slope.Modulus() / turn;
-      }
-    if (ioRadius < least * wanted) return {};
-    TColgp_Array2OfPnt poles(1, 3, 1, 2 * static_cast<int>(sections.size()));
+    for (std::size_t i = 0; i < sections.size(); i++) {
+      Section& section = sections[i];
+      const double ratio = std::clamp((section.Param - edge.First) / span, 0., 1.);
+      const gp_XYZ middle = FindWayOut(iEdge, ratio);
+      section.Middle = std::atan2(middle * (section.Tangent ^ section.Out), middle * section.Out);
+      if (i > 0) section.Middle += 2 * M_PI * std::round((sections[i - 1].Middle - section.Middle) / (2 * M_PI));
+    }
+    for (std::size_t i = 1; i + 1 < sections.size(); i++)
+      sections[i].MiddleSlope =
+          (sections[i + 1].Middle - sections[i - 1].Middle) / (sections[i + 1].Param - sections[i - 1].Param);
+    return sections;
+  }
+
+  // How far the pipe goes to each side of its middle so that all that can lie over its ridge has place on it.
+  double FindWidth(const MovedEdge& iEdge, const std::vector<Section>& iSections) const {
+    constexpr double margin = 0.05 * M_PI, widest = 0.58 * M_PI;  // one arc, since moved surfaces have to be smooth
+    double width = 0;
+    for (const Section& section : iSections) {
+      const double ratio = std::clamp((section.Param - iEdge.First) / (iEdge.Last - iEdge.First), 0., 1.);
+      width = std::max(width, std::acos(std::clamp(NormalOf(iEdge, 0, ratio) * NormalOf(iEdge, 1, ratio), -1., 1.)) / 2);
+    }
+    return std::min(width + margin, widest);
+  }
+
+  // Smaller where it would fold as the curve bends more tightly; where it folds once moved it is nearer to other places.
+  static double LimitRadius(const std::vector<Section>& iSections, double iWidth, double iRadius) {
+    constexpr double tightest = 0.6;  // of the bend's radius
+    for (const Section& section : iSections)
+      for (const double part : {-1., -0.5, 0., 0.5, 1.})
+        if (const double turn = section.ArmAt(part * iWidth) * section.Turn; iRadius * turn > tightest * section.Slope.Modulus())
+          iRadius = tightest * section.Slope.Modulus() / turn;
+    return iRadius;
+  }
+
+  static Handle(Geom_BSplineSurface) MakePipe(const std::vector<Section>& iSections, double iWidth, double iRadius) {
+    constexpr int rows = 4;  // of an arc that may take more than half a turn
+    TColgp_Array2OfPnt poles(1, rows, 1, 2 * static_cast<int>(iSections.size()));
     TColStd_Array2OfReal weights(1, poles.NbRows(), 1, poles.NbColumns());
     Handle(Geom_BSplineCurve) row;
-    for (int place = 0; place <= 2; place++) {
-      const double angle = (place - 1) * widest, weight = place == 1 ? std::cos(widest) : 1;
+    const double between = 1 + 2 * std::cos(iWidth);
+    for (int place = 0; place < rows; place++) {
+      const bool isEnd = place == 0 || place + 1 == rows;
+      const double weight = isEnd ? 1 : between / 3;
       const auto armOf = [&](const Section& iSection) {
-        return (iSection.Out * std::cos(angle) + (iSection.Tangent ^ iSection.Out) * std::sin(angle)) * (ioRadius / weight);
+        const gp_XYZ end = iSection.ArmAt(place < rows / 2 ? -iWidth : iWidth);
+        return (isEnd ? end : (end + iSection.ArmAt(0) * 2) / between) * iRadius;
       };
       row = MakeCubic<Geom_BSplineCurve, TColgp_Array1OfPnt>(
-          sections, [&](const Section& iSection) { return iSection.Centre + armOf(iSection); },
-          [&](const Section& iSection) { return iSection.Slope - iSection.Tangent * (armOf(iSection) * iSection.Turn); });
+          iSections, [&](const Section& iSection) { return iSection.Centre + armOf(iSection); },
+          [&](const Section& iSection) {
+            const gp_XYZ arm = armOf(iSection);
+            return iSection.Slope - iSection.Tangent * (arm * iSection.Turn) + (iSection.Tangent ^ arm) * iSection.MiddleSlope;
+          });
       for (int pole = 1; pole <= row->NbPoles(); pole++) {
         poles(place + 1, pole) = row->Pole(pole);
         weights(place + 1, pole) = weight;
@@ -167,8 +228,38 @@ class RoundedSkin {
     knots(2) = 1;
     knots(1) = 0;
     TColStd_Array1OfInteger multiplicities(1, 2);
-    multiplicities.Init(3);
-    return new Geom_BSplineSurface(poles, weights, knots, row->Knots(), multiplicities, row->Multiplicities(), 2, 3);
+    multiplicities.Init(rows);
+    return new Geom_BSplineSurface(poles, weights, knots, row->Knots(), multiplicities, row->Multiplicities(), rows - 1, 3);
+  }
+
+  // Between the sections.
+  static double FindDeviation(const Geom_Surface& iPipe, const MovedEdge& iEdge, const std::vector<Section>& iSections,
+                              double iRadius) {
+    double deviation = 0;
+    for (std::size_t i = 1; i + 2 < iSections.size(); i++)
+      for (const double across : {0.25, 0.5, 0.75}) {
+        const double between = (iSections[i].Param + iSections[i + 1].Param) / 2;
+        deviation = std::max(deviation, std::abs(iPipe.Value(across, between).Distance(iEdge.Curve->Value(between)) - iRadius));
+      }
+    return deviation;
+  }
+
+  // Along a free-form curve, a little beyond its ends.
+  Handle(Geom_Surface) SweepPipe(int iEdge, double& ioRadius) const {
+    constexpr double least = 0.02, nearly = 1e-6;  // of what was wanted, mm
+    constexpr int fewest = 64, most = 512;
+    const double wanted = ioRadius;
+    Handle(Geom_BSplineSurface) pipe;
+    for (int steps = fewest; steps <= most; steps *= 2) {
+      const std::vector<Section> sections = SpreadSections(iEdge, steps, wanted);
+      if (sections.empty()) return {};
+      const double width = FindWidth(_Skin.Edges[iEdge], sections);
+      ioRadius = LimitRadius(sections, width, wanted);
+      if (ioRadius < least * wanted) return {};
+      pipe = MakePipe(sections, width, ioRadius);
+      if (FindDeviation(*pipe, _Skin.Edges[iEdge], sections, ioRadius) < nearly) break;
+    }
+    return pipe;
   }
 
   void Add(MovedFace& ioFace, double iWay, double iRadius, const gp_XYZ& iCentre, const gp_XYZ& iOut) {
