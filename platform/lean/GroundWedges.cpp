@@ -94,6 +94,7 @@ class WedgesAtWall {
     bool HasGround = false;
     double Ground = 0, Rim = 0;    // heights: of the ground, and of the wall over it
     double Lowest = 0, Depth = 0;  // of the ground further out, and how far it sticks out
+    double AtSides[2] = {};        // the ground's heights there
     enum class Side { Sharp, Round, OverOthers };
     Side Sides[2] = {};  // of the ground, should it end here: over others there is something below, too
     double GetMiddle() const { return (From + To) / 2; }
@@ -218,7 +219,10 @@ class WedgesAtWall {
         if (const auto lower = GroundAt(each, out)) iColumn.Lowest = std::min(iColumn.Lowest, *lower);
     iColumn.Depth = _Slope * (_Height.High - _Height.Low);
     for (const double each : places) iColumn.Depth = std::min(iColumn.Depth, MatterBefore(each, iColumn.Lowest - Within));
-    for (const int side : {0, 1}) iColumn.Sides[side] = FindSide(iColumn, side);
+    for (const int side : {0, 1}) {
+      iColumn.Sides[side] = FindSide(iColumn, side);
+      iColumn.AtSides[side] = GroundAt(places[side + 1], Beside).value_or(*ground);
+    }
     return iColumn;
   }
   Column::Side FindSide(const Column& iColumn, int iSide) const {
@@ -235,12 +239,18 @@ class WedgesAtWall {
     return before.size() % 2 == 0 ? 0 : before.back();
   }
 
+  // Where the ground goes on in steps a wedge over all of it would hang below the higher part.
+  static bool IsNextTo(const Column& iColumn, const Column& iNext) {
+    const double step = std::abs(iNext.AtSides[0] - iColumn.AtSides[1]);
+    return iNext.From - iColumn.To < 2 * Beside && step < Least + std::max(iColumn.GetWidth(), iNext.GetWidth());
+  }
+
   // Calls iVisit with the first and the last of each row of columns side by side.
   template <class IsAsked, class Visit>
   void VisitRows(const IsAsked& iIsAsked, const Visit& iVisit) const {
     for (std::size_t first = 0, next = 0; first < _Columns.size(); first = std::max(next, first + 1)) {
-      for (next = first; next < _Columns.size() && iIsAsked(_Columns[next]) &&
-                         (next == first || _Columns[next].From - _Columns[next - 1].To < 2 * Beside);)
+      for (next = first;
+           next < _Columns.size() && iIsAsked(_Columns[next]) && (next == first || IsNextTo(_Columns[next - 1], _Columns[next]));)
         ++next;
       if (next > first && _Columns[next - 1].To - _Columns[first].From > Least)
         iVisit(std::span(_Columns).subspan(first, next - first));
@@ -537,8 +547,9 @@ class WedgeSetter {
     joining.SetNonDestructive(true);
     joining.Build(EngineProgress());
     const TopoDS_Shape made = FindSolid(joining);
+    constexpr int opening = 2;  // skins that touch in a vertex count for one
     return !made.IsNull() && made.NbChildren() == _Result.Shape.NbChildren() &&
-           FindEulerNumber(made) == FindEulerNumber(_Result.Shape) && Take(joining, made, iWedges);
+           std::abs(FindEulerNumber(made) - FindEulerNumber(_Result.Shape)) < opening && Take(joining, made, iWedges);
   }
 
   bool Take(BRepAlgoAPI_BooleanOperation& ioJoining, const TopoDS_Shape& iMade, std::span<const WallWedge> iWedges) {

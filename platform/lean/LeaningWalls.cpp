@@ -411,13 +411,13 @@ class WallLeaner {
     std::erase_if(_Walls, [](const Wall& iWall) { return iWall.Profile.IsTilted() && !iWall.Profile.IsCorner(); });
   }
 
-  // Walls under something. Planes that are open for a good part lean with what stands on them.
+  // Walls under something. Those that are open for a good part lean with what stands on them.
   void LeaveCovered() {
     Overhangs overhangs(_Result.Shape, _Way.Pull);
     std::erase_if(_Walls, [&](const Wall& iWall) {
       const TopoDS_Face& face = TopoDS::Face(iWall.Face);
       if (!CarriesFeature(face, _Maps.OfEdge, _Way.Pull) && !overhangs.Cover(face)) return false;
-      if (!iWall.Profile.IsPlane() || !overhangs.LeaveOpen(face, _MostCovered)) return true;
+      if (!overhangs.LeaveOpen(face, _MostCovered)) return true;
       _Shaded.Add(face);
       return false;
     });

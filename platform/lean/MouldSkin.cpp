@@ -13,6 +13,7 @@
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <optional>
 
@@ -97,12 +98,13 @@ Overhangs::Overhangs(const TopoDS_Shape& iSolid, const gp_Dir& iPull) : _Solid(i
 }
 
 bool Overhangs::IsCovered(const gp_Pnt& iPoint, const gp_Vec& iNormal) {
-  // Just beside what stands on a wall the ray may start within that.
+  // Just beside what stands on a wall the ray may start within that. Where a hollow runs out in the skin, the engine may take a
+  // ray close to its tip for one that meets the skin.
   constexpr double apart = 1e-3, far = 1e6, beside = 5e-3;
   const gp_Pnt start = iPoint.Translated((iNormal + gp_Vec(_Pull)) * apart);
   const gp_Vec aside = (iNormal ^ gp_Vec(_Pull)) * beside;
-  return _Solid.Meet(start, 0, far) && _Solid.Meet(start.Translated(aside), 0, far) &&
-         _Solid.Meet(start.Translated(-aside), 0, far);
+  return std::ranges::all_of(std::array{gp_Vec(), aside, -aside, iNormal * beside},
+                             [&](const gp_Vec& iWay) { return _Solid.Meet(start.Translated(iWay), 0, far); });
 }
 
 double Overhangs::FindCoveredShare(const TopoDS_Face& iFace, int iSteps) {

@@ -146,6 +146,8 @@ TEST(GroundWedges, LeanOverBossesAlone) {
   // Of a wedge as wide as the boss, with sides that go apart upwards when it is taken.
   const auto added = [](double iHeight) { return Lean * iHeight * iHeight * 12. / 2; };
   const auto taken = [](double iHeight) { return Lean * iHeight * iHeight * (12. / 2 + 2 * Lean * iHeight / 3); };
+  const TopoDS_Shape higher = MakeBox({4, -8, 18}, {14, 1, 22});  // than the boss, which it covers in part
+  const auto besideOther = [](double iHeight) { return Lean * iHeight * iHeight * (10. / 2 - Lean * iHeight / 3); };
   const double behindSlope = Lean * 12. / 2 * 4 * 4 / 3;  // of a wall that leans from its lower end
   const struct {
     const char* Name;
@@ -154,6 +156,7 @@ TEST(GroundWedges, LeanOverBossesAlone) {
     double Change;
   } cases[] = {
       {"boss, added", Fuse(block, boss), true, added(15)},
+      {"bosses like steps, added", Fuse(Fuse(block, boss), higher), true, besideOther(15) + besideOther(8)},
       {"letter, added", Fuse(block, letter), true, added(0.5 / Lean)},
       {"boss, removed", Fuse(block, boss), false, -taken(15)},
       {"sloping boss, removed", Fuse(block, sloping), false, behindSlope - taken(22)},
@@ -175,6 +178,11 @@ TEST(GroundWedges, LeanOverBossesAlone) {
       for (TopTools_MapOfShape::Iterator face(faces); face.More(); face.Next())
         EXPECT_NEAR(FindPointInside(TopoDS::Face(face.Value()))->Outwards.Z(), std::sin(Angle), 1e-6);
   }
+}
+
+static void ExpectAllLean(const TopoDS_Shape& iDrafted, const std::function<bool(const gp_Pnt&)>& iIsAsked) {
+  for (const TopoDS_Face& side : FindWalls(iDrafted, iIsAsked))
+    EXPECT_NEAR(FindPointInside(side)->Outwards.Z(), std::sin(Angle), 1e-4) << FindPointInside(side)->Point.X();
 }
 
 static TopoDS_Shape MakeTiltedRing() {
@@ -761,6 +769,19 @@ TEST(MouldDraft, WallsLeanWithWhatTheyCarry) {
   }
 }
 
+// A pin stands over a little of its side.
+TEST(MouldDraft, TubesLeanUnderWhatTheyCarry) {
+  const TopoDS_Shape plate = MakeBox({-30, -30, -5}, {30, 30, 0}), tube = Fuse(plate, BRepPrimAPI_MakeCylinder(10, 30).Shape()),
+                     pin = BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(2, 8, 24), gp::DY()), 2, 12).Shape(),
+                     bored = Cut(Fuse(tube, pin), BRepPrimAPI_MakeCylinder(gp_Ax2({0, 0, 10}, Up), 6, 40).Shape());
+  for (const bool isAdding : {true, false}) {
+    const MouldDraft drafted = DraftForMould(Divide(bored), {Up, Angle, isAdding});
+    ASSERT_FALSE(drafted.Shape.IsNull());
+    EXPECT_TRUE(IsValid(drafted.Shape));
+    ExpectAllLean(drafted.Shape, [](const gp_Pnt& iPoint) { return iPoint.Z() > 0 && std::hypot(iPoint.X(), iPoint.Y()) < 13; });
+  }
+}
+
 // As a wall comes forward over a bore that grazes the ground, borders of the bore go and others come.
 TEST(MouldDraft, WallsLeanOverBoresAtTheirFoot) {
   const TopoDS_Shape block = Fuse(MakeBox({-100, -100, -10}, {100, 100, 0}), MakeBox({-20, -10, 0}, {20, 10, 30}));
@@ -917,11 +938,6 @@ TEST(MouldDraft, OneSideOfThinWallsLeans) {
         length * width * height - (length + 2 * width) * Lean * height * height / 2 + 2 * Lean * Lean * std::pow(height, 3) / 3;
     EXPECT_NEAR(VolumeOf(drafted.Shape), volume, 1e-6 * volume);
   }
-}
-
-static void ExpectAllLean(const TopoDS_Shape& iDrafted, const std::function<bool(const gp_Pnt&)>& iIsAsked) {
-  for (const TopoDS_Face& side : FindWalls(iDrafted, iIsAsked))
-    EXPECT_NEAR(FindPointInside(side)->Outwards.Z(), std::sin(Angle), 1e-4) << FindPointInside(side)->Point.X();
 }
 
 // They do where each begins at a foot of its own, so that they don't meet. A hollow that begins in a wall gets a wider mouth.
