@@ -517,15 +517,20 @@ JoinedPieces JoinAcross(const TopoDS_Shape& iShape, const TopTools_MapOfShape& i
   JoinedPieces result;
   TopTools_IndexedMapOfShape cells;
   for (TopTools_MapOfShape::Iterator face(patch); face.More(); face.Next()) TopExp::MapShapes(face.Value(), cells);
+  TopTools_MapOfShape known;  // several cells may have become one face
   for (int k = 1; k <= cells.Extent(); ++k) {
     if (cells(k).ShapeType() == TopAbs_WIRE) continue;
     const TopoDS_Shape copy = copies.Value(cells(k));
     TopTools_ListOfShape images;
     if (!history->IsRemoved(copy)) images = history->Modified(copy);
     for (TopoDS_Shape& image : images) image = back.Value(image);
-    if (images.IsEmpty() && !history->IsRemoved(copy)) images.Append(back.Value(copy));
+    const bool isChanged = !images.IsEmpty();
+    if (!isChanged && !history->IsRemoved(copy)) images.Append(back.Value(copy));
     for (const TopoDS_Shape& image : images)
-      if (image.ShapeType() == TopAbs_FACE && !IsSoundFace(image)) return failed;
+      // The class may move the curves of others, too, but not those on planes.
+      if (image.ShapeType() == TopAbs_FACE && known.Add(image) &&
+          (isChanged || BRepAdaptor_Surface(TopoDS::Face(image), false).GetType() != GeomAbs_Plane) && !IsSoundFace(image))
+        return failed;
     if (images.IsEmpty() || !images.First().IsSame(cells(k))) result.Images.Bind(cells(k), images);
   }
   result.Shape = WithPatch(iShape, patch, whole, result.Images);
