@@ -722,30 +722,43 @@ class WallLeaner {
     return true;
   }
 
-  // Several runs begin alike: what came of wedges at the same walls of a solid is known then. What failed fails again as long as
-  // nothing has changed beside the walls.
-  struct KnownWedges {
+  // Several runs begin alike: what came of moving the same walls of a solid is known then. What failed with wedges fails again as
+  // long as nothing has changed beside the walls.
+  enum class MoveKind { InPlace, Bare, OnWedges };
+  struct KnownMove {
+    MoveKind Kind;
+    double Limit;  // how far borders go, or how much steps may take
     TopoDS_Shape Solid;
     std::vector<NewSurface> Walls;
-    double MostSteps;
+    std::size_t Borders;  // that are guided
     Resurfaced Moved;
   };
-  Resurfaced MoveOnWedges(const std::vector<NewSurface>& iWalls, double iMostSteps) {
+  template <class Attempt>
+  Resurfaced MoveOnce(MoveKind iKind, double iLimit, const std::vector<NewSurface>& iWalls, std::size_t iBorders,
+                      const Attempt& iAttempt) {
     const auto isSame = [](const NewSurface& iFirst, const NewSurface& iSecond) {
       return iFirst.Face.IsEqual(iSecond.Face) && AreSameSurface(iFirst.Surface, iSecond.Surface);
     };
-    const auto known = std::ranges::find_if(*_KnownWedges, [&](const KnownWedges& iKnown) {
-      return iKnown.MostSteps == iMostSteps && std::ranges::equal(iKnown.Walls, iWalls, isSame) &&
-             (iKnown.Solid.IsEqual(_Result.Shape) || (iKnown.Moved.Shape.IsNull() && !HasChangedBeside(iWalls, iKnown.Solid)));
+    const auto known = std::ranges::find_if(*_KnownMoves, [&](const KnownMove& iKnown) {
+      return iKnown.Kind == iKind && iKnown.Limit == iLimit && iKnown.Borders == iBorders &&
+             std::ranges::equal(iKnown.Walls, iWalls, isSame) &&
+             (iKnown.Solid.IsEqual(_Result.Shape) ||
+              (iKind == MoveKind::OnWedges && iKnown.Moved.Shape.IsNull() && !HasChangedBeside(iWalls, iKnown.Solid)));
     });
-    if (known != _KnownWedges->end()) return known->Moved;
+    if (known != _KnownMoves->end()) return known->Moved;
+    const Resurfaced moved = iAttempt();
+    _KnownMoves->push_back({iKind, iLimit, _Result.Shape, iWalls, iBorders, moved});
+    return moved;
+  }
+
+  Resurfaced MoveOnWedges(const std::vector<NewSurface>& iWalls, double iMostSteps) {
     const auto putOnWedges = [&](const TopoDS_Shape& iSolid, const FaceMaps& iMaps, const std::vector<NewSurface>& iSome) {
       return PutOnWedges(iSolid, iMaps, iSome, _Way, iMostSteps);
     };
-    Resurfaced moved = putOnWedges(_Result.Shape, _Maps, iWalls);
-    if (moved.Shape.IsNull() && !moved.HasWideSteps) moved = MoveBare(_Result.Shape, _Maps, iWalls, putOnWedges);
-    _KnownWedges->push_back({_Result.Shape, iWalls, iMostSteps, moved});
-    return moved;
+    return MoveOnce(MoveKind::OnWedges, iMostSteps, iWalls, 0, [&] {
+      const Resurfaced moved = putOnWedges(_Result.Shape, _Maps, iWalls);
+      return moved.Shape.IsNull() && !moved.HasWideSteps ? MoveBare(_Result.Shape, _Maps, iWalls, putOnWedges) : moved;
+    });
   }
   // Whether the solid has other faces than before where wedges at these walls reach.
   bool HasChangedBeside(const std::vector<NewSurface>& iWalls, const TopoDS_Shape& iBefore) const {
@@ -773,18 +786,21 @@ class WallLeaner {
     };
     return hasOther(_Maps.Faces, before) || hasOther(before, _Maps.Faces);
   }
+  // Made anew from the same walls.
   static bool AreSameSurface(const Handle(Geom_Surface) & iFirst, const Handle(Geom_Surface) & iSecond) {
-    const GeomAdaptor_Surface first(iFirst), second(iSecond);
-    if (first.GetType() != second.GetType()) return false;
-    const auto areSame = [](const gp_Ax3& iOne, const gp_Ax3& iOther) {
-      return iOne.Location().Distance(iOther.Location()) + iOne.Direction().XYZ().Subtracted(iOther.Direction().XYZ()).Modulus() <
-             1e-12;
-    };
-    if (first.GetType() == GeomAbs_Plane) return areSame(first.Plane().Position(), second.Plane().Position());
-    if (first.GetType() != GeomAbs_Cone) return iFirst == iSecond;
-    const gp_Cone one = first.Cone(), other = second.Cone();
-    return areSame(one.Position(), other.Position()) && one.RefRadius() == other.RefRadius() &&
-           one.SemiAngle() == other.SemiAngle();
+    if (iFirst == iSecond) return true;
+    if (iFirst->DynamicType() != iSecond->DynamicType()) return false;
+    double lowU, highU, lowV, highV;
+    iFirst->Bounds(lowU, highU, lowV, highV);
+    constexpr double wide = 1;  // of surfaces without end
+    const ParamBox box{std::max(lowU, -wide), std::min(highU, wide), std::max(lowV, -wide), std::min(highV, wide)};
+    constexpr int steps = 3;
+    for (int u = 0; u <= steps; ++u)
+      for (int v = 0; v <= steps; ++v) {
+        const gp_XY place = box.At(double(u) / steps, double(v) / steps);
+        if (iFirst->Value(place.X(), place.Y()).Distance(iSecond->Value(place.X(), place.Y())) > 1e-12) return false;
+      }
+    return true;
   }
 
   bool LeanBetween(const TopoDS_Shape& iRound) {
@@ -846,11 +862,12 @@ class WallLeaner {
 
   // What stands on them comes back afterwards.
   bool MoveBareWalls(const std::vector<NewSurface>& iSurfaces, double iReach) {
-    const Resurfaced moved =
-        MoveBare(_Result.Shape, _Maps, iSurfaces,
-                 [&](const TopoDS_Shape& iBare, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls) {
-                   return ResurfaceNear(iBare, iMaps, iWalls, iReach);
-                 });
+    const Resurfaced moved = MoveOnce(MoveKind::Bare, iReach, iSurfaces, 0, [&] {
+      return MoveBare(_Result.Shape, _Maps, iSurfaces,
+                      [&](const TopoDS_Shape& iBare, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls) {
+                        return ResurfaceNear(iBare, iMaps, iWalls, iReach);
+                      });
+    });
     if (moved.Shape.IsNull() || !IsOpen(iSurfaces, moved)) return false;
     Accept(iSurfaces, {}, moved);
     return true;
@@ -891,7 +908,8 @@ class WallLeaner {
   bool Move(const std::vector<NewSurface>& iSurfaces, const FollowingRounds& iRounds, double iReach, bool iIsTrial = false) {
     std::vector<NewSurface> all = iSurfaces;
     all.insert(all.end(), iRounds.Rounds.begin(), iRounds.Rounds.end());
-    const Resurfaced moved = ResurfaceNear(_Result.Shape, _Maps, all, iReach, iRounds.Borders);
+    const Resurfaced moved = MoveOnce(MoveKind::InPlace, iReach, all, iRounds.Borders.size(),
+                                      [&] { return ResurfaceNear(_Result.Shape, _Maps, all, iReach, iRounds.Borders); });
     if (moved.Shape.IsNull() || !IsOpen(iSurfaces, moved)) return false;
     if (!iIsTrial) Accept(iSurfaces, iRounds, moved);
     return true;
@@ -973,8 +991,8 @@ class WallLeaner {
   bool _HasWideRims = false;     // beside the walls that were to lean last
   bool _MayWallsFollow = false;  // rounds among them, until they lean themselves
   int _FailedWedges = 0;
-  std::shared_ptr<std::vector<KnownWedges>> _KnownWedges = std::make_shared<std::vector<KnownWedges>>();  // of all copies
-  std::vector<Group> _Stepped;                                                                            // of one plane each
+  std::shared_ptr<std::vector<KnownMove>> _KnownMoves = std::make_shared<std::vector<KnownMove>>();  // of all copies
+  std::vector<Group> _Stepped;                                                                       // of one plane each
   struct HiddenGroup {
     Group Walls;
     TopoDS_Shape Solid;  // as it was then
