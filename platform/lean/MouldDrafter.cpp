@@ -483,7 +483,7 @@ LeaningWalls MouldDrafter::LeanOnFloor(const Halves& iHalves) {
   Halves joined = iHalves;
   const auto leanJoined = [&] { return JoinFloors(joined) ? LeanAbove(joined) : LeaningWalls(); };
   const LeaningWalls plain = LeanAbove(iHalves);
-  const bool isEnough = SumAreas(plain.Leaning) >= most * SumAreas(_AllWalls);
+  const bool isEnough = SumAreas(plain.Leaning) >= most * SumAreas(_AllWalls) || !HasSeamsAtWallsLeft(iHalves, plain);
   LeaningWalls other = isEnough ? LeaningWalls() : leanJoined();
   const bool isOtherBetter = SumAreas(plain.Leaning) < most * SumAreas(other.Leaning);
   LeaningWalls leaning = isOtherBetter ? JoinHalves(joined, other) : JoinHalves(iHalves, plain);
@@ -492,6 +492,27 @@ LeaningWalls MouldDrafter::LeanOnFloor(const Halves& iHalves) {
     leaning = isOtherBetter ? JoinHalves(iHalves, plain) : JoinHalves(joined, other);
   }
   return leaning;
+}
+
+bool MouldDrafter::HasSeamsAtWallsLeft(const Halves& iHalves, const LeaningWalls& iLeaning) const {
+  std::vector<Bnd_Box> seams;
+  for (const TopoDS_Shape& half : iHalves.Above) {
+    const TopTools_MapOfShape edges = FindEdgesWithinFloor(half);
+    for (TopTools_MapOfShape::Iterator edge(edges); edge.More(); edge.Next()) BRepBndLib::Add(edge.Value(), seams.emplace_back());
+  }
+  if (seams.empty()) return false;
+  const TopTools_MapOfShape walls = ImagesOf(_AllWalls, iHalves.Images);
+  for (TopTools_MapOfShape::Iterator wall(walls); wall.More(); wall.Next()) {
+    TopTools_MapOfShape one;
+    one.Add(wall.Value());
+    one = ImagesOf(one, iLeaning.Images);
+    if (one.HasIntersection(iLeaning.Leaning)) continue;
+    Bnd_Box place;  // up to where it would stand on the floor
+    BRepBndLib::Add(wall.Value(), place);
+    place.Enlarge(std::sqrt(place.SquareExtent()) * _Way.Sine / _Way.Cosine);
+    if (std::ranges::any_of(seams, [&](const Bnd_Box& iSeam) { return !place.IsOut(iSeam); })) return true;
+  }
+  return false;
 }
 
 bool MouldDrafter::IsOneFace(const TopoDS_Shape& iShape) {

@@ -183,6 +183,8 @@ class MouldDrafter {
 
   // As a round corner does that gets narrower upwards.
   bool ReachBelowParting(const LeaningWalls& iLeaning) const;
+  // Whether seams of the floor lie where walls that still stand would come to stand.
+  bool HasSeamsAtWallsLeft(const Halves& iHalves, const LeaningWalls& iLeaning) const;
   // Of both halves together.
   LeaningWalls LeanOnFloor(const Halves& iHalves);
   // The upper half alone.
