@@ -334,7 +334,7 @@ bool SolidRounderRun::TakeBackFaults(const SkinCheck& iFindFaults) {
   constexpr int mostTimes = 12;
   _FindFaults = iFindFaults;
   for (int time = 0;; ++time) {
-    const std::optional<std::vector<gp_Pnt>> faults = _Faults ? std::exchange(_Faults, {}) : iFindFaults(_Progress.Shape);
+    const std::optional<std::vector<gp_Pnt>> faults = _Faults ? std::exchange(_Faults, {}) : FindFaults();
     if (!faults) return true;
     if (time == mostTimes || !GoBackBefore(*faults)) return false;
   }
@@ -342,8 +342,16 @@ bool SolidRounderRun::TakeBackFaults(const SkinCheck& iFindFaults) {
 
 // What spoilt the skin at a place may do so again with other strips there: it is told at once, and not when all are sewn in.
 bool SolidRounderRun::IsSpoiltAgain() {
-  if (!_Faults && _FindFaults && _Sewing.Ways().IsSewnAtFaults()) _Faults = _FindFaults(_Progress.Shape);
+  if (!_Faults && _FindFaults && _Sewing.Ways().IsSewnAtFaults()) _Faults = FindFaults();
   return _Faults.has_value();
+}
+
+// As the solid is now.
+std::optional<std::vector<gp_Pnt>> SolidRounderRun::FindFaults() {
+  if (_Progress.Shape.IsSame(_Sound)) return {};
+  std::optional<std::vector<gp_Pnt>> faults = _FindFaults(_Progress.Shape);
+  if (!faults) _Sound = _Progress.Shape;
+  return faults;
 }
 
 // Without the strips that are to blame: the edges beside the faults stay sharp, and the rounds go on from there. False where none

@@ -43,6 +43,7 @@ class SolidRounderRun {
   bool GoBackBefore(const std::vector<gp_Pnt>& iFaults);
   void GoOnAfterFaults(RoundingPhase iPhase);
   bool IsSpoiltAgain();
+  std::optional<std::vector<gp_Pnt>> FindFaults();
 
   SharpSolid _Solid;
   RoundingTask _Task;
@@ -60,4 +61,5 @@ class SolidRounderRun {
   bool _MayPart = true;
   SkinCheck _FindFaults;                       // once the first rounds are done
   std::optional<std::vector<gp_Pnt>> _Faults;  // that ended the rounds
+  TopoDS_Shape _Sound;                         // the last one without any
 };

@@ -56,8 +56,7 @@ std::vector<TopoDS_Edge> WaysBack::FindEdgesToBlame(const SewnCluster& iCluster,
 }
 
 // The sewing that brought the first of these faults, of which those stay that came with it. A fault stays once it is there, so
-// that few of the solids between have to be looked at. The number of all sewings when the solid had it
-// before them.
+// that few of the solids between have to be looked at.
 std::size_t WaysBack::FindSpoiling(std::vector<gp_Pnt>& ioFaults, const SkinCheck& iFindFaults) {
   const double beside = _View.Task.SmallestRadius();
   const auto findAlready = [&](std::size_t iSewing) {
@@ -73,8 +72,7 @@ std::size_t WaysBack::FindSpoiling(std::vector<gp_Pnt>& ioFaults, const SkinChec
   std::size_t sound = 0, spoilt = _Sewn.size();
   for (std::size_t k = 0; k < _Sewn.size(); ++k)
     if (_Sewn[k].IsSoundBefore) sound = k;
-  if (sound == 0 && spoilt > 0 && !_Sewn[0].IsSoundBefore && !findAlready(0).empty()) return _Sewn.size();
-  while (spoilt - sound > 1) {
+  while (spoilt > sound + 1) {
     const std::size_t middle = (sound + spoilt) / 2;
     std::vector<gp_Pnt> already = findAlready(middle);
     if (already.empty()) {
@@ -88,10 +86,9 @@ std::size_t WaysBack::FindSpoiling(std::vector<gp_Pnt>& ioFaults, const SkinChec
 }
 
 std::optional<WaysBack::Way> WaysBack::Take(const std::vector<gp_Pnt>& iFaults, const SkinCheck& iFindFaults) {
-  if (iFaults.empty()) return {};  // the whole skin is one
+  if (iFaults.empty() || _Sewn.empty()) return {};  // no place is to blame, or no strip
   std::vector<gp_Pnt> faults = iFaults;
   const std::size_t spoiling = FindSpoiling(faults, iFindFaults);
-  if (spoiling == _Sewn.size()) return {};
   std::vector<std::pair<gp_Pnt, Blame>> blames;
   std::size_t first = _Sewn.size();
   for (const gp_Pnt& fault : faults) {
