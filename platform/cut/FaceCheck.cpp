@@ -5,6 +5,9 @@
 #include <BRepCheck_ListOfStatus.hxx>
 #include <BRepCheck_Vertex.hxx>
 #include <BRepCheck_Wire.hxx>
+#include <BRep_Tool.hxx>
+#include <Geom2d_Curve.hxx>
+#include <Geom2d_Line.hxx>
 #include <Standard_Failure.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_MapOfShape.hxx>
@@ -27,6 +30,30 @@ bool IsGoodIn(const Handle(BRepCheck_Result) & iCell, const TopoDS_Shape& iUser)
   for (iCell->InitContextIterator(); iCell->MoreShapeInContext(); iCell->NextShapeInContext())
     if (!IsGood(iCell->StatusOnShape())) return false;
   return true;
+}
+
+// Edges of a loop stand in any order, so each gives the ends of its own pieces.
+std::vector<gp_Pnt2d> PointsAlong(const std::vector<TopoDS_Shape>& iEdges, const TopoDS_Face& iForward) {
+  std::vector<gp_Pnt2d> points;
+  for (const TopoDS_Shape& edge : iEdges) {
+    double from = 0, to = 0;
+    const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(TopoDS::Edge(edge), iForward, from, to);
+    if (curve.IsNull()) continue;
+    const int count = Handle(Geom2d_Line)::DownCast(curve).IsNull() ? 20 : 1;
+    for (int i = 0; i < count; ++i)
+      for (const int end : {i, i + 1}) points.push_back(curve->Value(from + end * (to - from) / count));
+  }
+  return points;
+}
+
+// By the pieces that a ray from there crosses.
+bool IsWithin(const gp_Pnt2d& iPlace, const std::vector<gp_Pnt2d>& iPieces) {
+  bool isWithin = false;
+  for (std::size_t i = 0; i + 1 < iPieces.size(); i += 2) {
+    const gp_Vec2d from(iPlace, iPieces[i]), to(iPlace, iPieces[i + 1]);
+    if ((from.Y() > 0) != (to.Y() > 0) && (from.Crossed(to) > 0) == (to.Y() > 0)) isWithin = !isWithin;
+  }
+  return isWithin;
 }
 
 class FaceCheck {
@@ -73,14 +100,19 @@ class FaceCheck {
   // One round all others, none across another one.
   bool DoOutlinesFit() const {
     const TopoDS_Face forward = TopoDS::Face(_Face.Oriented(TopAbs_FORWARD));
-    int outer = 0;
+    std::vector<std::vector<gp_Pnt2d>> outer, holes;
     for (TopExp_Explorer wire(forward, TopAbs_WIRE); wire.More(); wire.Next()) {
       std::vector<TopoDS_Shape> edges;
       for (TopoDS_Iterator edge(wire.Current()); edge.More(); edge.Next()) edges.push_back(edge.Value());
-      outer += AreaWithin(edges, forward) > 0;
+      (AreaWithin(edges, forward) > 0 ? outer : holes).push_back(PointsAlong(edges, forward));
     }
-    if (outer != 1) return false;
-    return forward.NbChildren() < 2 || BRepCheck_Face(forward).IntersectWires() == BRepCheck_NoError;
+    if (outer.size() != 1) return false;
+    const auto isInside = [&](const std::vector<gp_Pnt2d>& iHole) {
+      return std::ranges::any_of(iHole, [&](const gp_Pnt2d& iPlace) { return IsWithin(iPlace, outer[0]); });
+    };
+    // The engine takes longer to tell, but also knows what lies too near for points along it.
+    if (!std::ranges::all_of(holes, isInside) && BRepCheck_Face(forward).OrientationOfWires() != BRepCheck_NoError) return false;
+    return holes.empty() || BRepCheck_Face(forward).IntersectWires() == BRepCheck_NoError;
   }
 
   const TopoDS_Face& _Face;

@@ -4,7 +4,10 @@
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakeWire.hxx>
+#include <BRepLib.hxx>
 #include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
+#include <Geom2d_Circle.hxx>
 #include <GeomConvert.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_Circle.hxx>
@@ -82,4 +85,20 @@ TEST(SewnFaces, OutlinesHaveTheFaceOnTheirLeft) {
       {BRepBuilderAPI_MakeFace(gp_Cylinder(gp_Ax3(), 5), 0, 2 * M_PI, 0, 1), true},  // with a seam
   };
   for (const auto& [face, isValid] : cases) EXPECT_EQ(AreFacesValid({face}), isValid);
+}
+
+// Half a pipe with a hole in its wall, above it, or in the half that isn't there.
+TEST(SewnFaces, HolesOfACurvedFaceLieWithinIt) {
+  const struct {
+    double Angle, Height;
+    bool IsValid;
+  } cases[] = {{1, 5, true}, {1, 12, false}, {4, 5, false}};
+  for (const auto& [angle, height, isValid] : cases) {
+    BRepBuilderAPI_MakeFace face(gp_Cylinder(gp_Ax3(), 5), 0, M_PI, 0, 10);
+    const Handle(Geom2d_Circle) circle = new Geom2d_Circle(gp_Ax2d(gp_Pnt2d(angle, height), gp_Dir2d(1, 0)), 0.2, false);
+    const TopoDS_Edge rim = BRepBuilderAPI_MakeEdge(circle, BRep_Tool::Surface(face));
+    BRepLib::BuildCurve3d(rim);
+    face.Add(BRepBuilderAPI_MakeWire(rim));
+    EXPECT_EQ(AreFacesValid({face}), isValid) << angle << " " << height;
+  }
 }

@@ -46,6 +46,7 @@ class ZorTopSingleAutoFilletImpl::Run {
   void RoundEdges();
   void ComputePreview(const ZorListPtrZorAutoBasePolyPoint& iOutside);
   void Finish();
+  std::vector<ZorSkinFault> FinishSkin();
   void Deliver();
   void FillJournal() const;
 
@@ -242,16 +243,12 @@ void ZorTopSingleAutoFilletImpl::Run::Finish() {
   _Body.Heal();
   if (!_Attempt.IsCareful) _Body.FixSharpEdges(&_Journal);
   _Body.RemoveFatVertices();
-  if (!_Impl._FullSuccessOnly && !_Attempt.IsCareful) _Body.Simplify(&_Journal);
-  _Body.CloseSlivers();
-  _Body.DivideAtPartings(_Journal);
-  if (ZorAUTOOPDEBUG::IsDumpZonesDebugEnabled()) _Body.DumpZones(ZorQelOutput::GetOut());
   _IsIncomplete = !isComplete && _Impl._FullSuccessOnly;
   if (_IsIncomplete) {
     ZorQelOutput::GetOut() << "Vembin Autofillet not fully OK\n";
     return;
   }
-  for (const ZorSkinFault& fault : _Judge.FindFaults(*_Body.GetResultBody()->GetBody(_Context))) {
+  for (const ZorSkinFault& fault : FinishSkin()) {
     _IsSpoilt = true;
     ZorQelOutput::GetOut() << "Result refused: " << fault.What << ", at " << fault.Where.X << " " << fault.Where.Y << " "
                            << fault.Where.Z << "\n";
@@ -260,6 +257,28 @@ void ZorTopSingleAutoFilletImpl::Run::Finish() {
     _Rounded = _Body.GetResultBody();
   else if (_Attempt.IsCareful && !_Impl._FullSuccessOnly)
     _Body.ReportNothingSewn(ZorErrors::TopOpInAutoFilletNoFilletCouldBeCreated_6127, &_Journal, _Tool.GetAskedRadius());
+}
+
+// Faces are joined unless that spoils the skin: then they stay as they were sewn.
+std::vector<ZorSkinFault> ZorTopSingleAutoFilletImpl::Run::FinishSkin() {
+  const auto close = [&] {
+    _Body.CloseSlivers();
+    _Body.DivideAtPartings(_Journal);
+    if (ZorAUTOOPDEBUG::IsDumpZonesDebugEnabled()) _Body.DumpZones(ZorQelOutput::GetOut());
+    return _Judge.FindFaults(*_Body.GetResultBody()->GetBody(_Context));
+  };
+  if (_Impl._FullSuccessOnly || _Attempt.IsCareful) return close();
+  ZorPersistentBody* const sewn = _Body.GetResultBody();
+  _Body.HoldResultBody();
+  _Body.Simplify(&_Journal);
+  const bool isAnyJoined = _Body.GetResultBody() != sewn;
+  std::vector<ZorSkinFault> faults = close();
+  if (!faults.empty() && isAnyJoined) {
+    _Body.SetResultBody(sewn);
+    faults = close();
+  }
+  _Body.ReleaseHeldBody();
+  return faults;
 }
 
 void ZorTopSingleAutoFilletImpl::Run::Deliver() {
