@@ -13,6 +13,7 @@
 #include <cmath>
 
 #include "engine/ZorShapeParts.h"
+#include "lean/DraftCells.h"
 #include "lean/FollowingRounds.h"
 #include "lean/WallWedges.h"
 #include "lean/WedgeBlock.h"
