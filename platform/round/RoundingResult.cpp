@@ -7,8 +7,6 @@
 #include <algorithm>
 #include <array>
 
-#include "round/Stretches.h"
-
 RoundedSolid MakeResult(const RoundingView& iView) {
   RoundedSolid result{iView.Progress.Shape, {}, iView.Progress.Links, iView.Progress.Strips};
   // No more than its corners may be left of a rounded edge.
@@ -49,15 +47,4 @@ RoundingRest FindRest(const RoundingView& iView) {
     });
   }
   return rest;
-}
-
-double FindShareWithRoom(const RoundingView& iView) {
-  double all = 0, left = 0;
-  for (const EdgeToRound& asked : iView.Task.Asked) all += GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(asked.Edge));
-  for (int edge = 0; edge < iView.Solid.Net().GetEdgeCount(); ++edge)
-    if (const double radius = iView.RadiusOf(edge);
-        radius > 0 && iView.Solid.IsSharp(edge) && iView.Solid.Net().KindOf(edge) != 0)
-      for (const Stretch& stretch : FindStretches(iView.Solid, edge, radius, false))
-        left += (stretch.To - stretch.From) * iView.Solid.LengthOf(edge);
-  return left / all;
 }

@@ -9,5 +9,3 @@ struct RoundingRest {
   double Length = 0;  // of all sharp edges
 };
 RoundingRest FindRest(const RoundingView& iView);
-// Of the length asked for: stayed sharp though the ball has room there.
-double FindShareWithRoom(const RoundingView& iView);

@@ -16,11 +16,9 @@ RoundedSolid RoundEdges(const TopoDS_Shape& iSolid, const std::vector<EdgeToRoun
   const auto resultOf = [](const SolidRounderRun& iRun) { return MakeResult(iRun.GetView()); };
   run->Run();
   if (!iIsGainWanted) return resultOf(*run);
-  constexpr std::size_t fewEdges = 64, manyEdges = 200;  // many take too long for that, and others where little is to be won
-  constexpr double littleShare = 0.04;
-  const bool isWorthOthers =
-      iEdges.size() <= fewEdges || (iEdges.size() <= manyEdges && FindShareWithRoom(run->GetView()) > littleShare);
-  const std::vector<RoundingOrder> others = isWorthOthers ? run->GetNotes().FindOtherOrders() : std::vector<RoundingOrder>();
+  constexpr std::size_t fewEdges = 24;  // of more, hardly any are won, and each order takes as long as the first one
+  const std::vector<RoundingOrder> others =
+      iEdges.size() <= fewEdges ? run->GetNotes().FindOtherOrders() : std::vector<RoundingOrder>();
   RoundingRest left = others.empty() ? RoundingRest() : FindRest(run->GetView());
   for (const RoundingOrder order : others) {
     if (left.Length == 0) break;
