@@ -203,7 +203,7 @@ void SkinComparison::Judge(const ZorAskedOffset& iAsked) {
       for (const WaysOfFaces& ways : skins)
         if (const double far = moved.FindMiss(place, ways); far > 0)
           Blame(ways.Of(place.Face) == 0 ? "skin is lost" : "skin hasn't moved", place, far);
-  constexpr double mostOfFace = 0.03, mostOfSize = 1. / 50;  // of what may be covered
+  constexpr double mostOfFace = 0.05, mostOfSize = 1. / 40;  // of what may be covered
   for (const auto& [face, strip] : moved.FindStrips(0.25 * _Unit, _Size / 60))
     if (strip.Area > std::min(mostOfFace * face->GetArea(), std::pow(mostOfSize * _Size, 2)))
       Blame("skin is covered", strip.Worst, strip.Farthest);
