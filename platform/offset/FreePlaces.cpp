@@ -439,6 +439,21 @@ std::vector<int> FreePlaces::FindCoveringRidges(const gp_XYZ& iPoint, double iDe
   return ridges;
 }
 
+std::vector<int> FreePlaces::FindRidgesNear(const gp_XYZ& iPoint) const {
+  std::vector<int> ridges;
+  const auto isNear = [&](const Border& iBorder) {
+    return iBorder.Cell->GetBoundingBox().DistanceTo(PointOf(iPoint)) <= iBorder.Reach &&
+           ZorFindNearestOnCell(iBorder.Cell, PointOf(iPoint), iBorder.Reach).Cell;
+  };
+  for (int number = 0; number < std::ssize(_Borders); number++)
+    if (_Borders[number].IsRidge && isNear(_Borders[number])) ridges.push_back(number);
+  for (const Corner& corner : _Corners)
+    if ((iPoint - corner.Point).Modulus() <= corner.Reach)
+      for (const Corner::Ray& ray : corner.Rays)
+        if (_Borders[ray.Border].IsRidge) ridges.push_back(ray.Border);
+  return ridges;
+}
+
 int FreePlaces::FindCover(const gp_XYZ& iPoint, const gp_XYZ& iNormal) const {
   const ZorMathPoint point = PointOf(iPoint);
   int cover = -1;

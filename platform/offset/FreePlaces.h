@@ -31,6 +31,8 @@ class FreePlaces {
   Answer Ask(int iSheet, const gp_XYZ& iPoint) const;
   // The ridges over which faces run on so far that they cover a point by more than that.
   std::vector<int> FindCoveringRidges(const gp_XYZ& iPoint, double iDepth) const;
+  // All over which faces may run on as far as there.
+  std::vector<int> FindRidgesNear(const gp_XYZ& iPoint) const;
 
   int SheetOf(int iFace) const { return _Faces[iFace].Sheet; }
   // How far beyond the moved surface of a face the point lies, and the normal out of the matter there.

@@ -145,7 +145,8 @@ static std::vector<TopoDS_Face> FindHinderedShapes(const ZorBody* iBody, const F
 }
 
 // Where some faces were moved wrongly though nothing is in their way: beside these, then beside all that don't hold.
-static MovedFacesResult MendOffset(const ZorBody* iBody, const FaceMoves& iMoves, const MovedFacesResult& iJudged) {
+static MovedFacesResult MendOffset(const ZorBody* iBody, const FaceMoves& iMoves, const MovedFacesResult& iJudged,
+                                   const std::vector<MendingWay>& iWays) {
   if (!iJudged.Skin || !HaveOneSide(iBody, iMoves)) return {};
   const std::vector<TopoDS_Face> hindered = FindHinderedShapes(iBody, iMoves);
   if (std::ranges::any_of(iJudged.Refused, [&](const TopoDS_Face& iFace) {
@@ -154,12 +155,8 @@ static MovedFacesResult MendOffset(const ZorBody* iBody, const FaceMoves& iMoves
     return {};
   try {
     const std::vector<TopoDS_Face> all = FacesIn(ShapeOf(iBody));
-    const struct {
-      const std::vector<TopoDS_Face>& Doubtful;
-      bool IsStrict;
-    } tries[] = {{iJudged.Refused, false}, {all, false}, {iJudged.Refused, true}};
-    for (const auto& [doubtful, isStrict] : tries) {
-      MovedFacesResult mended = MendMovedFaces(iBody, iMoves, *iJudged.Skin, doubtful, isStrict);
+    for (const MendingWay way : iWays) {
+      MovedFacesResult mended = MendMovedFaces(iBody, iMoves, *iJudged.Skin, way == MendingWay::All ? all : iJudged.Refused, way);
       JudgeOffset(iBody, iMoves, mended, AnyVolume);
       if (!mended.Shape.IsNull()) return mended;
     }
@@ -191,7 +188,7 @@ static MovedFacesResult OffsetRounded(const ZorBody* iBody, const FaceMoves& iMo
 // short that nobody sees it on the solid.
 static MovedFacesResult OffsetAlongEdges(const ZorBody* iBody, const FaceMoves& iMoves, const MovedFacesResult& iJudged) {
   constexpr double shortest = 1. / 200;  // of the solid's size
-  const MovedFacesResult mended = MendOffset(iBody, iMoves, iJudged);
+  const MovedFacesResult mended = MendOffset(iBody, iMoves, iJudged, {MendingWay::Usual, MendingWay::All, MendingWay::Strict});
   if (!mended.Shape.IsNull() && !mended.TakesSkin) return mended;
   const MovedFacesResult traced = OffsetTraced(iBody, iMoves);
   if (!traced.Shape.IsNull() && !traced.TakesSkin) return traced;
@@ -250,8 +247,9 @@ static MovedFacesResult OffsetEvenly(const ZorBody* iBody, const FaceMoves& iMov
       if (const MovedFacesResult followed = OffsetAlongEdges(iBody, iMoves, own); !followed.Shape.IsNull()) return followed;
     const MovedFacesResult rest = OffsetTangledSolid(iBody, iMoves, moved, own);
     if (!rest.Shape.IsNull() || iMoves.IsPart) return rest;
-    const MovedFacesResult rounded = OffsetRounded(iBody, iMoves);
-    return rounded.Shape.IsNull() ? rest : rounded;
+    if (const MovedFacesResult rounded = OffsetRounded(iBody, iMoves); !rounded.Shape.IsNull()) return rounded;
+    const MovedFacesResult rolled = MendOffset(iBody, iMoves, own, {MendingWay::Rolling});
+    return rolled.Shape.IsNull() ? rest : rolled;
   }
   // Folds of a skin go unnoticed: it has no volume to be judged by.
   if (own.Refusal == OffsetRefusal::Curved) return own;

@@ -23,10 +23,13 @@ class SkinTracer {
   MovedFacesResult Run();
   // Ridges over which faces ran on so far that they took skin from others.
   const std::set<int>& GetTakingRidges() const { return _Taking; }
+  // After a failure, those over which faces may hide where an edge goes on.
+  const std::set<int>& GetHidingRidges() const { return _Hiding; }
   // SkinTracerKnown.cpp: begins with the edges of a skin that was settled as a whole, in which some faces may be wrong.
   void Adopt(const MovedSkin& iKnown, const std::set<int>& iDoubtful, bool iIsStrict);
   bool HasRoundings() const { return !_Roundings.OfEdges.empty(); }
   bool IsTooLong() const { return _Steps > _MostSteps; }
+  int GetSteps() const { return _Steps; }
 
  private:
   // What an edge runs along: two sheets that cross each other, or touch each other along an old edge.
@@ -95,6 +98,7 @@ class SkinTracer {
   void AddExit(Node& ioNode, const Course& iWay, const gp_XYZ& iAlong, double iAside) const;
   std::vector<gp_XYZ> FindCrossings(int iFirst, int iSecond, const gp_XYZ& iCorner, const gp_XYZ& iNormal, double iAside) const;
   void FindExits(Node& ioNode, double iAside) const;
+  void LeaveOutSeeming(Node& ioNode) const;
   enum { Taken = -1, Missing = -2 };
   int FindExitBack(int iNode, const Course& iWay, const Spot& iLast, const int (&iSides)[2]);
 
@@ -107,8 +111,10 @@ class SkinTracer {
   bool FollowExit(int iNode, int iExit);
   bool FollowExit(int iNode, int iExit, double iLeastRoom);
   bool ReplaceLonger(const Path& iPath, int iNumber);
+  bool JoinTwin(int iNode, const Path& iPath);
   bool IsKnown(const Course& iWay, const gp_XYZ& iPoint) const;
   void Start(const Course& iWay, const Spot& iSpot);
+  void NoteHiding(const Course& iWay, const Spot& iSpot, const int (&iSides)[2]);
   void FollowAllExits();
   void AddRing(const Course& iWay, const int (&iSides)[2], std::vector<Spot> iSpots);
   void StartAtEdge(int iEdge);
@@ -165,8 +171,8 @@ class SkinTracer {
   const char* _Reason = nullptr;       // of a failure
   int _Steps = 0, _MostSteps = 60000;  // a second or two
   bool _HasKnown = false;              // edges that were taken over
-  std::set<int> _Taking;
-  std::vector<MovedFace> _Faces;  // of the result, like the next ones
+  std::set<int> _Taking, _Hiding;      // ridges; the second ones beside the last edge that led nowhere
+  std::vector<MovedFace> _Faces;       // of the result, like the next ones
   std::vector<int> _SheetsOfFaces;
   std::vector<MovedEdge> _Edges;  // one for each path
   std::vector<MovedVertex> _Vertices;

@@ -261,6 +261,35 @@ void SkinTracer::FindExits(Node& ioNode, double iAside) const {
     const Course way{{_Free.SheetOf(edge.Sides[0].Face), _Free.SheetOf(edge.Sides[1].Face)}, number};
     for (const int sign : {1, -1}) AddExit(ioNode, way, along * sign, iAside);
   }
+  LeaveOutSeeming(ioNode);
+}
+
+// Sheets that touch each other in a corner seem to cross beside it, too, where a third one lies between them that is narrower
+// there than what is taken aside. That shows by sheets that don't end between two edges.
+void SkinTracer::LeaveOutSeeming(Node& ioNode) const {
+  constexpr std::size_t most = 6;
+  if (AreSheetsClosed(ioNode)) return;
+  std::vector<std::size_t> touching;
+  for (std::size_t i = 0; i < ioNode.Exits.size(); i++) {
+    const Exit& exit = ioNode.Exits[i];
+    gp_XYZ normals[2];
+    for (const int side : {0, 1}) {
+      gp_XY place = _Free.StartFor(exit.Way.Sheets[side], ioNode.Point);
+      normals[side] = _Free.Measure(exit.Way.Sheets[side], ioNode.Point, place).Normal;
+    }
+    if (exit.Way.Smooth < 0 && (normals[0] ^ normals[1]).Modulus() < LeastSlope) touching.push_back(i);
+  }
+  if (touching.size() > most) return;
+  for (unsigned left = 1; left < 1u << touching.size(); left++) {
+    Node other{ioNode.Point, ioNode.Sheets, {}};
+    for (std::size_t i = 0; i < ioNode.Exits.size(); i++) {
+      const auto place = std::ranges::find(touching, i) - touching.begin();
+      if (place == std::ssize(touching) || (left >> place & 1) == 0) other.Exits.push_back(ioNode.Exits[i]);
+    }
+    if (other.Exits.empty() || !AreSheetsClosed(other)) continue;
+    ioNode = other;
+    return;
+  }
 }
 
 // Whether each sheet lies between two edges there.
@@ -303,8 +332,11 @@ int SkinTracer::FindExitBack(int iNode, const Course& iWay, const Spot& iLast, c
   for (int exit = 0; exit < std::ssize(node.Exits); exit++)
     if (node.Exits[exit].Way == iWay && node.Exits[exit].First.Along * iLast.Along < -0.5)
       return node.Exits[exit].Path < 0 ? exit : Taken;
-  const auto isThere = [&](int iSheet) { return std::ranges::find(node.Sheets, iSheet) != node.Sheets.end(); };
-  if (!isThere(iWay.Sheets[0]) || !isThere(iWay.Sheets[1])) return Missing;
+  for (const int sheet : iWay.Sheets) {
+    if (std::ranges::find(node.Sheets, sheet) != node.Sheets.end()) continue;
+    if ((iLast.Point - node.Point).Modulus() > 2 * _Beside) return Missing;
+    node.Sheets.push_back(sheet);
+  }
   node.Exits.push_back({iWay, iLast, {-iSides[0], -iSides[1]}});
   node.Exits.back().First.Along.Reverse();
   return static_cast<int>(node.Exits.size()) - 1;

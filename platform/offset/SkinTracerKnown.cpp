@@ -181,7 +181,7 @@ void SkinTracer::Adopt(const MovedSkin& iKnown, const std::set<int>& iDoubtful, 
   ReadKnownEdges(iKnown, iDoubtful, iIsStrict, edges);
   if (IsTooLong()) return;
   _Steps = 0;
-  _MostSteps = MostStepsBesideKnown;
+  _MostSteps = (HasRoundings() ? 4 : 1) * MostStepsBesideKnown;
   std::map<int, Node> nodes;  // of vertices
   std::set<int> open;
   for (const auto& [vertex, own] : edges.AtVertices) open.insert(vertex);

@@ -54,7 +54,11 @@ int SkinTracer::Follow(const Course& iWay, const int (&iSides)[2], std::vector<S
                        (next.Point - last.Point).Modulus() < 2 * step && HoldsAt(iWay, next, iSides);
     if (!holds) {
       step /= 2;
-      if (step < _Beside / 4) return FindNode(iWay, last, iSides, iFrom, gone);
+      if (step < _Beside / 4) {
+        const int node = FindNode(iWay, last, iSides, iFrom, gone);
+        if (node == NoCorner) NoteHiding(iWay, next, iSides);
+        return node;
+      }
       continue;
     }
     if (count > 3) {
@@ -69,6 +73,19 @@ int SkinTracer::Follow(const Course& iWay, const int (&iSides)[2], std::vector<S
     step *= 2;
   }
   return NoCorner;
+}
+
+// Ridges over which faces run on across a place where an edge ends, though no corner is there.
+void SkinTracer::NoteHiding(const Course& iWay, const Spot& iSpot, const int (&iSides)[2]) {
+  _Hiding.clear();
+  for (const int side : {0, 1}) {
+    const gp_XYZ inside = iSpot.Point + Across(iSpot, side) * (iSides[side] * FindAside(iWay, iSpot));
+    const std::vector<int> ridges = _Free.FindCoveringRidges(inside, 0);
+    _Hiding.insert(ridges.begin(), ridges.end());
+  }
+  if (!_Hiding.empty()) return;
+  const std::vector<int> ridges = _Free.FindRidgesNear(iSpot.Point);
+  _Hiding.insert(ridges.begin(), ridges.end());
 }
 
 // Where that leads nowhere it may have passed over a narrow gap.
@@ -87,7 +104,7 @@ bool SkinTracer::FollowExit(int iNode, int iExit, double iLeastRoom) {
   const int number = static_cast<int>(_Paths.size());
   _Nodes[iNode].Exits[iExit].Path = number;
   const int back = FindExitBack(path.Nodes[1], exit.Way, path.Spots.back(), exit.Sides);
-  if (back == Taken && ReplaceLonger(path, number)) return true;
+  if (back == Taken && (ReplaceLonger(path, number) || JoinTwin(iNode, path))) return true;
   if (back < 0) {
     _Nodes[iNode].Exits[iExit].Path = -1;
     return false;
@@ -116,6 +133,51 @@ bool SkinTracer::ReplaceLonger(const Path& iPath, int iNumber) {
     _Paths[longer].Spots.clear();
     taken.Path = iNumber;
     _Paths.push_back(iPath);
+    return true;
+  }
+  return false;
+}
+
+// Where sheets nearly touch, a corner may be found twice, a little apart: the edge from the second one arrives where that from
+// the first one does. Its other edges then belong to the first one.
+bool SkinTracer::JoinTwin(int iNode, const Path& iPath) {
+  constexpr double apart = 10;  // in what is taken aside from edges
+  Node& gone = _Nodes[iNode];
+  const auto isSame = [](const Exit& iFirst, const Exit& iSecond) {
+    return iFirst.Way == iSecond.Way && iFirst.First.Along * iSecond.First.Along > 0.5;
+  };
+  for (const Exit& taken : _Nodes[iPath.Nodes[1]].Exits) {
+    if (taken.Path < 0 || taken.Path >= std::ssize(_Paths) || !(taken.Way == iPath.Way)) continue;
+    const Path& known = _Paths[taken.Path];
+    const int kept = known.Nodes[known.Nodes[0] == iPath.Nodes[1] ? 1 : 0];
+    if (kept == iNode || kept < 0 || (_Nodes[kept].Point - gone.Point).Modulus() > apart * _Beside) continue;
+    std::vector<Exit> exits = _Nodes[kept].Exits;
+    std::vector<int> between, moved;
+    bool fits = true;
+    for (const Exit& exit : gone.Exits) {
+      if (exit.Path < 0 || exit.Path == std::ssize(_Paths)) continue;
+      const auto& ends = _Paths[exit.Path].Nodes;
+      if (ends[0] + ends[1] == iNode + kept && (ends[0] == kept || ends[1] == kept)) {
+        between.push_back(exit.Path);
+        std::erase_if(exits, [&](const Exit& iOther) { return iOther.Path == exit.Path; });
+        continue;
+      }
+      moved.push_back(exit.Path);
+      const auto same = std::ranges::find_if(exits, [&](const Exit& iOther) { return isSame(iOther, exit); });
+      if (same == exits.end())
+        exits.push_back(exit);
+      else if (same->Path < 0)
+        *same = exit;
+      else
+        fits = false;
+    }
+    if (!fits) continue;
+    for (const int path : between) _Paths[path].Spots.clear();
+    for (const int path : moved) std::ranges::replace(_Paths[path].Nodes, iNode, kept);
+    _Nodes[kept].Exits = exits;
+    for (const int sheet : gone.Sheets)
+      if (std::ranges::find(_Nodes[kept].Sheets, sheet) == _Nodes[kept].Sheets.end()) _Nodes[kept].Sheets.push_back(sheet);
+    gone = {gp_XYZ(1e100, 1e100, 1e100), {}, {}};  // where nothing comes any more
     return true;
   }
   return false;

@@ -8,13 +8,18 @@
 
 // Where two sides of a wall come to lie on each other, or all but touch, a way that is longer by less than the resolution
 // decides.
-MovedFacesResult TraceMovedFaces(const ZorBody* iSolid, const FaceMoves& iMoves, bool iIsRounded) {
+static FaceMoves MakeLonger(const ZorBody* iSolid, const FaceMoves& iMoves) {
   FaceMoves longer = iMoves;
   const double farther = 0.99 * iSolid->GetFactory()->GetResolution();
-  longer.Offset = [&](const TopoDS_Face& iFace) {
+  longer.Offset = [&iMoves, farther](const TopoDS_Face& iFace) {
     const double way = iMoves.Offset(iFace);
     return way == 0 ? 0 : way + std::copysign(farther, way);
   };
+  return longer;
+}
+
+MovedFacesResult TraceMovedFaces(const ZorBody* iSolid, const FaceMoves& iMoves, bool iIsRounded) {
+  const FaceMoves longer = MakeLonger(iSolid, iMoves);
   using RoundCorners = SkinTracer::RoundCorners;
   struct Try {
     const FaceMoves& Moves;
@@ -40,6 +45,8 @@ MovedFacesResult TraceMovedFaces(const ZorBody* iSolid, const FaceMoves& iMoves,
       }
     return MovedFacesResult();
   };
+  constexpr int mostSteps = 60000;  // of all tries that fail, a few seconds
+  int steps = 0;
   const bool mayRoll = !iIsRounded && iMoves.Judge;  // else who has asked judges the whole
   MovedFacesResult result;
   for (const auto& [moves, round, detail] : iIsRounded ? std::span<const Try>(rounded) : std::span<const Try>(mitred)) {
@@ -50,22 +57,19 @@ MovedFacesResult TraceMovedFaces(const ZorBody* iSolid, const FaceMoves& iMoves,
       if (const MovedFacesResult rolled = roll(tracer.GetTakingRidges(), round); !rolled.Shape.IsNull()) return rolled;
       result.TakesSkin = true;
     }
-    if (!result.Shape.IsNull() || tracer.IsTooLong()) break;
+    steps += tracer.GetSteps();
+    if (!result.Shape.IsNull() || tracer.IsTooLong() || steps > mostSteps) break;
   }
   return result;
 }
 
-MovedFacesResult MendMovedFaces(const ZorBody* iSolid, const FaceMoves& iMoves, const MovedSkin& iKnown,
-                                const std::vector<TopoDS_Face>& iDoubtful, bool iIsStrict) {
-  std::set<int> doubtful;
-  for (int face = 0; face < std::ssize(iKnown.Faces); face++)
-    if (std::ranges::any_of(iDoubtful, [&](const TopoDS_Face& iFace) { return iFace.IsSame(iKnown.Faces[face].Old); }))
-      doubtful.insert(face);
-  // A ball rolls round ridges over which faces would take skin, as long as edges are found then, too.
+// A ball rolls round ridges over which faces would take skin, as long as edges are found then, too.
+static MovedFacesResult MendBesideDoubtful(const ZorBody* iSolid, const FaceMoves& iMoves, const MovedSkin& iKnown,
+                                           const std::set<int>& iDoubtful, bool iIsStrict) {
   MovedFacesResult mended;
   for (std::set<int> taking;;) {
     SkinTracer tracer(iSolid, iMoves, SkinTracer::RoundCorners::None, 1, taking);
-    tracer.Adopt(iKnown, doubtful, iIsStrict);
+    tracer.Adopt(iKnown, iDoubtful, iIsStrict);
     if (tracer.IsTooLong()) return mended;
     MovedFacesResult next = tracer.Run();
     if (!taking.empty() && next.Shape.IsNull()) return mended;
@@ -75,4 +79,36 @@ MovedFacesResult MendMovedFaces(const ZorBody* iSolid, const FaceMoves& iMoves, 
     mended.TakesSkin = iMoves.Judge && !tracer.GetTakingRidges().empty();
     if (!mended.TakesSkin || taking.size() == known) return mended;
   }
+}
+
+// Only a skin from which nothing is taken counts then.
+static MovedFacesResult MendRolling(const ZorBody* iSolid, const FaceMoves& iMoves, const MovedSkin& iKnown,
+                                    const std::set<int>& iDoubtful) {
+  constexpr int mostSteps = 80000;  // a few seconds
+  int steps = 0;
+  for (const FaceMoves& moves : {iMoves, MakeLonger(iSolid, iMoves)}) {
+    std::set<int> rolled;
+    for (std::size_t before = 1; before != rolled.size() && steps < mostSteps;) {
+      before = rolled.size();
+      SkinTracer tracer(iSolid, moves, SkinTracer::RoundCorners::None, 1, rolled);
+      tracer.Adopt(iKnown, iDoubtful, false);
+      if (tracer.IsTooLong()) return {};
+      const MovedFacesResult mended = tracer.Run();
+      if (!mended.Shape.IsNull() && tracer.GetTakingRidges().empty()) return mended;
+      rolled.insert(tracer.GetTakingRidges().begin(), tracer.GetTakingRidges().end());
+      if (mended.Shape.IsNull()) rolled.insert(tracer.GetHidingRidges().begin(), tracer.GetHidingRidges().end());
+      steps += tracer.GetSteps();
+    }
+  }
+  return {};
+}
+
+MovedFacesResult MendMovedFaces(const ZorBody* iSolid, const FaceMoves& iMoves, const MovedSkin& iKnown,
+                                const std::vector<TopoDS_Face>& iDoubtful, MendingWay iWay) {
+  std::set<int> doubtful;
+  for (int face = 0; face < std::ssize(iKnown.Faces); face++)
+    if (std::ranges::any_of(iDoubtful, [&](const TopoDS_Face& iFace) { return iFace.IsSame(iKnown.Faces[face].Old); }))
+      doubtful.insert(face);
+  if (iWay == MendingWay::Rolling) return MendRolling(iSolid, iMoves, iKnown, doubtful);
+  return MendBesideDoubtful(iSolid, iMoves, iKnown, doubtful, iWay == MendingWay::Strict);
 }

@@ -8,6 +8,12 @@
 // of the old one than geometry gives. Null, with a reason, where they don't close.
 MovedFacesResult TraceMovedFaces(const ZorBody* iSolid, const FaceMoves& iMoves, bool iIsRounded);
 
+enum class MendingWay {
+  Usual,
+  All,     // faces are doubtful
+  Strict,  // edges of doubtful faces count only where these are free for sure
+  Rolling  // a ball rolls round ridges where faces that run on over them hide how an edge goes on
+};
 // The same where all faces were moved as a whole, but some of them wrongly: edges are followed beside these only.
 MovedFacesResult MendMovedFaces(const ZorBody* iSolid, const FaceMoves& iMoves, const MovedSkin& iKnown,
-                                const std::vector<TopoDS_Face>& iDoubtful, bool iIsStrict);
+                                const std::vector<TopoDS_Face>& iDoubtful, MendingWay iWay);
