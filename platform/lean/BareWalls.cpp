@@ -1,11 +1,13 @@
 #include "lean/BareWalls.h"
 
+#include <BRepAdaptor_Curve.hxx>
 #include <BRepBndLib.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <BRepTools.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
+#include <GCPnts_AbscissaPoint.hxx>
 #include <Standard_Failure.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
@@ -220,15 +222,25 @@ class BareWalls {
         _Features(FeatureFinder(iMaps, _Ways).Run()) {}
 
   Resurfaced Run(const WallMover& iMover) {
-    if (_Features.empty() || !Move(iMover)) return {};
+    if (_Features.empty() || !Move(iMover)) return WithoutShape();
     for (int level = 0; level <= std::ranges::max(_Features, {}, &WallFeature::Level).Level; ++level)
       if (!BringBack(level)) return {};
+    constexpr double mostLedges = 5e-3;  // of the walls: level faces that nobody has drawn must not catch the eye
+    double area = 0;
+    for (const NewSurface& wall : _Walls) area += AreaOf(wall.Face);
+    if (_Ledges > mostLedges * area) return {};
     if (FindEulerNumber(_Shape) != FindEulerNumber(_Solid)) return {};
     JoinSides();
     return GetResult();
   }
 
  private:
+  Resurfaced WithoutShape() const {
+    Resurfaced failed;
+    failed.HasWideSteps = _HasWideSteps;
+    return failed;
+  }
+
   bool Move(const WallMover& iMover) {
     TopTools_MapOfShape patch, closed;
     const BRep_Builder make;
@@ -254,6 +266,8 @@ class BareWalls {
     for (NewSurface& wall : walls)
       if (const TopTools_ListOfShape* const image = _Images.Seek(wall.Face)) wall.Face = image->First();
     const Resurfaced moved = iMover(bare, maps, walls);
+    _HasWideSteps = moved.HasWideSteps;
+    _Steps = moved.Steps;
     if (moved.Shape.IsNull()) return false;
     FollowImages(_Images, moved.Images);
     _Shape = moved.Shape;
@@ -302,6 +316,7 @@ class BareWalls {
         make.Add(whole, isRaised ? cap.Reversed() : TopoDS_Shape(cap));
         continue;
       }
+      _Ledges += FindLedges(iFeature, iFeature.Mouths[k], way);
       const TopoDS_Shape prism = BRepPrimAPI_MakePrism(cap, way).Shape();
       const bool isTurned = VolumeInside(prism) < 0;
       for (TopExp_Explorer face(prism, TopAbs_FACE); face.More(); face.Next())
@@ -340,6 +355,19 @@ class BareWalls {
             length = std::max(length, wall.LengthAlong(point, way));
       });
     return length < Touching ? gp_Vec() : way * (more * length + margin);
+  }
+  // The area of what doesn't go on from the feature's own sides, as below a gusset.
+  double FindLedges(const WallFeature& iFeature, const WallFeature::Mouth& iMouth, const gp_Vec& iWay) const {
+    constexpr double steep = 0.05;
+    double area = 0;
+    VisitEdges(iMouth.Border, [&](const TopoDS_Edge& iEdge) {
+      for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge))
+        if (std::ranges::any_of(iFeature.Faces, [&](const TopoDS_Shape& iFace) { return iFace.IsSame(next); }))
+          if (const auto border = BorderAt(iEdge, TopoDS::Face(next), 0.5);
+              border && std::abs(border->Normal * iWay) > steep * iWay.Magnitude())
+            area += GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(iEdge)) * iWay.Magnitude();
+    });
+    return area;
   }
   // Outwards from the wall, along the feature's own sides where they have a common direction.
   gp_Vec FindWay(const WallFeature& iFeature, const WallFeature::Mouth& iMouth, const TopoDS_Face& iCap) const {
@@ -412,6 +440,7 @@ class BareWalls {
   // Images are as they are in the solid, which tells the sense of faces.
   Resurfaced GetResult() const {
     Resurfaced result;
+    result.Steps = _Steps;
     result.Shape = _Shape;
     TopTools_IndexedMapOfShape before, after;
     TopExp::MapShapes(_Solid, before);
@@ -440,6 +469,8 @@ class BareWalls {
   const std::vector<WallWay> _Ways;
   const std::vector<WallFeature> _Features;
   TopoDS_Shape _Shape;
+  bool _HasWideSteps = false;  // as for wedges, see Resurfaced.h
+  double _Steps = 0, _Ledges = 0;
   TopTools_DataMapOfShapeListOfShape _Images;
   std::vector<TopTools_MapOfShape> _Seams;  // borders of mouths that features have passed
 };

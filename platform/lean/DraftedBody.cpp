@@ -490,14 +490,20 @@ JoinedPieces JoinAcross(const TopoDS_Shape& iShape, const TopTools_MapOfShape& i
       if (!ends.Contains(vertex.Current())) kept.Add(vertex.Current());
   }
   KeepApartWhereSeamsDiffer(skin, kept);
-  ShapeUpgrade_UnifySameDomain join(skin, true, true, false);
-  join.KeepShapes(kept);
-  try {
-    const JoiningGuard guard(skin);
-    join.Build();
-  } catch (const Standard_Failure&) {
-    return failed;
+  ShapeUpgrade_UnifySameDomain join;
+  bool isJoined = false;
+  for (const bool joinsEdges : {true, false}) {  // the first may fail where curves of cut edges differ
+    if (isJoined) break;
+    join.Initialize(skin, joinsEdges, true, false);
+    join.KeepShapes(kept);
+    try {
+      const JoiningGuard guard(skin);
+      join.Build();
+      isJoined = true;
+    } catch (const Standard_Failure&) {
+    }
   }
+  if (!isJoined) return failed;
   const Handle(BRepTools_History) history = join.History();
   // Where it has changed the ends of edges that go on from the border those come back.
   BRepTools_ReShape back;

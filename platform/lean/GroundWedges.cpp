@@ -54,7 +54,7 @@ class WedgesAtWall {
     CollectFeatures(iWalls);
   }
 
-  // The one over the most of the wall first, then others over what that leaves.
+  // The one over the most of the wall first, then others over what that leaves, beside it or, where matter is added, higher up.
   std::vector<WallWedge> Make() {
     constexpr double least = 0.005;  // of the walls
     std::vector<WallWedge> wedges;
@@ -69,7 +69,10 @@ class WedgesAtWall {
       for (const TopoDS_Shape& wedge : _Way.IsAdding() ? MakeAdded(place) : MakeTaken(place))
         wedges.push_back({wedge, FindWallAt(place)});
       for (Column& column : _Columns)
-        if (column.From > place.From - Beside && column.To < place.To + Beside) column.HasGround = false;
+        if (column.From > place.From - Beside && column.To < place.To + Beside) {
+          column.HasGround = column.HasGround && _Way.IsAdding();
+          column.Leaning = std::max(column.Leaning, place.Top);
+        }
     }
   }
 
@@ -95,6 +98,7 @@ class WedgesAtWall {
     double Ground = 0, Rim = 0;    // heights: of the ground, and of the wall over it
     double Lowest = 0, Depth = 0;  // of the ground further out, and how far it sticks out
     double AtSides[2] = {};        // the ground's heights there
+    double Leaning = -1e300;       // up to where the wall has a wedge
     enum class Side { Sharp, Round, OverOthers };
     Side Sides[2] = {};  // of the ground, should it end here: over others there is something below, too
     double GetMiddle() const { return (From + To) / 2; }
@@ -296,7 +300,8 @@ class WedgesAtWall {
               if (leaning > 0)
                 place.Top = std::min(place.Top, place.Foot + narrowest * (place.To - place.From) / leaning / _Slope);
               if (place.Top - place.Highest < Least) return;
-              for (const Column& column : iRow) place.Area += column.GetWidth() * (place.Top - column.Ground);
+              for (const Column& column : iRow)
+                place.Area += column.GetWidth() * std::max(0., place.Top - std::max(column.Ground, column.Leaning));
               place.Area -= leaning * _Slope * std::pow(place.Top - place.Foot, 2) / 2;
               if (place.Area > best.Area) best = place;
             });

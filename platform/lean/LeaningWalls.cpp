@@ -491,8 +491,12 @@ class WallLeaner {
       return PutOnWedges(iSolid, iMaps, iSome, _Way, iMostSteps);
     };
     return MoveOnce(MoveKind::OnWedges, iMostSteps, iWalls, 0, [&] {
-      const Resurfaced moved = putOnWedges(_Result.Shape, _Maps, iWalls);
-      return moved.Shape.IsNull() && !moved.HasWideSteps ? MoveBare(_Result.Shape, _Maps, iWalls, putOnWedges) : moved;
+      Resurfaced moved = putOnWedges(_Result.Shape, _Maps, iWalls);
+      if (!moved.Shape.IsNull() && moved.Steps <= FewSteps) return moved;
+      const Resurfaced bare = MoveBare(_Result.Shape, _Maps, iWalls, putOnWedges);
+      if (!bare.Shape.IsNull() && (moved.Shape.IsNull() || bare.Steps < moved.Steps)) return bare;
+      moved.HasWideSteps = moved.HasWideSteps || bare.HasWideSteps;
+      return moved;
     });
   }
   // Whether the solid has other faces than before where wedges at these walls reach.

@@ -294,17 +294,19 @@ static MouldDraft DraftOverGround(const TopoDS_Shape& iSolid, const MouldDraftRe
 
 MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
   const bool hasParting = TopExp_Explorer(iRequest.Parting, TopAbs_FACE).More();
+  MouldDraftRequest whole = iRequest;
+  whole.Kept.insert(whole.Kept.end(), iRequest.Upright.begin(), iRequest.Upright.end());
   if (hasParting && iRequest.FillsShadows) try {
-      if (MouldDraft draft = DraftFilled(iSolid, iRequest); !draft.Shape.IsNull()) {
+      if (MouldDraft draft = DraftFilled(iSolid, whole); !draft.Shape.IsNull()) {
         draft.HasFilledShadows = true;
         return draft;
       }
     } catch (const DraftFailure&) {
     } catch (const Standard_Failure&) {
     }
-  MouldDraft draft = DraftWalls(iSolid, iRequest);
-  if (draft.Shape.IsNull()) draft = DraftPieces(iSolid, iRequest, false);
-  if (draft.Shape.IsNull() && !hasParting && !iRequest.IsAdding) draft = DraftPieces(iSolid, iRequest, true);
+  MouldDraft draft = DraftWalls(iSolid, whole);
+  if (draft.Shape.IsNull()) draft = DraftPieces(iSolid, whole, false);
+  if (draft.Shape.IsNull() && !hasParting && !iRequest.IsAdding) draft = DraftPieces(iSolid, whole, true);
   if (!hasParting) try {
       return DraftOverGround(iSolid, iRequest, draft);
     } catch (const Standard_Failure&) {

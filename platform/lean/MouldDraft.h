@@ -18,6 +18,7 @@ struct MouldDraftRequest {
   bool FillsShadows = true;            // of what stands on walls, where there is a parting
   // Judges strips that are tried one after the other. None: each solid is taken.
   std::function<bool(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iSolid)> IsRight = nullptr;
+  std::vector<TopoDS_Face> Upright = {};  // these, too, but for what leans over something that sticks out of them
 };
 
 struct MouldDraft {

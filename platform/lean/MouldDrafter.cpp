@@ -1,5 +1,6 @@
 #include "lean/MouldDrafter.h"
 
+#include <BRepAdaptor_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepAlgoAPI_Fuse.hxx>
 #include <BRepAlgoAPI_Section.hxx>
@@ -8,6 +9,7 @@
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
+#include <GCPnts_AbscissaPoint.hxx>
 #include <Standard_Failure.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
@@ -17,6 +19,7 @@
 #include <TopoDS_Compound.hxx>
 #include <TopoDS_Iterator.hxx>
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <functional>
 #include <optional>
@@ -388,39 +391,48 @@ bool MouldDrafter::LiesOpen(const TopoDS_Face& iFace, FacesAlong& ioSolid) {
 void MouldDrafter::CollectWalls() {
   _Walls.clear();
   _AllWalls.Clear();
-  Walls below;  // what looks down with nothing under it
-  Walls thin;   // those that can't lean with the one behind them
+  Walls thin;  // those that can't lean with the one behind them
   FacesAlong solid(_Shape, _Request.Pull);
   for (TopExp_Explorer each(_Shape, TopAbs_FACE); each.More(); each.Next()) {
     const TopoDS_Face face = TopoDS::Face(each.Current());
     const double rise = FindRise(face, _Way.Pull);  // each piece lies on one side of its isoclines
     if (rise > _Way.Sine - LeastRise || _Kept.Contains(face) || !IsAboveParting(face)) continue;
-    const bool isGround = _Parting.IsNull() && rise < -0.5 && !AnyPlace(face, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+    const bool isBottom = _Parting.IsNull() && rise < -0.5 && !AnyPlace(face, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
                             return solid.Meet(iPoint.Translated((iNormal - _Way.Pull) * Apart), -Far, 0);
                           });
     const bool isOpen = _Request.IsAdding || LiesOpen(face, solid);
-    if (isGround)
-      below.push_back(face);
-    else if (isOpen)
+    if (!isBottom && isOpen)
       (!_Request.IsAdding && !_TakesThinWalls && IsThin(face, _Shape, Behind::MayLean) ? thin : _Walls).push_back(face);
   }
   AddThinWalls(thin);
-  _GroundEdges.Clear();
-  for (const TopoDS_Face& face : below) TopExp::MapShapes(face, TopAbs_EDGE, _GroundEdges);
-  if (_Parting.IsNull() && !_IsInPieces) LeaveWallsWithoutGround();
+  if (_Parting.IsNull() && !_IsInPieces) LeaveWallsWithoutGround(solid);
   for (const TopoDS_Face& wall : _Walls) _AllWalls.Add(wall);
+}
+
+// Whether there is nothing below most of a wall's foot.
+static bool EndsInAir(const TopoDS_Face& iWall, const gp_Vec& iPull, FacesAlong& ioSolid) {
+  constexpr double least = 0.3;  // no borders beside walls that lean
+  constexpr std::array ratios{0.1, 0.3, 0.5, 0.7, 0.9};
+  double foot = 0, open = 0;
+  VisitEdges(iWall, [&](const TopoDS_Edge& iEdge) {
+    const BRepAdaptor_Curve curve(iEdge);
+    const double length = GCPnts_AbscissaPoint::Length(curve) / ratios.size();
+    for (const double ratio : ratios) {
+      const auto border = BorderAt(iEdge, iWall, ratio);
+      if (!border || border->Inward * iPull < least) continue;
+      foot += length;
+      if (!ioSolid.Meet(border->Point.Translated(border->Normal * Apart), -Far, Apart)) open += length;
+    }
+  });
+  return 2 * open > foot;
 }
 
 // Without a parting nothing ends the drafts of walls that reach down to where nothing is any more, unless they stand on something
 // that sticks out of them. The pieces of a plane lean together, or not at all.
-void MouldDrafter::LeaveWallsWithoutGround() {
+void MouldDrafter::LeaveWallsWithoutGround(FacesAlong& ioSolid) {
   TopTools_IndexedDataMapOfShapeListOfShape owners;
   TopExp::MapShapesAndAncestors(_Shape, TopAbs_EDGE, TopAbs_FACE, owners);
-  const auto reachesDown = [this](const TopoDS_Face& iWall) {
-    bool reaches = false;
-    VisitEdges(iWall, [&](const TopoDS_Edge& iEdge) { reaches = reaches || _GroundEdges.Contains(iEdge); });
-    return reaches;
-  };
+  const auto reachesDown = [&](const TopoDS_Face& iWall) { return EndsInAir(iWall, _Way.Pull, ioSolid); };
   Walls planes, standing;
   for (const TopoDS_Face& wall : _Walls)
     if (BRepAdaptor_Surface(wall, false).GetType() == GeomAbs_Plane)

@@ -128,10 +128,10 @@ class MouldDrafter {
   double HeightOverParting(const gp_Pnt& iPoint) const;
 
   // The share of a plane that may lie below what stands on it, if it is to lean with others. Matter that is removed comes away
-  // from under nothing that had held it, and where shadows may be filled it may be added there.
+  // from under nothing that had held it, and where shadows may be filled, or nothing ends them, it may be added there.
   double MostCovered() const {
     if (!_Request.IsAdding) return 0.95;
-    return !_Parting.IsNull() && _Request.FillsShadows ? 0.9 : 0.5;
+    return _Parting.IsNull() || _Request.FillsShadows ? 0.9 : 0.5;
   }
 
   bool IsAboveParting(const gp_Pnt& iPoint) const { return _Parting.IsNull() || HeightOverParting(iPoint) > 1e-4; }
@@ -159,7 +159,7 @@ class MouldDrafter {
 
   static bool LiesOpen(const TopoDS_Face& iFace, FacesAlong& ioSolid);
   void CollectWalls();
-  void LeaveWallsWithoutGround();
+  void LeaveWallsWithoutGround(FacesAlong& ioSolid);
 
   // Of cells that an operation of the engine has cut or renewed.
   static TopTools_DataMapOfShapeListOfShape ImagesAfter(BRepAlgoAPI_BuilderAlgo& ioOperation, const TopoDS_Shape& iBefore,
@@ -274,12 +274,11 @@ class MouldDrafter {
     TurnedWall Turned;
   };
   std::shared_ptr<std::vector<KnownTurn>> _KnownTurns = std::make_shared<std::vector<KnownTurn>>();  // of all copies
-  bool _IsInPieces = false;                 // strips may hang from parts of walls
-  bool _TakesThinWalls = false;             // as those may have room enough
-  TopTools_IndexedMapOfShape _GroundEdges;  // of what looks down with nothing under it, where there is no parting
-  TopTools_MapOfShape _Rims;                // if any are chosen, strips hang from no others
-  TopTools_MapOfShape _Tried;               // to turn
-  TopTools_MapOfShape _Standing;            // walls that don't turn
+  bool _IsInPieces = false;       // strips may hang from parts of walls
+  bool _TakesThinWalls = false;   // as those may have room enough
+  TopTools_MapOfShape _Rims;      // if any are chosen, strips hang from no others
+  TopTools_MapOfShape _Tried;     // to turn
+  TopTools_MapOfShape _Standing;  // walls that don't turn
   // Of each wall that has turned the new faces at its ends.
   std::vector<std::pair<TopoDS_Shape, TopTools_MapOfShape>> _BesideTurned;
   TopTools_MapOfShape _Settled;  // walls that stay, as nothing can be done alone either

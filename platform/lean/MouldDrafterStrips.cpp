@@ -78,9 +78,8 @@ std::vector<TopoDS_Shape> MouldDrafter::ChooseRims(bool iOfThinWalls) {
     constexpr double undercut = -0.02;  // too much would go with one
     if (!_Request.IsAdding && FindRise(wall, _Way.Pull) < undercut) continue;
     for (TopExp_Explorer each(wall, TopAbs_EDGE); each.More(); each.Next())
-      if (const TopoDS_Edge& edge = TopoDS::Edge(each.Current()); IsRimAt(edge, wall, 0.5, _Way) &&
-                                                                  !IsBetweenWalls(edge, wall, owners, _AllWalls) &&
-                                                                  !_GroundEdges.Contains(edge) && ground.IsBelow(edge, wall, 0.5))
+      if (const TopoDS_Edge& edge = TopoDS::Edge(each.Current());
+          IsRimAt(edge, wall, 0.5, _Way) && !IsBetweenWalls(edge, wall, owners, _AllWalls) && ground.IsBelow(edge, wall, 0.5))
         rims.push_back({edge, wall});
   }
   std::vector<TopoDS_Shape> chosen;

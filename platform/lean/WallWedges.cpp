@@ -59,7 +59,6 @@ class WedgeEnds {
   bool HasFeatures() const { return _HasFeatures; }
   TopTools_ListOfShape Find(const std::vector<TopoDS_Face>& iPieces, const WedgeBlock& iBlock) {
     _Ends.Clear();
-    _Rings.clear();
     _Neighbours.clear();
     _Margin = iBlock.GetMargin();
     TopTools_MapOfShape pieces;
@@ -152,42 +151,20 @@ class WedgeEnds {
            std::ranges::any_of(_Walls, [&](const NewSurface& iOther) { return iOther.Face.IsSame(iNext); });
   }
 
-  // Whether all edges between a wall and one cylinder make a whole circle.
-  bool IsRing(const gp_Cylinder& iCylinder, const TopoDS_Face& iWall) const {
-    double turn = 0;
-    VisitEdges(iWall, [&](const TopoDS_Edge& iEdge) {
-      if (const auto arc = FindArc(iEdge, iWall); arc && IsSameCylinder(iCylinder, GeomAdaptor_Surface(arc->Surface).Cylinder()))
-        turn += arc->Box.HighU - arc->Box.LowU;
-    });
-    return turn > 2 * std::numbers::pi - 1e-6;
-  }
-  static bool IsSameCylinder(const gp_Cylinder& iFirst, const gp_Cylinder& iSecond) {
-    return std::abs(iFirst.Radius() - iSecond.Radius()) < Touching &&
-           gp_Lin(iFirst.Axis()).Distance(iSecond.Location()) < Touching && iFirst.Axis().IsParallel(iSecond.Axis(), 1e-6);
-  }
-
-  // On the neighbour's own surface, so that they can become one face. Round a whole circle it is a single one: the engine loses
-  // what two halves enclose. It may even lose that, but not what three faces enclose, each with a surface of its own. They serve
-  // where matter is removed, as a boss would come off; what is added can't be joined as well across them.
+  // On the neighbour's own surface, so that they can become one face.
   bool AppendCylinder(const TopoDS_Edge& iEdge, const TopoDS_Face& iWall) {
     const auto arc = FindArc(iEdge, iWall);
     if (!arc) return false;
     ParamBox box = arc->Box;
-    int parts = 1;
-    if (const gp_Cylinder cylinder = GeomAdaptor_Surface(arc->Surface).Cylinder(); IsRing(cylinder, iWall)) {
-      if (std::ranges::any_of(_Rings, [&](const gp_Cylinder& iOther) { return IsSameCylinder(cylinder, iOther); })) return true;
-      _Rings.push_back(cylinder);
-      if (_Side < 0) parts = 3;
-      box.HighU = box.LowU + 2 * std::numbers::pi;
-    }
-    const double turn = (box.HighU - box.LowU) / parts;
-    for (int part = 0; part < parts; ++part) {
-      const Handle(Geom_Surface) own = parts > 1 ? Handle(Geom_Surface)::DownCast(arc->Surface->Copy()) : arc->Surface;
-      _Ends.Append(BRepBuilderAPI_MakeFace(own, box.LowU + part * turn, box.LowU + (part + 1) * turn, box.LowV - 2 * _Margin,
-                                           box.HighV + 2 * _Margin, 1e-6)
-                       .Face());
-    }
+    box.LowV -= 2 * _Margin;
+    box.HighV += 2 * _Margin;
+    AppendRound(arc->Surface, box);
     return true;
+  }
+  // The engine loses what faces enclose that share one surface.
+  void AppendRound(const Handle(Geom_Surface) & iSurface, const ParamBox& iBox) {
+    const Handle(Geom_Surface) own = Handle(Geom_Surface)::DownCast(iSurface->Copy());
+    _Ends.Append(BRepBuilderAPI_MakeFace(own, iBox.LowU, iBox.HighU, iBox.LowV, iBox.HighV, 1e-6).Face());
   }
   struct Arc {
     Handle(Geom_Surface) Surface;
@@ -308,7 +285,7 @@ class WedgeEnds {
       default:
         surface->Bounds(box.LowU, box.HighU, box.LowV, box.HighV);
     }
-    _Ends.Append(BRepBuilderAPI_MakeFace(surface, box.LowU, box.HighU, box.LowV, box.HighV, 1e-6).Face());
+    AppendRound(surface, box);
   }
 
   // Into another neighbour.
@@ -428,7 +405,6 @@ class WedgeEnds {
   TopTools_MapOfShape _NarrowFeatures;
   std::vector<std::pair<TopoDS_Face, std::vector<gp_Pnt>>> _Neighbours;
   TopTools_ListOfShape _Ends;
-  std::vector<gp_Cylinder> _Rings;  // among them, all round
 };
 
 // Blocks are cut where the wall's neighbours go on. The pieces at the wall make the wedge, which is added or taken away at one
@@ -444,23 +420,26 @@ class WallsOnWedges {
     if (!FindOwnSolid()) return {};
     // Neighbours that are nearly as steep as the wall, or sharpen to an edge, meet its new place far beyond the border.
     bool hasWideSteps = false, areOpen = true;
-    Resurfaced moved;
+    Resurfaced best;
+    const auto isRight = [&](const Resurfaced& iMoved) {
+      hasWideSteps = hasWideSteps || iMoved.HasWideSteps;
+      if (!iMoved.Shape.IsNull() && (best.Shape.IsNull() || iMoved.Steps < best.Steps)) best = iMoved;
+      return !best.Shape.IsNull() && best.Steps <= FewSteps;
+    };
     for (const WedgeEnding ending : {WedgeEnding::OnNeighbours, WedgeEnding::BelowNarrowFeatures}) {
       if (ending == WedgeEnding::BelowNarrowFeatures && (_NarrowFeatures.IsEmpty() || !_HasComeOff)) continue;
       areOpen = true;
       double steps = 0;  // where they stay the same, it isn't because a block ends too soon
       for (double reach = WedgeBlock::Near; areOpen && reach <= WedgeBlock::Far; reach *= WedgeBlock::Growth) {
-        moved = PutWedges(ending, reach);
-        if (!moved.Shape.IsNull()) return moved;
+        if (isRight(PutWedges(ending, reach))) return best;
         areOpen = std::exchange(_AreOpen, false);
-        hasWideSteps = hasWideSteps || moved.HasWideSteps;
         if (!std::exchange(_IsNearlyRight, false) || std::abs(_Steps - steps) <= same * steps) break;
         steps = _Steps;
       }
     }
-    if (areOpen && _HasFeatures) moved = PutWedges(WedgeEnding::AtFeatures, WedgeBlock::Near);
-    moved.HasWideSteps = moved.HasWideSteps || hasWideSteps;
-    return moved;
+    if (areOpen && _HasFeatures) isRight(PutWedges(WedgeEnding::AtFeatures, WedgeBlock::Near));
+    best.HasWideSteps = hasWideSteps;
+    return best;
   }
 
  private:
@@ -776,6 +755,7 @@ class WallsOnWedges {
       return failed;
     }
 
+    moved.Steps = steps / leaning;
     FollowImages(moved.Images, joinedImages);
     for (TopTools_DataMapOfShapeInteger::Iterator wall(walls); wall.More(); wall.Next())
       for (const NewSurface& each : _Walls)  // the pieces of a plane become one face

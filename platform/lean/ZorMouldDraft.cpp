@@ -26,6 +26,7 @@ static MouldDraftRequest ToEngine(const ZorMouldDraft& iDraft) {
   if (iDraft.Parting) request.Parting = ShapeOf(iDraft.Parting);
   request.FillsShadows = iDraft.FillsShadows;
   for (const ZorFace* const face : iDraft.KeptFaces) request.Kept.push_back(TopoDS::Face(ShapeOf(face)));
+  for (const ZorFace* const face : iDraft.UprightFaces) request.Upright.push_back(TopoDS::Face(ShapeOf(face)));
   return request;
 }
 
@@ -84,7 +85,8 @@ ZorBody* ZorDraftForMould(ZorTopData* iTopData, ZorBody* iSolid, const ZorMouldD
   CallEngine("draft", [&] {
     ElementaryFaces elementary(ShapeOf(iSolid));
     MouldDraftRequest request = ToEngine(iDraft);
-    for (TopoDS_Face& face : request.Kept) face = elementary.InPlaceOf(face);
+    for (std::vector<TopoDS_Face>* const faces : {&request.Kept, &request.Upright})
+      for (TopoDS_Face& face : *faces) face = elementary.InPlaceOf(face);
     request.IsRight = [&](const TopoDS_Shape& drafted, const TopoDS_Shape& solid) {
       return IsSoundDraft(iSolid->GetFactory(), drafted, solid, iDraft);
     };

@@ -5,11 +5,12 @@
 
 struct ZorMouldDraft {
   ZorMathDirection PullingDirection;
-  double Angle;                   // degrees
-  bool IsAdding;                  // matter; else it is removed
-  const ZorBody* Parting;         // a skin: walls lean above it alone, and may end on it. Null for none
-  ZorListPtr<ZorFace> KeptFaces;  // walls that stay as they are
-  bool FillsShadows = true;       // of what stands on walls, down to the parting, so that these lean as a whole
+  double Angle;                           // degrees
+  bool IsAdding;                          // matter; else it is removed
+  const ZorBody* Parting;                 // a skin: walls lean above it alone, and may end on it. Null for none
+  ZorListPtr<ZorFace> KeptFaces;          // walls that stay as they are
+  ZorListPtr<ZorFace> UprightFaces = {};  // these, too, but for what leans over something that sticks out of them
+  bool FillsShadows = true;               // of what stands on walls, down to the parting, so that these lean as a whole
 };
 
 // Drafts all walls of a solid that can be drafted. They get new faces; those that can't be drafted stay, and may have got edges

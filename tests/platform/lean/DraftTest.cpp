@@ -387,6 +387,26 @@ TEST(WallWedges, FlatAndRoundWallsMeet) {
   }
 }
 
+// Of the wedge before the wall a bore takes the length at its axis, and the countersink a piece of an oblique cone.
+TEST(WallWedges, BoresAndCountersinksGoOn) {
+  constexpr double half = 20, height = 20, middle = 10, radius = 3, mouth = 4;
+  const gp_Dir inwards(0, 1, 0);
+  const TopoDS_Shape
+      bore = BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(-8, -1, middle), inwards, gp_Dir(1, 0, 1)), radius, 30).Shape(),
+      sink = BRepPrimAPI_MakeCone(gp_Ax2(gp_Pnt(8, 0, middle), inwards, gp_Dir(1, 0, 1)), mouth, mouth / 2, mouth / 2).Shape(),
+      solid = Divide(Cut(Cut(MakeBox({-half, 0, 0}, {half, height, height}), bore), sink));
+  const double depth = mouth + Lean * (height - middle),
+               more = Lean * (half * height * height - M_PI * radius * radius * (height - middle)) -
+                      M_PI / 3 * (std::pow(depth, 3) / std::pow(1 - Lean * Lean, 1.5) - std::pow(mouth, 3));
+  const std::vector<TopoDS_Face> walls = FindWalls(solid, [](const gp_Pnt& iPoint) { return std::abs(iPoint.Y()) < 1e-6; });
+  ASSERT_EQ(walls.size(), 1);
+  const Handle(Geom_Surface) surface = new Geom_Plane(gp_Pnt(0, 0, height), gp_Vec(0, -1, Lean));
+  const Resurfaced leaning = PutOnWedges(solid, FaceMaps(solid), {{walls[0], surface}}, DraftWay(Up, Angle, true), 1e-6);
+  ASSERT_FALSE(leaning.Shape.IsNull());
+  EXPECT_TRUE(IsValid(leaning.Shape));
+  EXPECT_NEAR(VolumeOf(leaning.Shape) - VolumeOf(solid), more, 1e-4 * more);
+}
+
 // A steep cone below recedes so slowly that the wall's new place meets it far below the rim, whatever surfaces and lines stand
 // for round ones.
 TEST(WallWedges, RoundWallsGoOnOverSteepCones) {
@@ -610,6 +630,16 @@ TEST(MouldDraft, CopiesAreDrafts) {
   const TopoDS_Shape hollow = BRepPrimAPI_MakeCone(gp_Ax2(gp_Pnt(20, 10, -11), Up), 3, 3 + 9 * Lean, 9);
   const TopoDS_Shape solid = Cut(Fuse(MakeBox({-30, -20, -10}, {30, 20, 0}), boss), hollow);
   EXPECT_TRUE(IsDraftOf(BRepBuilderAPI_Copy(solid).Shape(), solid, {Up, Angle, true}));
+}
+
+// The block gets narrower under its walls: they end in the air there.
+TEST(MouldDraft, SteepBevelsAreNoGround) {
+  constexpr double half = 20, less = 2, height = 5;
+  const gp_Ax2 downwards(gp_Pnt(-half, -half, 0), gp::DY(), gp::DX());
+  const TopoDS_Shape foot =
+      BRepPrimAPI_MakeWedge(downwards, 2 * half, height, 2 * half, less, less, 2 * half - less, 2 * half - less).Shape();
+  const TopoDS_Shape solid = Fuse(MakeBox({-half, -half, 0}, {half, half, 20}), foot);
+  EXPECT_TRUE(DraftForMould(solid, {Up, Angle, false}).Shape.IsNull());
 }
 
 // The slab has no ground, but a ledge on one side. So that side leans, and no other one. Of a thin slab it has room to do so over

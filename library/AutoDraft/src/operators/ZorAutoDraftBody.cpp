@@ -263,12 +263,19 @@ ZorPersistentBody* Body::DraftWalls(ZorPersistentBody* iStart, ZorPersistentCell
     for (const ZorSkinFault& fault : faults) Trace(fault.What);
     asked.FillsShadows = false;
     if (hasFilled) continue;
-    const ZorListPtrZorFace walls = FindWallsToBlame(faults, *drafted, *solid, *journal, asked.KeptFaces);
-    if (walls.Size() == 0) return nullptr;
-    asked.KeptFaces.Append(walls);
+    // Walls that are upright already may still lean over what sticks out of them.
+    ZorListPtrZorFace known = asked.KeptFaces;
+    known.Append(asked.UprightFaces);
+    if (const ZorListPtrZorFace walls = FindWallsToBlame(faults, *drafted, *solid, *journal, known); walls.Size() > 0)
+      asked.UprightFaces.Append(walls);
+    else if (const ZorListPtrZorFace others = FindWallsToBlame(faults, *drafted, *solid, *journal, asked.KeptFaces);
+             others.Size() > 0)
+      asked.KeptFaces.Append(others);
+    else
+      return nullptr;
     // What couldn't lean has taken most of the time, and would do so again.
     for (ZorFace* const face : solid->GetCells<ZorFace>())
-      if (drafted->Contains(face) && !asked.KeptFaces.Locate(face)) asked.KeptFaces.Append(face);
+      if (drafted->Contains(face) && !known.Locate(face)) asked.UprightFaces.Append(face);
   }
   return nullptr;
 }
