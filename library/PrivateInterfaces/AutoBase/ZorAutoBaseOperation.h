@@ -62,7 +62,8 @@ class ZorBrindleTested ZorAutoBaseOperation : public ZorOracleObject {
   void Heal();  // smooths edges between faces of one zone
   void FixSharpEdges(ZorPersistentCellsJournal* iJournal);
   void RemoveFatVertices();
-  void CloseSlivers();  // that the input doesn't have
+  // That the input doesn't have, where the result stays right.
+  void CloseSlivers(const std::function<bool(const ZorBody&)>& iIsRight);
   // Joins what was created, and the other cells of the result, unless what comes of that isn't right.
   void Simplify(const ZorPersistentCellsJournal* iJournal, const ZorListPtrZorCell& iOthers = {},
                 const std::function<bool(const ZorBody&)>& iIsRight = {});

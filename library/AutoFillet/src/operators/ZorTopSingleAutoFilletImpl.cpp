@@ -262,7 +262,7 @@ void ZorTopSingleAutoFilletImpl::Run::Finish() {
 // Faces are joined unless that spoils the skin: then they stay as they were sewn.
 std::vector<ZorSkinFault> ZorTopSingleAutoFilletImpl::Run::FinishSkin() {
   const auto close = [&] {
-    _Body.CloseSlivers();
+    _Body.CloseSlivers([this](const ZorBody& iBody) { return _Judge.IsSound(iBody); });
     _Body.DivideAtPartings(_Journal);
     if (ZorAUTOOPDEBUG::IsDumpZonesDebugEnabled()) _Body.DumpZones(ZorQelOutput::GetOut());
     return _Judge.FindFaults(*_Body.GetResultBody()->GetBody(_Context));
