@@ -3,13 +3,16 @@
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepTools_WireExplorer.hxx>
+#include <BRep_Tool.hxx>
 #include <GCPnts_AbscissaPoint.hxx>
+#include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS_Iterator.hxx>
 #include <algorithm>
 #include <cmath>
 
 #include "cut/SewnFaces.h"
+#include "engine/ZorShapeParts.h"
 #include "round/VolumeChange.h"
 
 namespace {
@@ -64,6 +67,16 @@ bool HasBrokenLoop(const TopoDS_Shape& iFace) {
     if (count != 0) return true;
   }
   return false;
+}
+
+// An edge that has shrunk into its vertex: the solid couldn't be handed over with it.
+bool HasVanishedEdge(const TopoDS_Shape& iFace, double iDeflection) {
+  return std::ranges::any_of(EdgesIn(iFace), [&](const TopoDS_Edge& iEdge) {
+    TopoDS_Vertex ends[2];
+    TopExp::Vertices(iEdge, ends[0], ends[1]);
+    return !BRep_Tool::Degenerated(iEdge) && !ends[0].IsNull() && ends[0].IsSame(ends[1]) &&
+           GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(iEdge)) < 4 * iDeflection;
+  });
 }
 
 // Where a strip goes on from a stop, nothing may be left of that between both.
@@ -170,7 +183,8 @@ bool SewnJudge::IsSound(const TrimSewResult& iResult, const TopoDS_Shape& iTarge
     return !crossings.empty() ? false : blame(invalid);
   }
   const auto isBroken = [&](const TopoDS_Shape& iFace) {
-    return HasBrokenLoop(iFace) || HasNoArea(iFace, _Solid.Net().GetDeflection());
+    return HasBrokenLoop(iFace) || HasVanishedEdge(iFace, _Solid.Net().GetDeflection()) ||
+           HasNoArea(iFace, _Solid.Net().GetDeflection());
   };
   if (const auto broken = std::ranges::find_if(added, isBroken); broken != added.end()) return blame({*broken});
   if (const std::vector<TopoDS_Shape> kinks = FindKinks(iResult, iClusters, added); !kinks.empty()) return blame(kinks);
