@@ -45,6 +45,16 @@ bool EdgeDivider::Divide(const Division& iDivision) {
   return isDivided;
 }
 
+// One that is convex here and concave there gets a strip for each part.
+void EdgeDivider::DivideMixedEdges() {
+  _Sewing.Read();
+  Division division;
+  for (int edge = 0; edge < _Solid.Net().GetEdgeCount(); ++edge)
+    if (_View.RadiusOf(edge) > 0 && _Solid.IsSharp(edge) && _Solid.Net().KindOf(edge) == 0)
+      AddStretches(_Solid, edge, FindPartsOfOneKind(_Solid, edge, _View.RadiusOf(edge)), division);
+  if (!division.At.IsEmpty()) Divide(division);
+}
+
 bool EdgeDivider::ReviveStretches(bool iIsToCorners) {
   _Sewing.Read();
   TopTools_DataMapOfShapeReal asked;

@@ -10,6 +10,7 @@ class EdgeDivider {
       : _View(iView), _Solid(iView.Solid), _Progress(ioProgress), _Notes(iNotes), _Sewing(ioSewing) {}
   // All pieces but the stretches stay sharp. False where no edge could be divided: those with stretches are then rounded whole.
   bool Divide(const Division& iDivision);
+  void DivideMixedEdges();
   void Rejoin();
   // False where nothing was exchanged, or the faces can't do with it: edges may claim to be nearer to these than they are.
   bool Exchange(const TrimSewResult& iResult);

@@ -44,6 +44,7 @@ SolidRounderRun::SolidRounderRun(const TopoDS_Shape& iSolid, const RoundingTask&
 void SolidRounderRun::Run() {
   const TopoDS_Shape given = _Progress.Shape;
   CloseSlits();
+  if (_Task.IsGainWanted && _Kind->IsRolled()) _Divider.DivideMixedEdges();
   RunAllRounds();
   if (std::ranges::none_of(_Progress.Links, &RoundedSolid::Link::IsNew)) {  // what was prepared for strips isn't wanted alone
     _Progress.Shape = given;

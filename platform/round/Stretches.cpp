@@ -46,13 +46,53 @@ std::vector<Stretch> FindStretches(const SharpSolid& iSolid, int iEdge, double i
   return stretches;
 }
 
+std::vector<Stretch> FindPartsOfOneKind(const SharpSolid& iSolid, int iEdge, double iRadius) {
+  constexpr int samples = 64, halvings = 24;
+  constexpr double noAngle = 5e-4;     // a strip narrows to a point there
+  constexpr double leastAngle = 0.09;  // in the middle: less is hardly seen, and strips on it take long
+  constexpr double noGap = 0.1;        // in radii
+  const int border = iSolid.Net().BordersOf(iEdge)[0];
+  const auto kindAt = [&](double iRatio) {
+    const double angle = iSolid.Net().AngleAt(border, iRatio);
+    return angle > noAngle ? 1 : angle < -noAngle ? -1 : 0;
+  };
+  const auto findLimit = [&](double iIn, double iOut, int iKind) {
+    for (int turn = 0; turn < halvings; ++turn) {
+      const double middle = (iIn + iOut) / 2;
+      (kindAt(middle) == iKind ? iIn : iOut) = middle;
+    }
+    return iIn;
+  };
+  std::vector<Stretch> parts;
+  int last = 0;
+  for (int k = 0; k <= samples; ++k) {
+    const double ratio = double(k) / samples, before = double(k - 1) / samples;
+    const int kind = kindAt(ratio);
+    if (kind == last) continue;
+    if (last != 0) parts.back().To = findLimit(before, ratio, last);
+    if (kind != 0) parts.push_back({k == 0 ? 0 : findLimit(ratio, before, kind), 1});
+    last = kind;
+  }
+  std::erase_if(parts, [&](const Stretch& iPart) {
+    return std::abs(iSolid.Net().AngleAt(border, (iPart.From + iPart.To) / 2)) < leastAngle;
+  });
+  const double least = noGap * iRadius / iSolid.LengthOf(iEdge);
+  for (std::size_t k = 0; k < parts.size(); ++k) {
+    if (k == 0 && parts[k].From < least) parts[k].From = 0;
+    if (k + 1 == parts.size() && 1 - parts[k].To < least) parts[k].To = 1;
+    if (k > 0 && parts[k].From - parts[k - 1].To < least) parts[k].From = parts[k - 1].To = (parts[k].From + parts[k - 1].To) / 2;
+  }
+  return parts;
+}
+
 void AddStretches(const SharpSolid& iSolid, int iEdge, const std::vector<Stretch>& iStretches, Division& ioDivision) {
   const TopoDS_Edge& edge = iSolid.Net().GetEdge(iEdge);
   const BRepAdaptor_Curve curve(edge);
   const double first = curve.FirstParameter(), last = curve.LastParameter();
   std::vector<double> params;
   for (const Stretch& stretch : iStretches) {
-    if (stretch.From > 0) params.push_back(first + stretch.From * (last - first));
+    const double from = first + stretch.From * (last - first);
+    if (stretch.From > 0 && (params.empty() || params.back() < from)) params.push_back(from);
     ioDivision.WithRoom.push_back({edge, int(params.size())});
     if (stretch.To < 1) params.push_back(first + stretch.To * (last - first));
   }

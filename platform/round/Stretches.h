@@ -14,6 +14,9 @@ constexpr double LeastStretch = 0.2;  // in radii: for a strip of its own
 // Where a ball that touches both faces beside the edge has room. Near corners others end it in their own ways.
 std::vector<Stretch> FindStretches(const SharpSolid& iSolid, int iEdge, double iRadius, bool iIsToCorners, bool iMayGoOn = false);
 
+// Where the edge has one kind of angle: convex here, it may be concave there, or smooth.
+std::vector<Stretch> FindPartsOfOneKind(const SharpSolid& iSolid, int iEdge, double iRadius);
+
 struct Division {  // of edges, at the ends of their stretches
   EdgeParams At;
   struct Piece {
