@@ -42,6 +42,13 @@ struct BallStation {
   gp_Vec SectionNormal() const { return ((Point[0] - SectionCentre()) ^ (Point[1] - SectionCentre())).Normalized(); }
 };
 
+// The plane in which a flat face closes a strip: through both contacts of a ball there, square to its way or leaning.
+struct StopSection {
+  BallStation Ball;
+  gp_Vec Normal;  // along the way
+  bool IsLeaning() const { return (Normal ^ Ball.Along).Magnitude() > 1e-6; }
+};
+
 // Why a strip ends: back at its start, at a border that the ball can't roll over, where it is rounder than a face or meets
 // another part of a support, where the faces run into one, at the greatest length; or the way is lost.
 enum class BallEnd { Closed, Border, Limit, Tight, Flat, Lost, Full };

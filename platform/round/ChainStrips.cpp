@@ -181,6 +181,13 @@ bool FindCrossing(const SharpSolid& iSolid, const TipRef (&iTips)[2], int iVerte
   return oWalls[0] >= 0;
 }
 
+std::vector<StripEnd::Place> CutAtStop(const StripChain& iChain, int iEnd, const StopSection& iStop) {
+  const StripSurface& patch = iEnd ? iChain.Surfaces.back() : iChain.Surfaces.front();
+  const double length = iEnd ? patch.Length : 0;
+  constexpr int fewPieces = 8;  // it bends little, and the engine takes longer for each
+  return CutPatchByPlane(patch, iStop.Ball.Point[0], iStop.Normal, {length, length}, iChain.Radius, fewPieces);
+}
+
 MitreSide SideAt(const StripChain& iChain, const StripSpot& iSpot, int iWall) {
   const BallPatch& patch = iChain.Way.Patches[iSpot.Patch];
   const double from = patch.Length[iSpot.Interval], to = patch.Length[iSpot.Interval + 1];

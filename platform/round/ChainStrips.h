@@ -35,4 +35,6 @@ void DropBeyond(StripChain& ioChain, int iEnd, int iPatch);
 std::vector<StripSpot> SpotsAtTip(const TipRef& iTip, const gp_Vec& iNear, double iReach);
 // Where tracks of two strips cross near a vertex, on a face that both touch.
 bool FindCrossing(const SharpSolid& iSolid, const TipRef (&iTips)[2], int iVertex, StripSpot (&oAt)[2], int (&oWalls)[2]);
+// Where the plane of a stop cuts the patch at that end of the strip. Empty where it doesn't.
+std::vector<StripEnd::Place> CutAtStop(const StripChain& iChain, int iEnd, const StopSection& iStop);
 MitreSide SideAt(const StripChain& iChain, const StripSpot& iSpot, int iWall);

@@ -64,7 +64,7 @@ EndMakerPtr ClusterMaker::MakerOf(int iChain, int iEnd) const {
     case StripFinish::Border:
       return EndAtBorder(_Solid, tip);
     case StripFinish::Joint:
-      return EndAtJoint(_Solid, tip, _View.FindOpenEnd(tip.Tip().Vertex)->Ball);
+      return EndAtJoint(_Solid, tip, _View.FindOpenEnd(tip.Tip().Vertex)->Stop);
     case StripFinish::Stop:
       return EndAtStop(_View, _Kind, tip);
     default:
@@ -100,8 +100,9 @@ bool ClusterMaker::EndSurfaces(StripCluster& ioCluster, const Ends& iEnds) const
     };
     if (!endAll({StripFinish::Point}, [](EndMaker& ioEnd) { return ioEnd.EndWays(); })) return false;
     chain.Surfaces = MakeStripSurfaces(chain.Way);
-    isSound =
-        endAll({StripFinish::Cap, StripFinish::Border}, [&](EndMaker& ioEnd) { return ioEnd.EndSurfaces(ioCluster); }) && isSound;
+    isSound = endAll({StripFinish::Cap, StripFinish::Border, StripFinish::Stop, StripFinish::Joint},
+                     [&](EndMaker& ioEnd) { return ioEnd.EndSurfaces(ioCluster); }) &&
+              isSound;
   }
   const auto end = [&](const auto& iEnd) { return iEnd.second->EndSurfaces(ioCluster); };
   return isSound && std::ranges::all_of(iEnds.Mitres, end) && std::ranges::all_of(iEnds.Corners, end);
@@ -143,7 +144,7 @@ bool ClusterMaker::IsGain(const StripChain& iChain, const std::vector<TopoDS_Fac
   double length = _Solid.LengthOf(iChain.Of), left = 0, rims = 0;
   for (const int end : {0, 1})
     if (const StripTip& tip = iChain.Tips[end]; !iChain.IsClosed && tip.How == StripFinish::Stop)
-      if (const std::optional<StopPlace> place = FindStopPlace(_Solid, iChain, iChain.BallAt(end)))
+      if (const std::optional<StopPlace> place = FindStopPlace(_Solid, iChain, *tip.Stop))
         left += place->Point.Distance(gp_Pnt(_Solid.PointOf(tip.Vertex).XYZ()));
   for (const TopoDS_Face& stop : iStops)
     for (TopExp_Explorer edge(stop, TopAbs_EDGE); edge.More(); edge.Next())

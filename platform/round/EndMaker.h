@@ -35,7 +35,7 @@ class OneStripEnd : public EndMaker {
 EndMakerPtr EndAtCap(const RoundingView& iView, const TipRef& iTip);
 EndMakerPtr EndAtPoint(const SharpSolid& iSolid, const TipRef& iTip);
 EndMakerPtr EndAtBorder(const SharpSolid& iSolid, const TipRef& iTip);
-EndMakerPtr EndAtJoint(const SharpSolid& iSolid, const TipRef& iTip, const BallStation& iBefore);
+EndMakerPtr EndAtJoint(const SharpSolid& iSolid, const TipRef& iTip, const StopSection& iBefore);
 EndMakerPtr EndAtStop(const RoundingView& iView, const StripKind& iKind, const TipRef& iTip);
 
 // Of those that meet. For StripFinish::Ball the kind of strip has its own: see BallCorners.h for balls.

@@ -40,6 +40,7 @@ bool FailedClusters::Retry(const StripCluster& iCluster) {
     isAnyChanged = true;
     bool isHelped = false;
     for (const StripTip& tip : chain.Tips) {
+      if (tip.IsBad && tip.Stop && tip.Stop->IsLeaning() && _Solid.Mark(_Progress.Upright, chain.Of)) isHelped = true;
       if (!tip.IsBad || tip.How == StripFinish::Stop) continue;
       isHelped = true;
       if (_View.Task.IsOneKindLast() && tip.How == StripFinish::Mitre && _Notes.Early.Add(_Solid.GetVertex(tip.Vertex))) continue;
@@ -93,6 +94,17 @@ void FailedClusters::LearnFrom(const StripCluster& iCluster, std::vector<Bnd_Box
   for (const int chain : iCluster.Chains)
     if (std::ranges::any_of(_View.Plan.Chains[chain].Tips, &StripTip::IsRisky))
       isAnyRisky = _Solid.Mark(_Progress.Safe, _View.Plan.Chains[chain].Of) || isAnyRisky;
+  if (isAnyRisky) return;
+  const auto isLeaning = [&](const StripTip& iTip) {  // where the trouble lies
+    if (!iTip.Stop || !iTip.Stop->IsLeaning()) return false;
+    Bnd_Box beside;
+    for (const gp_Vec& contact : {iTip.Stop->Ball.Point[0], iTip.Stop->Ball.Point[1]}) beside.Add(gp_Pnt(contact.XYZ()));
+    beside.Enlarge(iTip.Stop->Ball.Radius);
+    return iBadPlaces.empty() || std::ranges::any_of(iBadPlaces, [&](const Bnd_Box& iPlace) { return !beside.IsOut(iPlace); });
+  };
+  for (const int chain : iCluster.Chains)
+    if (std::ranges::any_of(_View.Plan.Chains[chain].Tips, isLeaning))
+      isAnyRisky = _Solid.Mark(_Progress.Upright, _View.Plan.Chains[chain].Of) || isAnyRisky;
   if (isAnyRisky) return;
   for (const int chain : iCluster.Chains)
     for (const StripTip& tip : _View.Plan.Chains[chain].Tips)

@@ -29,11 +29,12 @@ struct StripTip {
   StripFinish How = StripFinish::Stop;
   int Cap = -1;  // the face
   StripEnd End;
-  bool IsBad = false;      // can't be closed like this
-  bool IsShort = false;    // the strip ends before what shall close it
-  bool IsRisky = false;    // a stop where the edge has nearly faded out, or next to other strips
-  bool IsHalfway = false;  // a stop from which another strip goes on later
-  bool IsCut = false;      // its strip reaches beyond several faces, which end it together
+  std::optional<StopSection> Stop;  // of one that stops
+  bool IsBad = false;               // can't be closed like this
+  bool IsShort = false;             // the strip ends before what shall close it
+  bool IsRisky = false;             // a stop where the edge has nearly faded out, or next to other strips
+  bool IsHalfway = false;           // a stop from which another strip goes on later
+  bool IsCut = false;               // its strip reaches beyond several faces, which end it together
 };
 
 struct StripChain {

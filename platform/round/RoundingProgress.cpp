@@ -27,6 +27,6 @@ void RoundingProgress::StopBefore(const TopoDS_Shape& iVertex, const TopoDS_Shap
 
 const OpenEnd* RoundingProgress::FindOpenEnd(const gp_Vec& iPoint) const {
   const auto found = std::ranges::find_if(
-      OpenEnds, [&](const OpenEnd& iEnd) { return (iPoint - iEnd.Corner).Magnitude() < 0.01 * iEnd.Ball.Radius; });
+      OpenEnds, [&](const OpenEnd& iEnd) { return (iPoint - iEnd.Corner).Magnitude() < 0.01 * iEnd.Stop.Ball.Radius; });
   return found == OpenEnds.end() ? nullptr : &*found;
 }

@@ -10,7 +10,7 @@
 // Where a strip stopped, for another one to go on from there.
 struct OpenEnd {
   gp_Vec Corner;  // on the sharp edge
-  BallStation Ball;
+  StopSection Stop;
   bool IsHalfway;  // the rest has to come
 };
 
@@ -25,8 +25,8 @@ struct RoundingProgress {
   TopTools_MapOfShape Failed;      // edges whose strips couldn't be sewn: with these others would fail
   TopTools_MapOfShape TriedSteps;  // by the first edge of the convex chain
   // Marks on chains, by their edges: whose strips go on farther beyond their ends, which keep to the faces beside them, and whose
-  // stops aren't risky.
-  TopTools_MapOfShape Long, Narrow, Safe;
+  // stops aren't risky, or don't lean.
+  TopTools_MapOfShape Long, Narrow, Safe, Upright;
   TopTools_MapOfShape Unmitred;              // vertices where two strips can't end on each other
   TopTools_MapOfShape Cut;                   // vertices where no face ends a strip alone
   TopTools_DataMapOfShapeListOfShape Stops;  // edges, with the vertices before which their strips stop

@@ -122,9 +122,9 @@ void SolidSewing::RefuseBeyondStops(const TrimSewResult& iResult, const StripClu
 }
 
 void SolidSewing::KeepOpenEnd(const StripChain& iChain, int iTip) {
-  const BallStation& ball = iChain.BallAt(iTip);
-  if (const std::optional<StopPlace> place = FindStopPlace(_Solid, iChain, ball))
-    _Progress.OpenEnds.push_back({gp_Vec(place->Point.XYZ()), ball, iChain.Tips[iTip].IsHalfway});
+  const StopSection& stop = *iChain.Tips[iTip].Stop;
+  if (const std::optional<StopPlace> place = FindStopPlace(_Solid, iChain, stop))
+    _Progress.OpenEnds.push_back({gp_Vec(place->Point.XYZ()), stop, iChain.Tips[iTip].IsHalfway});
 }
 
 void SolidSewing::RenewStrips(const TrimSewResult& iResult, const std::vector<StripCluster>& iClusters) {

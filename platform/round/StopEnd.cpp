@@ -10,11 +10,14 @@
 
 namespace {
 
+constexpr double mostLean = 0.2;  // in radii: how far ahead of the strip's tracks its stop meets the edge
+
 class StopEnd : public OneStripEnd {
  public:
   StopEnd(const RoundingView& iView, const StripKind& iKind, const TipRef& iTip)
       : OneStripEnd(iView.Solid, iTip), _View(iView), _Kind(iKind) {}
   bool EndWays() override { return _Tip.IsHalfway ? EndHalfway() : CutBack(); }
+  bool EndSurfaces(StripCluster& ioCluster) override;
   bool Close(StripCluster& ioCluster) override;
 
  private:
@@ -27,11 +30,15 @@ class StopEnd : public OneStripEnd {
   bool HasToMind(int iPlace, const ChainEnd& iOther, const gp_Vec& iVertex) const;
   double FindCrossings(const std::vector<StripSpot>& iSpots, const gp_Vec& iVertex) const;
   std::optional<StripPlace> PlaceAt(double iBack) const;
+  bool IsStop(const StripPlace& iPlace) const;
   bool EndBehind(double iBack);
+  bool EndAt(const StripPlace& iPlace, double iBack);
+  std::optional<StopSection> Lean(const BallStation& iBall) const;
   bool EndHalfway();
 
   const RoundingView _View;  // for what lies beside it
   const StripKind& _Kind;
+  bool _IsBesideOther = false;  // the place belongs to another strip from there on
 };
 
 // Ends a strip before its contacts leave their faces, and before its tracks meet those of others.
@@ -53,7 +60,9 @@ bool StopEnd::CutBack() {
   if (_End == 0) std::ranges::reverse(spots);  // from the middle to the tip
   const double back =
       std::max(LengthFrom(_Chain.Way, FindLastInside(spots), _End == 1), LengthFrom(_Chain.Way, atVertex, _End == 1) - radius);
-  return EndBehind(std::max(back, FindCrossings(spots, vertex)));
+  const double crossings = FindCrossings(spots, vertex);
+  _IsBesideOther = crossings > back;
+  return EndBehind(std::max(back, crossings));
 }
 
 std::vector<StripSpot> StopEnd::FindSpots(const gp_Vec& iVertex) const {
@@ -165,8 +174,13 @@ std::optional<StripPlace> StopEnd::PlaceAt(double iBack) const {
   if (!SpotAt(_Chain.Way, iBack, _End == 1, spot)) return {};
   const BallPatch& patch = _Chain.Way.Patches[spot.Patch];
   const BallStation station = _Kind.Between(_Chain, patch.Stations[spot.Interval], patch.Stations[spot.Interval + 1], spot.Share);
-  if (!station.IsGood() || !TraceStop(_Solid, _Chain, station)) return {};
+  if (!station.IsGood()) return {};
   return StripPlace{spot.Patch, spot.Interval, station};
+}
+
+// Whether a flat face can close it there.
+bool StopEnd::IsStop(const StripPlace& iPlace) const {
+  return TraceStop(_Solid, _Chain, {iPlace.Station, iPlace.Station.Along}).has_value();
 }
 
 // The section there, or further in until it lies between the edge's own faces. An edge that fades out is left where it still is
@@ -187,7 +201,7 @@ bool StopEnd::EndBehind(double iBack) {
     const double before = back;
     back += (tries == 0 && !isSafe ? 0.3 * safeGap : tries < fineTries ? 0.1 : 0.4) * radius;  // contacts may lie far away
     const std::optional<StripPlace> next = PlaceAt(back);
-    if (!next) continue;
+    if (!next || !IsStop(*next)) continue;
     const bool isFading = place && !isDeep(*place);
     if (!place || isDeep(*next)) place = next;
     if (!isDeep(*place)) continue;
@@ -195,14 +209,53 @@ bool StopEnd::EndBehind(double iBack) {
     for (int turn = 0; turn < halvings && isFading; ++turn) {
       const double middle = (shallow + back) / 2;
       const std::optional<StripPlace> between = PlaceAt(middle);
-      const bool isBetter = between && isDeep(*between);
+      const bool isBetter = between && IsStop(*between) && isDeep(*between);
       if (isBetter) place = between;
       (isBetter ? back : shallow) = middle;
     }
     break;
   }
   _Tip.IsRisky = place && (depthOf(*place) < safeDepth || back < least);
-  return place && depthOf(*place) >= noDepth && EndStripAt(_Chain, _End, *place);
+  return place && depthOf(*place) >= noDepth && EndAt(*place, back);
+}
+
+// In a plane that leans ahead, if the strip goes on far enough: then the edge stays sharp from beyond the place on where the ball
+// has no more room, not from before it.
+bool StopEnd::EndAt(const StripPlace& iPlace, double iBack) {
+  _Tip.Stop = StopSection{iPlace.Station, iPlace.Station.Along};
+  const bool mayLean = !_IsBesideOther && !_Solid.IsMarked(_View.Progress.Upright, _Chain.Of);
+  if (const std::optional<StopSection> leaning = mayLean ? Lean(iPlace.Station) : std::nullopt)
+    if (const std::optional<StripPlace> beyond = PlaceAt(iBack - mostLean * _Chain.Radius);
+        beyond && beyond->Patch == iPlace.Patch) {
+      _Tip.Stop = leaning;
+      return EndStripAt(_Chain, _End, *beyond);
+    }
+  return EndStripAt(_Chain, _End, iPlace);
+}
+
+// About the line between both contacts, so that they stay where they are.
+std::optional<StopSection> StopEnd::Lean(const BallStation& iBall) const {
+  constexpr double steepest = 0.35, leastHeight = 0.1;  // in radii: beside a flat edge no more than a sliver would be left
+  const bool isAutomatic = _View.Task.IsGainWanted || _View.Progress.Phase != RoundingPhase::Rounds;
+  if (!isAutomatic || _Chain.Way.IsFlat || iBall.Growth != 0) return {};
+  // To cut a strip takes longer than all else, and more so with such an end.
+  const auto isToCut = [&](const StripTip& iTip) { return _View.Progress.Cut.Contains(_Solid.GetVertex(iTip.Vertex)); };
+  if (!_Chain.Way.Openings.empty() || std::ranges::any_of(_Chain.Tips, isToCut)) return {};
+  const std::optional<StopPlace> corner = FindStopPlace(_Solid, _Chain, {iBall, iBall.Along});
+  if (!corner) return {};
+  const gp_Vec across = iBall.Point[1] - iBall.Point[0], inwards = gp_Vec(corner->Point.XYZ()) - iBall.Point[0];
+  const double height = (across ^ inwards).Magnitude() / across.Magnitude();
+  if (height < leastHeight * _Chain.Radius) return {};
+  const double ahead = std::min(mostLean * _Chain.Radius, steepest * height) * (_End ? 1 : -1);
+  StopSection stop{iBall, (across ^ (inwards + iBall.Along * ahead)).Normalized()};
+  if (stop.Normal * iBall.Along < 0) stop.Normal.Reverse();
+  return TraceStop(_Solid, _Chain, stop) ? std::optional(stop) : std::nullopt;
+}
+
+bool StopEnd::EndSurfaces(StripCluster&) {
+  if (!_Tip.Stop->IsLeaning()) return true;
+  _Tip.End.Places = CutAtStop(_Chain, _End, *_Tip.Stop);
+  return !_Tip.End.Places.empty();
 }
 
 // Ends a strip beside the middle of its longest edge.
@@ -213,17 +266,18 @@ bool StopEnd::EndHalfway() {
     if (!spot) continue;
     const std::vector<BallStation>& stations = _Chain.Way.Patches[spot->Patch].Stations;
     const BallStation station = _Kind.Between(_Chain, stations[spot->Interval], stations[spot->Interval + 1], spot->Share);
-    if (station.IsGood() && TraceStop(_Solid, _Chain, station))
-      return EndStripAt(_Chain, _End, {spot->Patch, spot->Interval, station});
+    if (!station.IsGood() || !TraceStop(_Solid, _Chain, {station, station.Along})) continue;
+    _Tip.Stop = StopSection{station, station.Along};
+    return EndStripAt(_Chain, _End, {spot->Patch, spot->Interval, station});
   }
   return false;
 }
 
 // The flat face between the strip's end and the edge that goes on sharp.
 bool StopEnd::Close(StripCluster& ioCluster) {
-  const BallStation& station = _Chain.BallAt(_End);
-  const std::optional<StopLines> lines = TraceStop(_Solid, _Chain, station);
-  const TopoDS_Face face = lines ? MakeStopFace(_Chain, _End, *lines, station.SectionCentre(), station.Along) : TopoDS_Face();
+  const std::optional<StopLines> lines = TraceStop(_Solid, _Chain, *_Tip.Stop);
+  const TopoDS_Face face =
+      lines ? MakeStopFace(_Chain, _End, *lines, _Tip.Stop->Ball.Point[0], _Tip.Stop->Normal) : TopoDS_Face();
   if (face.IsNull()) return false;
   ioCluster.Faces.push_back(face);
   ioCluster.Stops.push_back(face);

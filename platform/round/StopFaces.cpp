@@ -9,12 +9,13 @@
 #include "round/StripCorners.h"
 
 // Where the section's plane meets an edge, if that is nearer than what is known.
-static bool MeetSection(const SharpSolid& iSolid, int iEdge, const BallStation& iStation, double& ioNearest, double& oParam) {
+static bool MeetSection(const SharpSolid& iSolid, int iEdge, const StopSection& iStop, double& ioNearest, double& oParam) {
   constexpr int samples = 64, halvings = 60;
-  const gp_Vec centre = iStation.SectionCentre(), normal = iStation.SectionNormal();
+  const gp_Vec centre = iStop.Ball.SectionCentre();
   const BRepAdaptor_Curve curve(iSolid.Net().GetEdge(iEdge));
-  const auto fromCentre = [&](double iParam) { return gp_Vec(curve.Value(iParam).XYZ()) - centre; };
-  const auto isAhead = [&](double iParam) { return fromCentre(iParam) * normal > 0; };
+  const auto isAhead = [&](double iParam) {
+    return (gp_Vec(curve.Value(iParam).XYZ()) - iStop.Ball.Point[0]) * iStop.Normal > 0;
+  };
   const double step = (curve.LastParameter() - curve.FirstParameter()) / samples;
   bool isMet = false;
   for (int j = 0; j < samples; ++j) {
@@ -22,7 +23,7 @@ static bool MeetSection(const SharpSolid& iSolid, int iEdge, const BallStation& 
     const bool isLowAhead = isAhead(low);
     if (isLowAhead == isAhead(high)) continue;
     for (int turn = 0; turn < halvings; ++turn) (isAhead((low + high) / 2) == isLowAhead ? low : high) = (low + high) / 2;
-    const double away = fromCentre(low).Magnitude();
+    const double away = (gp_Vec(curve.Value(low).XYZ()) - centre).Magnitude();
     if (away >= ioNearest) continue;
     ioNearest = away;
     oParam = (low + high) / 2;
@@ -43,12 +44,25 @@ static int BorderBeside(const SharpSolid& iSolid, int iEdge, const BallStation& 
   return -1;
 }
 
-std::optional<StopPlace> FindStopPlace(const SharpSolid& iSolid, const StripChain& iChain, const BallStation& iStation) {
+// The rest of an edge that was divided there.
+static void AddGoingOn(const SharpSolid& iSolid, const StripTip& iTip, std::vector<int>& ioEdges) {
+  if (iTip.Edge < 0) return;
+  const auto isBesideTip = [&](int iBorder) { return iSolid.BorderOn(iTip.Edge, iSolid.Net().GetBorder(iBorder).Face) >= 0; };
+  for (const int edge : iSolid.EdgesAt(iTip.Vertex))
+    if (iSolid.IsSharp(edge) && std::ranges::find(ioEdges, edge) == ioEdges.end() &&
+        std::ranges::all_of(iSolid.Net().BordersOf(edge), isBesideTip))
+      ioEdges.push_back(edge);
+}
+
+std::optional<StopPlace> FindStopPlace(const SharpSolid& iSolid, const StripChain& iChain, const StopSection& iStop) {
   double nearest = 20 * iChain.Radius, param = 0;
   std::optional<StopPlace> place;
-  for (const int edge : iChain.Of.Edges) {
-    const int first = BorderBeside(iSolid, edge, iStation, 0), second = BorderBeside(iSolid, edge, iStation, 1);
-    if (first >= 0 && second >= 0 && first != second && MeetSection(iSolid, edge, iStation, nearest, param))
+  std::vector<int> edges = iChain.Of.Edges;
+  if (iStop.IsLeaning())
+    for (const StripTip& tip : iChain.Tips) AddGoingOn(iSolid, tip, edges);
+  for (const int edge : edges) {
+    const int first = BorderBeside(iSolid, edge, iStop.Ball, 0), second = BorderBeside(iSolid, edge, iStop.Ball, 1);
+    if (first >= 0 && second >= 0 && first != second && MeetSection(iSolid, edge, iStop, nearest, param))
       place = StopPlace{edge, param, {}};
   }
   if (place) place->Point = BRepAdaptor_Curve(iSolid.Net().GetEdge(place->Edge)).Value(place->Param);
@@ -81,32 +95,31 @@ std::vector<gp_Pnt> LineInPlane(const FaceNet& iNet, const BallContact& iFrom, c
   return points;
 }
 
-std::optional<StopLines> TraceStop(const SharpSolid& iSolid, const StripChain& iChain, const BallStation& iStation) {
-  const gp_Vec normal = iStation.SectionNormal();
+std::optional<StopLines> TraceStop(const SharpSolid& iSolid, const StripChain& iChain, const StopSection& iStop) {
   const double slack = 2e-3 * iChain.Radius;
-  const std::optional<StopPlace> stop = FindStopPlace(iSolid, iChain, iStation);
+  const std::optional<StopPlace> stop = FindStopPlace(iSolid, iChain, iStop);
   if (!stop) return {};
   StopLines lines;
   lines.Corner = stop->Point;
   for (int i = 0; i < 2; ++i) {
-    const int border = BorderBeside(iSolid, stop->Edge, iStation, i);
-    BallContact from = iStation.On[i];
+    const int border = BorderBeside(iSolid, stop->Edge, iStop.Ball, i);
+    BallContact from = iStop.Ball.On[i];
     if (const int face = iSolid.Net().GetBorder(border).Face; face != from.Face) {
       int crossed = -1;
       double nearest = 20 * iChain.Radius, at = 0;
       for (const int between : iSolid.SmoothEdgesBetween(from.Face, face))
-        if (MeetSection(iSolid, between, iStation, nearest, at)) crossed = between;
+        if (MeetSection(iSolid, between, iStop, nearest, at)) crossed = between;
       if (crossed < 0) return {};
       const BallContact place{face, iSolid.Net().ParamsOn(iSolid.BorderOn(crossed, face), at)};
       // A contact may lie just on the edge between, where nothing is left of the old face's width.
-      if ((iSolid.Net().Evaluate(face, place.Params).Point - iStation.Point[i]).Magnitude() > 1e-4 * iChain.Radius)
+      if ((iSolid.Net().Evaluate(face, place.Params).Point - iStop.Ball.Point[i]).Magnitude() > 1e-4 * iChain.Radius)
         lines.Sides[i].push_back(
-            LineInPlane(iSolid.Net(), from, iSolid.Net().ParamsOn(iSolid.BorderOn(crossed, from.Face), at), normal, slack));
+            LineInPlane(iSolid.Net(), from, iSolid.Net().ParamsOn(iSolid.BorderOn(crossed, from.Face), at), iStop.Normal, slack));
       from = place;
     }
-    lines.Sides[i].push_back(LineInPlane(iSolid.Net(), from, iSolid.Net().ParamsOn(border, stop->Param), normal, slack));
+    lines.Sides[i].push_back(LineInPlane(iSolid.Net(), from, iSolid.Net().ParamsOn(border, stop->Param), iStop.Normal, slack));
     if (std::ranges::any_of(lines.Sides[i], &std::vector<gp_Pnt>::empty)) return {};
-    lines.Sides[i].front().front() = gp_Pnt(iStation.Point[i].XYZ());
+    lines.Sides[i].front().front() = gp_Pnt(iStop.Ball.Point[i].XYZ());
   }
   return lines;
 }

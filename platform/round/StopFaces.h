@@ -7,20 +7,20 @@
 
 // The flat face across a strip's end, from which the edge goes on sharp.
 
-// Where the section's plane meets the sharp edge that the ball rolls along.
+// Where its plane meets the sharp edge that the ball rolls along.
 struct StopPlace {
   int Edge;
   double Param;
   gp_Pnt Point;
 };
-std::optional<StopPlace> FindStopPlace(const SharpSolid& iSolid, const StripChain& iChain, const BallStation& iStation);
+std::optional<StopPlace> FindStopPlace(const SharpSolid& iSolid, const StripChain& iChain, const StopSection& iStop);
 
 struct StopLines {
   gp_Pnt Corner;  // on the sharp edge
   std::vector<std::vector<gp_Pnt>> Sides[2];
 };
 // From each contact to the sharp edge, by way of the edge between where the contact has left the edge's own face.
-std::optional<StopLines> TraceStop(const SharpSolid& iSolid, const StripChain& iChain, const BallStation& iStation);
+std::optional<StopLines> TraceStop(const SharpSolid& iSolid, const StripChain& iChain, const StopSection& iStop);
 // On a face, in a plane: from a contact to a point of a border. Empty where there is no such line, or where it leaves the face.
 std::vector<gp_Pnt> LineInPlane(const FaceNet& iNet, const BallContact& iFrom, const gp_Pnt2d& iTo, const gp_Vec& iNormal,
                                 double iSlack);

@@ -475,11 +475,11 @@ bool FindMitre(MitreSide& ioFirst, MitreSide& ioSecond, double iSize) {
 }
 
 std::vector<StripEnd::Place> CutPatchByPlane(const StripSurface& iPatch, const gp_Vec& iAt, const gp_Vec& iNormal,
-                                             const double (&iLengths)[2], double iSize) {
-  constexpr int pieces = 32, mostTurns = 30;
+                                             const double (&iLengths)[2], double iSize, int iPieces) {
+  constexpr int mostTurns = 30;
   std::vector<StripEnd::Place> places;
-  for (int j = 0; j <= pieces; ++j) {
-    const double share = double(j) / pieces;
+  for (int j = 0; j <= iPieces; ++j) {
+    const double share = double(j) / iPieces;
     StripEnd::Place place{share, iLengths[0] + share * (iLengths[1] - iLengths[0])};
     bool isMet = false;
     for (int turn = 0; turn < mostTurns && !isMet; ++turn) {

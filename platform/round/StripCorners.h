@@ -51,4 +51,4 @@ bool CrossTracks(MitreSide& ioFirst, MitreSide& ioSecond, double iSize);
 
 // The places at equal steps across where a plane cuts a patch, from the lengths at its tracks. Empty where it doesn't.
 std::vector<StripEnd::Place> CutPatchByPlane(const StripSurface& iPatch, const gp_Vec& iAt, const gp_Vec& iNormal,
-                                             const double (&iLengths)[2], double iSize);
+                                             const double (&iLengths)[2], double iSize, int iPieces = 32);

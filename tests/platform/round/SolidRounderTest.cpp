@@ -15,6 +15,7 @@
 #include <BRepBuilderAPI_Sewing.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
+#include <BRepFill.hxx>
 #include <BRepLib.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
@@ -45,14 +46,26 @@
 #include "support/OpenSkin.h"
 #include "support/SharpEdges.h"
 
-static TopoDS_Shape MakeOfTriangles(const std::vector<std::array<gp_Pnt, 3>>& iTriangles) {
+static TopoDS_Shape MakeOfFaces(const std::vector<TopoDS_Face>& iFaces) {
   BRepBuilderAPI_Sewing sewing;
-  for (const auto& [first, second, third] : iTriangles)
-    sewing.Add(BRepBuilderAPI_MakeFace(BRepBuilderAPI_MakePolygon(first, second, third, true).Wire()).Face());
+  for (const TopoDS_Face& face : iFaces) sewing.Add(face);
   sewing.Perform();
   TopoDS_Solid solid = BRepBuilderAPI_MakeSolid(TopoDS::Shell(sewing.SewedShape())).Solid();
   BRepLib::OrientClosedSolid(solid);
   return solid;
+}
+
+static TopoDS_Face MakePolygon(const std::vector<gp_Pnt>& iCorners) {
+  BRepBuilderAPI_MakePolygon polygon;
+  for (const gp_Pnt& corner : iCorners) polygon.Add(corner);
+  polygon.Close();
+  return BRepBuilderAPI_MakeFace(polygon.Wire()).Face();
+}
+
+static TopoDS_Shape MakeOfTriangles(const std::vector<std::array<gp_Pnt, 3>>& iTriangles) {
+  std::vector<TopoDS_Face> faces;
+  for (const auto& [first, second, third] : iTriangles) faces.push_back(MakePolygon({first, second, third}));
+  return MakeOfFaces(faces);
 }
 
 static TopoDS_Shape MakeTetrahedron(double iEdge) {
@@ -87,6 +100,16 @@ static RoundedSolid Round(const TopoDS_Shape& iSolid, double iRadius, const Choi
   for (int k = 1; k <= edges.Extent(); ++k)
     if (const TopoDS_Edge& edge = TopoDS::Edge(edges(k)); iIsAsked(MiddleOf(edge))) asked.push_back({edge, iRadius});
   return RoundEdges(iSolid, asked, iIsGainWanted, iFindFaults);
+}
+
+static double MeasureEdges(const TopoDS_Shape& iShape, const Choice& iIsMeant) {
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(iShape, TopAbs_EDGE, edges);
+  double length = 0;
+  for (int k = 1; k <= edges.Extent(); ++k)
+    if (const TopoDS_Edge& edge = TopoDS::Edge(edges(k)); iIsMeant(MiddleOf(edge)))
+      length += GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(edge));
+  return length;
 }
 
 static RoundedSolid RoundSharpEdges(const TopoDS_Shape& iSolid, double iRadius) {
@@ -764,14 +787,44 @@ TEST(SolidRounder, StripsGoOnFromWhereOthersStopped) {
     const auto isInCorner = [](const gp_Pnt& iMiddle) { return std::hypot(iMiddle.Y(), iMiddle.Z() - 5) < 1e-6; };
     const RoundedSolid rounded = Round(solid, radius, isInCorner, true);
     EXPECT_TRUE(IsValid(rounded.Shape));
-    TopTools_IndexedMapOfShape edges;
-    TopExp::MapShapes(rounded.Shape, TopAbs_EDGE, edges);
-    double left = 0;
-    for (int k = 1; k <= edges.Extent(); ++k)
-      if (isInCorner(MiddleOf(TopoDS::Edge(edges(k)))))
-        left += GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(TopoDS::Edge(edges(k))));
-    EXPECT_LT(left, 10 + radius + 0.1 * radius) << before;
+    EXPECT_LT(MeasureEdges(rounded.Shape, isInCorner), 10 + radius + 0.1 * radius) << before;
   }
+}
+
+// The floor has a sink beside the edge, which the ball can't pass. Its rim cuts the ball's track at two places, and the edge
+// stays sharp only between these.
+TEST(SolidRounder, StopsLeanOverTheirEdge) {
+  const double radius = 2, sink = 3, away = 4.2;
+  const TopoDS_Shape corner = Fuse(MakeBox({0, 0, 0}, {60, 20, 5}), MakeBox({0, -5, 0}, {60, 0, 20}));
+  const TopoDS_Shape solid = Divide(Cut(corner, BRepPrimAPI_MakeCone(gp_Ax2({30, away, 5}, {0, 0, -1}), sink, 1, 3).Solid()));
+  const auto isInCorner = [](const gp_Pnt& iMiddle) { return std::hypot(iMiddle.Y(), iMiddle.Z() - 5) < 1e-6; };
+  const RoundedSolid rounded = Round(solid, radius, isInCorner, true);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  EXPECT_LT(MeasureEdges(rounded.Shape, isInCorner), 2 * std::sqrt(sink * sink - (away - radius) * (away - radius)));
+}
+
+// Two faces meet on a line from which one rises to the left and falls to the right: there each half has a strip of its own kind,
+// which narrows to the middle.
+TEST(SolidRounder, RoundsEdgesThatAreConvexHereAndConcaveThere) {
+  const double half = 10, depth = 12, rise = 8;
+  const gp_Pnt ends[2] = {{-half, 0, 0}, {half, 0, 0}}, far[2] = {{-half, depth, -rise}, {half, depth, rise}};
+  const gp_Pnt near[2] = {{-half, -depth, 0}, {half, -depth, 0}};
+  const auto below = [](const gp_Pnt& iPoint) { return gp_Pnt(iPoint.X(), iPoint.Y(), -30); };
+  const auto makeSide = [&](const std::vector<gp_Pnt>& iTop) {
+    std::vector<gp_Pnt> corners = iTop;
+    corners.push_back(below(iTop.back()));
+    corners.push_back(below(iTop.front()));
+    return MakePolygon(corners);
+  };
+  const TopoDS_Face twisted = BRepFill::Face(BRepBuilderAPI_MakeEdge(ends[0], ends[1]), BRepBuilderAPI_MakeEdge(far[0], far[1]));
+  const TopoDS_Shape solid =
+      MakeOfFaces({twisted, MakePolygon({near[0], near[1], ends[1], ends[0]}), makeSide({near[0], near[1]}),
+                   makeSide({far[0], far[1]}), makeSide({near[0], ends[0], far[0]}), makeSide({near[1], ends[1], far[1]}),
+                   MakePolygon({below(near[0]), below(near[1]), below(far[1]), below(far[0])})});
+  const auto isInMiddle = [](const gp_Pnt& iMiddle) { return std::hypot(iMiddle.Y(), iMiddle.Z()) < 1e-6; };
+  const RoundedSolid rounded = Round(solid, 1, isInMiddle, true);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  EXPECT_LT(MeasureEdges(rounded.Shape, isInMiddle), 0.1 * 2 * half);
 }
 
 // Bosses and ribs as high as the radius, or lower: what lies between both of their rims goes as a whole.
