@@ -204,6 +204,11 @@ void SkinComparison::Judge(const ZorAskedDraft& iAsked) {
   };
   const PartingSkin parting(iAsked.Parting, _Sag);
   const BlindSpots blind(_New);
+  // Where matter is thinner than both its sides lean nothing stays of it, as of what lies between a wall and a bore beside that.
+  const auto isThin = [&](const Place& iPlace) {
+    const double lean = std::min(_Unit, tangent * parting.GetDistance(iPlace.Point));
+    return !_Old.IsInside(iPlace.Point - (2 * lean + tolerance) * iPlace.Out);
+  };
 
   PlacesToBlame wrong;
   std::vector<Place> covered;
@@ -213,7 +218,7 @@ void SkinComparison::Judge(const ZorAskedDraft& iAsked) {
     if (far <= tolerance || blind.Hold(place.Point)) continue;
     if (_New.IsInside(place.Point) != iAsked.IsAdding) wrong.Add("skin has gone to the wrong side", place, far);
     if (iAsked.IsAdding && far > findMost(place)) covered.push_back(place);
-    if (!iAsked.IsAdding && far > findMost(place) && !isInMitre(place)) wrong.Add("skin is lost", place, far);
+    if (!iAsked.IsAdding && far > findMost(place) && !isInMitre(place) && !isThin(place)) wrong.Add("skin is lost", place, far);
     if (parting.IsOver(place.Point, iAsked.Pull, tolerance)) wrong.Add("skin has changed below the parting", place, far);
   }
 

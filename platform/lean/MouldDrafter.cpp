@@ -182,6 +182,7 @@ double MouldDrafter::GetWallArea() const {
 }
 
 void MouldDrafter::PrepareParting() {
+  _Way.MayOpenHoles = true;
   _Parting = MakeWideParting(_Shape, _Request.Parting);
   _AtParting->Load(_Parting, 1e-6);
 }

@@ -1,15 +1,18 @@
 #include "lean/WallWedges.h"
 
 #include <BRepAdaptor_Curve.hxx>
+#include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_Copy.hxx>
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
+#include <BRepClass3d_SolidClassifier.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <BRepTools.hxx>
 #include <BRepTools_ReShape.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <Bnd_Box.hxx>
 #include <ElCLib.hxx>
 #include <ElSLib.hxx>
 #include <GeomAdaptor_Surface.hxx>
@@ -506,6 +509,30 @@ class WallsOnWedges {
     return isAny ? reshape.Apply(iPiece) : iPiece;
   }
 
+  // Behind the walls' borders, where the wedge has some depth.
+  std::vector<gp_Pnt> FindPlacesBehind(const std::vector<TopoDS_Face>& iPieces, const WedgeBlock& iBlock) const {
+    constexpr double beside = 1e-2, behind = 1e-3;
+    const double side = _Way.IsAdding() ? 1 : -1;
+    std::vector<gp_Pnt> places;
+    for (const TopoDS_Face& piece : iPieces)
+      VisitBorders(piece, [&](const WallBorder& iBorder) {
+        const gp_Pnt place = iBorder.Point.Translated(iBorder.Inward * beside + iBorder.Normal * (side * behind));
+        if (iBlock.DepthAt(place) > 2 * behind) places.push_back(place);
+      });
+    return places;
+  }
+  static bool HasAnyWithin(const TopoDS_Shape& iSolid, const std::vector<gp_Pnt>& iPlaces) {
+    Bnd_Box box;
+    BRepBndLib::Add(iSolid, box);
+    std::optional<BRepClass3d_SolidClassifier> classifier;
+    return std::ranges::any_of(iPlaces, [&](const gp_Pnt& iPlace) {
+      if (box.IsOut(iPlace)) return false;
+      if (!classifier) classifier.emplace(iSolid);
+      classifier->Perform(iPlace, 1e-7);
+      return classifier->State() == TopAbs_IN;
+    });
+  }
+
   // Takes the pieces that lie at the wall.
   bool CutBlock(const std::vector<TopoDS_Face>& iPieces, const WedgeBlock& iBlock, const TopTools_ListOfShape& iEnds) {
     if (iEnds.IsEmpty()) {
@@ -532,12 +559,15 @@ class WallsOnWedges {
             return hasPlaceIn(TopoDS::Face(back), iPiece) || hasPlaceIn(iPiece, TopoDS::Face(back));
           }))
         atWall.Append(back);
+    const std::vector<gp_Pnt> behind = FindPlacesBehind(iPieces, iBlock);  // where a strip of a wall lies at a wide back
     TopTools_ListOfShape pieces;
     for (TopExp_Explorer piece(splitter.Shape(), TopAbs_SOLID); piece.More(); piece.Next()) {
       TopTools_IndexedMapOfShape faces;
       TopExp::MapShapes(piece.Current(), TopAbs_FACE, faces);
       const auto isOfPiece = [&](const TopoDS_Shape& iFace) { return faces.Contains(iFace); };
-      if (std::ranges::none_of(atWall, isOfPiece)) continue;
+      if (std::ranges::none_of(atWall, isOfPiece) &&
+          (std::ranges::none_of(backs, isOfPiece) || !HasAnyWithin(piece.Current(), behind)))
+        continue;
       pieces.Append(piece.Current());
       for (const TopoDS_Shape& side : iBlock.GetFarSides())
         _AreOpen = _AreOpen || isOfPiece(side) || std::ranges::any_of(splitter.Modified(side), isOfPiece);
@@ -585,13 +615,23 @@ class WallsOnWedges {
     return true;
   }
 
+  // Of what goes behind the walls. Wedges may reach far beside these, where nothing larger may come off.
+  double FindMostCrumbs() const {
+    constexpr double most = 0.01;
+    double volume = 0;
+    for (const NewSurface& wall : _Walls) volume += AreaOf(wall.Face) * FindBlockOf(wall)->GetDepth() / 2;
+    return most * volume;
+  }
+
   Resurfaced Combine() {
     // What they have in common with the solid, if only surfaces, leads the engine astray at times.
     for (TopoDS_Shape& wedge : _Wedges) wedge = BRepBuilderAPI_Copy(wedge, true).Shape();
-    const NearCombination made = CombineNear(_Solid, _Wedges, _Way.IsAdding(), _Way.IsAdding() ? 0 : MostCrumbsOf(_Wedges));
+    const NearCombination made = CombineNear(_Solid, _Wedges, _Way.IsAdding(), _Way.IsAdding() ? 0 : FindMostCrumbs());
     _HasComeOff = _HasComeOff || made.Shape.IsNull();
     if (made.Shape.IsNull() || made.Shape.NbChildren() != _Solid.NbChildren()) return {};
-    if (!_Way.IsAdding() && FindEulerNumber(made.Shape) != FindEulerNumber(_Solid)) return {};
+    // An odd number means that the skin touches itself.
+    const int opened = FindEulerNumber(made.Shape) - FindEulerNumber(_Solid);
+    if (!_Way.IsAdding() && (_Way.MayOpenHoles ? opened % 2 : opened) != 0) return {};
     return Trace(made);
   }
 

@@ -277,11 +277,12 @@ TEST(SkinJudge, Drafts) {
   };
   const ZorAskedDraft removing{up, angle, false}, adding{up, angle, true};
   const ZorAskedDraft above{up, angle, false, makeParting(0)}, higher{up, angle, false, makeParting(10)};
-  const TopoDS_Shape rounded = Fuse(base, RoundCorner(block, 6));
+  const TopoDS_Shape rounded = Fuse(base, RoundCorner(block, 6)), bore = MakeCylinder({11.9, 0, -1}, 8, 22);
   ExpectVerdicts(factory.get(),
                  {{"removed above the ground", plinth, less, removing, {}},
                   {"added above the ground", plinth, more, adding, {}},
                   {"removed above a parting", block, MakeLeaningBlock(40, 0, 20, lean), above, {}},
+                  {"right into a bore", Cut(block, bore), Cut(MakeLeaningBlock(40, 0, 20, lean), bore), above, {}},
                   {"added in the place of removed", plinth, more, removing, {"new skin lies on the wrong side"}},
                   {"removed in the place of added", plinth, less, adding, {"skin has gone to the wrong side"}},
                   {"no ground", block, MakeLeaningBlock(40, 0, 20, lean), removing, {"a wall leans that stands on nothing"}},

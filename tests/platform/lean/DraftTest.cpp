@@ -1005,6 +1005,17 @@ TEST(MouldDraft, WallsLeanBehindEyes) {
   }
 }
 
+// Above a parting the bore just behind a wall becomes a groove.
+TEST(MouldDraft, WallsLeanIntoBores) {
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  const gp_Ax2 axis(gp_Pnt(18, -30, 30), gp::DY());
+  const TopoDS_Shape solid = Cut(MakeBox({-20, -20, 0}, {20, 20, 40}), BRepPrimAPI_MakeCylinder(axis, 1.5, 60).Shape());
+  const MouldDraft drafted = DraftForMould(Divide(solid), {Up, Angle, false, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  ExpectAllLean(drafted.Shape, [](const gp_Pnt&) { return true; });
+}
+
 // As those of real parts are.
 TEST(MouldDraft, BoresMayBeSlightlyTilted) {
   const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
