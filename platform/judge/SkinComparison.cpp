@@ -58,7 +58,8 @@ void SkinComparison::JudgeSolid(const Shells& iShells) {
   if (!(after.Volume > leastVolume * before.Volume)) Blame("no volume, or inside out", _Size);
   if (!CanSeePlaces()) return;
   for (const Place& place : _New.Spread(_Size / 20, 3))  // a face that has stayed can be met by new ones alone, which show it
-    if (const int side = _OldBody.Contains(place.Face) ? 0 : FindFold(_New, place); side != 0 && FindFold(_Old, place) == 0) {
+    if (const int side = _OldBody.Contains(place.Face) ? 0 : FindFold(_New, place);
+        side != 0 && FindFold(_Old, place) == 0 && !WasThin(place)) {
       constexpr const char* what = "the skin runs through itself";
       Blame(what, place, _Unit);
       if (!iShells.BlamesMet) continue;
@@ -85,13 +86,20 @@ void SkinComparison::Judge(const ZorAskedMove& iAsked) {
 }
 
 // Looking out of the matter the next skin is entered; looking into it, left. Near edges a ray may run past the next face's
-// border: others, from a place beside the skin, have to say the same.
+// border: others, from a place beside the skin, have to say the same. So has one from the skin itself, as what lies behind it may
+// be thinner than the resolution.
 int SkinComparison::FindFold(const MeshedSkin& iSkin, const Place& iPlace) const {
   for (const int side : {1, -1}) {
-    const bool isLeft = iSkin.Look(iPlace.Point, side * iPlace.Out, 2 * _Sag) > 0;
-    if (isLeft != (side > 0)) continue;
+    const auto isLeftFrom = [&](double iFrom) { return iSkin.Look(iPlace.Point, side * iPlace.Out, iFrom) > 0; };
+    const bool isLeft = isLeftFrom(2 * _Sag);
+    if (isLeft != (side > 0) || isLeftFrom(0.01 * _Sag) != isLeft) continue;
     const ZorMathPoint beside = iPlace.Point + side * 3 * _Sag * iPlace.Out;
     if (iSkin.GetDistance(beside, 3 * _Sag) > 2.9 * _Sag && iSkin.IsInside(beside) == isLeft) return side;
   }
   return 0;
+}
+
+// Whether the place lies on the old skin, with so little matter behind it that the triangles of both sides may cross.
+bool SkinComparison::WasThin(const Place& iPlace) const {
+  return _Old.GetDistance(iPlace.Point, 2 * _Sag) < 2 * _Sag && !_Old.IsInside(iPlace.Point - 3 * _Sag * iPlace.Out);
 }
