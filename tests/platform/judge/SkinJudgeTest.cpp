@@ -5,6 +5,7 @@
 #include <BRepBuilderAPI_MakeSolid.hxx>
 #include <BRepBuilderAPI_Sewing.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
+#include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRepPrimAPI_MakeWedge.hxx>
 #include <BRepTools_ReShape.hxx>
 #include <BRep_Builder.hxx>
@@ -278,8 +279,15 @@ TEST(SkinJudge, Drafts) {
   const ZorAskedDraft removing{up, angle, false}, adding{up, angle, true};
   const ZorAskedDraft above{up, angle, false, makeParting(0)}, higher{up, angle, false, makeParting(10)};
   const TopoDS_Shape rounded = Fuse(base, RoundCorner(block, 6)), bore = MakeCylinder({11.9, 0, -1}, 8, 22);
+  // The triangles of a shaft and of a bore right behind its skin may cross. They lie elsewhere where the shaft begins at another
+  // side.
+  const auto makeShaft = [](double iTurn) {
+    const gp_Ax2 axis(gp::Origin(), gp::DZ(), gp_Dir(std::cos(iTurn), std::sin(iTurn), 0));
+    return Cut(BRepPrimAPI_MakeCylinder(axis, 20, 20).Shape(), MakeCylinder({3.99, 0, -1}, 16, 22));
+  };
   ExpectVerdicts(factory.get(),
                  {{"removed above the ground", plinth, less, removing, {}},
+                  {"thin skin stays", makeShaft(1), makeShaft(1.2), above, {}},
                   {"added above the ground", plinth, more, adding, {}},
                   {"removed above a parting", block, MakeLeaningBlock(40, 0, 20, lean), above, {}},
                   {"right into a bore", Cut(block, bore), Cut(MakeLeaningBlock(40, 0, 20, lean), bore), above, {}},
