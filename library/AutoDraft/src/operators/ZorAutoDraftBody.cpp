@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <utility>
 
 #include "AutoBase/ZorAUTOOPDEBUG.h"
@@ -153,8 +154,11 @@ bool Body::HasUprightWall(const IsAsked& iIsAsked) const {
 bool Body::HangsFromCurve(const ZorFace* iWall) const { return ZorHangsFromCurve(iWall, GetMouldDraft({})); }
 
 bool Body::HangsFromLines() const {
-  return !IsNewest() || !HasUprightWall([](const ZorFace*) { return true; }) ||
-         HasUprightWall([this](const ZorFace* face) { return HangsFromCurve(face); });
+  if (!IsNewest()) return true;
+  const auto hangsFromCurve = [this](const ZorFace* face) { return HangsFromCurve(face); };
+  // What is removed above a parting needs lines for curved rims alone, and looking for them takes long where there are others.
+  if (_Tool->GetMode() == ZorAutoDraftTool::Remove && _Tool->GetPartingBody()) return !HasUprightWall(std::not_fn(hangsFromCurve));
+  return !HasUprightWall([](const ZorFace*) { return true; }) || HasUprightWall(hangsFromCurve);
 }
 
 bool Body::HasWalls() const {
