@@ -1,11 +1,13 @@
 #include "offset/Resurfaced.h"
 
+#include <BRepAdaptor_Curve.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepCheck_Shell.hxx>
 #include <BRepGProp.hxx>
 #include <BRepTools.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <Extrema_ExtPC.hxx>
 #include <GProp_GProps.hxx>
 #include <Standard_Failure.hxx>
 #include <TopExp.hxx>
@@ -116,6 +118,45 @@ bool StaysWithin(const FaceMaps& iMaps, const TopTools_MapOfShape& iPatch, const
   return true;
 }
 
+// Whether a border runs back along itself. Of faces that have got the same surface, what lay between them has no corner of its own
+// where others end them: it may slide past the next one.
+bool RunsBack(const TopoDS_Face& iFace) {
+  constexpr double sameWay = 1e-6, gap = 1e-5;
+  struct Ray {
+    BRepAdaptor_Curve Curve;
+    double Start, End;
+    gp_Vec Way;
+  };
+  TopTools_IndexedDataMapOfShapeListOfShape around;
+  TopExp::MapShapesAndUniqueAncestors(iFace, TopAbs_VERTEX, TopAbs_EDGE, around);
+  for (int corner = 1; corner <= around.Extent(); ++corner) {
+    std::vector<Ray> rays;
+    for (const TopoDS_Shape& each : around(corner)) {
+      const TopoDS_Edge& edge = TopoDS::Edge(each);
+      if (BRep_Tool::Degenerated(edge) || edge.Closed()) continue;
+      Ray ray{BRepAdaptor_Curve(edge), 0, 0, {}};
+      ray.Start = BRep_Tool::Parameter(TopoDS::Vertex(around.FindKey(corner)), edge);
+      const double first = ray.Curve.FirstParameter(), last = ray.Curve.LastParameter();
+      ray.End = ray.Start - first < last - ray.Start ? last : first;
+      gp_Pnt start;
+      ray.Curve.D1(ray.Start, start, ray.Way);
+      if (ray.Way.Magnitude() < 1e-12) continue;
+      ray.Way *= (ray.End > ray.Start ? 1 : -1) / ray.Way.Magnitude();
+      rays.push_back(ray);
+    }
+    if (rays.size() != 2 || rays[0].Way * rays[1].Way < 1 - sameWay) continue;
+    const auto runsAlong = [&](const Ray& iShort, const Ray& iLong) {
+      const gp_Pnt middle = iShort.Curve.Value((iShort.Start + iShort.End) / 2);
+      const Extrema_ExtPC feet(middle, iLong.Curve);
+      for (int k = 1; feet.IsDone() && k <= feet.NbExt(); ++k)
+        if (feet.SquareDistance(k) < gap * gap) return true;
+      return false;
+    };
+    if (runsAlong(rays[0], rays[1]) || runsAlong(rays[1], rays[0])) return true;
+  }
+  return false;
+}
+
 // Whether a face that has gone is wider than others can have come to cover.
 bool IsLost(const TopoDS_Shape& iFace, double iReach) {
   GProp_GProps border, area;
@@ -144,7 +185,7 @@ Resurfaced Resurface(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const st
   make.MakeShell(changed);
   for (TopExp_Explorer face(moved.Shape, TopAbs_FACE); face.More(); face.Next()) {
     if (patch.Contains(face.Current())) continue;
-    if (!IsSoundFace(face.Current())) return {};
+    if (!IsSoundFace(face.Current()) || RunsBack(TopoDS::Face(face.Current()))) return {};
     make.Add(changed, face.Current());
   }
   result.Changed = changed;
