@@ -271,18 +271,19 @@ class WedgeEnds {
       return;
     }
     ParamBox box = FindBounds(adaptor, iFace, PointsRound(iFace));
+    const auto [below, above] = FindRoomAlong(iFace, adaptor, box, more);
     GoOnRound(iFace, adaptor, box);
     switch (adaptor.GetType()) {
       case GeomAbs_Cylinder:
-        box.LowV -= more;
-        box.HighV += more;
+        box.LowV -= below;
+        box.HighV += above;
         break;
       case GeomAbs_Cone: {
         const gp_Cone cone = adaptor.Cone();
         const double tip = -cone.RefRadius() / std::sin(cone.SemiAngle()), before = 1e-2 * std::abs(box.LowV - tip);
         const bool isOver = box.LowV + box.HighV > 2 * tip;
-        box.LowV = isOver ? std::max(box.LowV - more, tip + before) : box.LowV - more;
-        box.HighV = isOver ? box.HighV + more : std::min(box.HighV + more, tip - before);
+        box.LowV = isOver ? std::max(box.LowV - below, tip + before) : box.LowV - below;
+        box.HighV = isOver ? box.HighV + above : std::min(box.HighV + above, tip - before);
         break;
       }
       default:
@@ -368,6 +369,21 @@ class WedgeEnds {
     }
     ioBox.HighU += std::clamp(above / 2, 0., most);
     ioBox.LowU -= std::clamp(below / 2, 0., most);
+  }
+  // Along its axis, below and above. Faces on the same surface that touch there go on side by side, each from its own border.
+  std::pair<double, double> FindRoomAlong(const TopoDS_Face& iFace, const GeomAdaptor_Surface& iSurface, const ParamBox& iBox,
+                                          double iMost) const {
+    std::pair room(iMost, iMost);
+    for (const auto& [face, points] : _Neighbours) {
+      if (face.IsSame(iFace) || !LieOn(iSurface, points)) continue;
+      const ParamBox other = FindBounds(iSurface, face, PointsRound(face));
+      const double turn =
+          ElCLib::InPeriod((other.LowU + other.HighU - iBox.LowU - iBox.HighU) / 2, -std::numbers::pi, std::numbers::pi);
+      if (2 * std::abs(turn) > other.HighU - other.LowU + iBox.HighU - iBox.LowU - Touching) continue;  // beside it
+      if (other.HighV < iBox.LowV + Touching) room.first = std::clamp((iBox.LowV - other.HighV) / 2, 0., room.first);
+      if (other.LowV > iBox.HighV - Touching) room.second = std::clamp((other.LowV - iBox.HighV) / 2, 0., room.second);
+    }
+    return room;
   }
   static bool LieOn(const GeomAdaptor_Surface& iSurface, const std::vector<gp_Pnt>& iPoints) {
     return std::ranges::all_of(iPoints, [&](const gp_Pnt& iPoint) {
@@ -511,7 +527,7 @@ class WallsOnWedges {
 
   // Behind the walls' borders, where the wedge has some depth.
   std::vector<gp_Pnt> FindPlacesBehind(const std::vector<TopoDS_Face>& iPieces, const WedgeBlock& iBlock) const {
-    constexpr double beside = 1e-2, behind = 1e-3;
+    constexpr double beside = 1e-2, behind = 1e-4;
     const double side = _Way.IsAdding() ? 1 : -1;
     std::vector<gp_Pnt> places;
     for (const TopoDS_Face& piece : iPieces)

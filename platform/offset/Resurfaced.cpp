@@ -118,8 +118,8 @@ bool StaysWithin(const FaceMaps& iMaps, const TopTools_MapOfShape& iPatch, const
   return true;
 }
 
-// Whether a border runs back along itself. Of faces that have got the same surface, what lay between them has no corner of its own
-// where others end them: it may slide past the next one.
+// Whether a border runs back along itself. Of faces that have got the same surface, what lay between them has no corner of its
+// own where others end them: it may slide past the next one.
 bool RunsBack(const TopoDS_Face& iFace) {
   constexpr double sameWay = 1e-6, gap = 1e-5;
   struct Ray {

@@ -157,7 +157,8 @@ bool Body::HangsFromLines() const {
   if (!IsNewest()) return true;
   const auto hangsFromCurve = [this](const ZorFace* face) { return HangsFromCurve(face); };
   // What is removed above a parting needs lines for curved rims alone, and looking for them takes long where there are others.
-  if (_Tool->GetMode() == ZorAutoDraftTool::Remove && _Tool->GetPartingBody()) return !HasUprightWall(std::not_fn(hangsFromCurve));
+  if (_Tool->GetMode() == ZorAutoDraftTool::Remove && _Tool->GetPartingBody())
+    return !HasUprightWall(std::not_fn(hangsFromCurve));
   return !HasUprightWall([](const ZorFace*) { return true; }) || HasUprightWall(hangsFromCurve);
 }
 
