@@ -158,6 +158,16 @@ class WallLeaner {
     });
   }
 
+  // Smoothly; but free-form walls may bend a little between them, as alone each would pass far beyond the other one.
+  static bool GoOn(const TopoDS_Edge& iEdge, const Wall& iFirst, const Wall& iSecond) {
+    constexpr double little = 0.95;
+    const TopoDS_Face &first = TopoDS::Face(iFirst.Face), &second = TopoDS::Face(iSecond.Face);
+    if (IsSmooth(iEdge, first, second)) return true;
+    if (!iFirst.Profile.IsFree() && !iSecond.Profile.IsFree()) return false;
+    const auto own = BorderAt(iEdge, first, 0.5), other = BorderAt(iEdge, second, 0.5);
+    return own && other && own->Normal * other->Normal > little;
+  }
+
   // Of walls that go on smoothly into each other, the largest first.
   std::vector<std::vector<int>> FindGroups() const {
     std::vector<int> groups(_Walls.size());
@@ -170,8 +180,7 @@ class WallLeaner {
       VisitEdges(_Walls[wall].Face, [&](const TopoDS_Edge& iEdge) {
         for (int other = 0; other < wall; ++other)
           for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge))
-            if (next.IsSame(_Walls[other].Face) && firstOf(wall) != firstOf(other) &&
-                IsSmooth(iEdge, TopoDS::Face(_Walls[wall].Face), TopoDS::Face(next)))
+            if (next.IsSame(_Walls[other].Face) && firstOf(wall) != firstOf(other) && GoOn(iEdge, _Walls[wall], _Walls[other]))
               groups[firstOf(wall)] = firstOf(other);
       });
     std::vector<std::pair<double, std::vector<int>>> sorted;

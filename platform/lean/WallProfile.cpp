@@ -47,7 +47,16 @@ std::optional<WallProfile> WallProfile::Find(const TopoDS_Face& iFace, const Dra
       if (setAxis(adaptor.GetType() == GeomAbs_Cone ? adaptor.Cone().Axis() : adaptor.Cylinder().Axis())) break;
       [[fallthrough]];
     default:
-      if (!profile.FitRound(iFace)) return {};
+      if (profile.FitRound(iFace) && !profile._Tilted) break;
+      if (profile._Outline = WallOutline::Find(iFace, iWay.Pull)) {
+        profile._Tilted = nullptr;
+        profile._IsExact = false;
+        profile._Side = 1;
+        profile._Slope = 0;
+        profile._Miss = Near;
+      } else if (!profile._Tilted) {
+        return {};
+      }
   }
   if (profile._IsExact) profile._Offset = profile.OffsetOf(point) + profile.HeightOf(point) * profile._Slope;
   return profile;
@@ -64,7 +73,7 @@ double WallProfile::PivotFor(const gp_Pnt& iPoint) const {
 }
 
 bool WallProfile::FitTo(const WallProfile& iBeside) {
-  if (_IsExact || _Tilted || !iBeside._IsExact || std::abs(_Slope - iBeside._Slope) > 1e-5) return false;
+  if (_IsExact || _Tilted || _Outline || !iBeside._IsExact || std::abs(_Slope - iBeside._Slope) > 1e-5) return false;
   double offset = iBeside._Offset;
   if (iBeside._Side == 0)
     offset -= iBeside._Out * gp_Vec(_Axis.XYZ());
@@ -81,6 +90,7 @@ bool WallProfile::FitTo(const WallProfile& iBeside) {
 Handle(Geom_Surface) WallProfile::LeanFrom(double iPivot, double iLowest, double iHighest, bool iIsCorner) const {
   const gp_Vec& pull = _Way->Pull;
   const double offset = _Offset - iPivot * _Slope, tangent = _Way->Sine / _Way->Cosine;
+  if (_Outline) return _Outline->LeanFrom(iPivot, iLowest, iHighest, tangent);
   if (_Side == 0) return new Geom_Plane(gp_Pnt((_Out * offset + pull * iPivot).XYZ()), gp_Dir(_Lean));
   double radius = _Side * offset;
   if (_Tilted && iIsCorner) {

@@ -11,9 +11,11 @@
 
 #include "lean/DraftCells.h"
 #include "lean/DraftStrip.h"
+#include "lean/WallOutline.h"
 #include "offset/MovedSheet.h"
 
-// A wall seen along the pulling direction, where it is a line or a circle that gets wider or narrower with the height.
+// A wall seen along the pulling direction, where it is a line, a circle that gets wider or narrower with the height, or any curve
+// that stays the same.
 class WallProfile {
  public:
   static constexpr double Near = 1e-6;
@@ -23,6 +25,7 @@ class WallProfile {
 
   bool IsExact() const { return _IsExact; }
   bool IsSame(const WallProfile& iOther) const {
+    if (_Outline || iOther._Outline) return _Outline == iOther._Outline;
     return _Side == iOther._Side && std::abs(_Offset - iOther._Offset) < Near && std::abs(_Slope - iOther._Slope) < Near &&
            (_Side == 0 ? (_Out - iOther._Out).Magnitude() + (_Lean - iOther._Lean).Magnitude()
                        : (gp_Vec(_Axis, iOther._Axis) ^ _Way->Pull).Magnitude()) < Near;
@@ -30,6 +33,7 @@ class WallProfile {
   double HeightOf(const gp_Pnt& iPoint) const { return _Way->Pull * gp_Vec(iPoint.XYZ()); }
   // Outwards from the wall.
   double DistanceOf(const gp_Pnt& iPoint) const {
+    if (_Outline) return _Outline->DistanceOf(iPoint);
     if (!_Tilted) return OffsetOf(iPoint) - _Offset + HeightOf(iPoint) * _Slope;
     gp_XY place = _Tilted->Middle;
     const MovedSheet::Foot foot = _Tilted->FindFoot(iPoint.XYZ(), place);
@@ -48,6 +52,7 @@ class WallProfile {
   }
   bool IsCorner() const { return !_Beside.empty(); }
   bool IsPlane() const { return _Side == 0; }
+  bool IsFree() const { return _Outline != nullptr; }
   const gp_Vec& GetOut() const { return _Out; }
   bool IsTilted() const { return _Tilted != nullptr; }
   // How far a point of the wall moves.
@@ -82,8 +87,9 @@ class WallProfile {
   double _Offset = 0, _Slope = 0;  // outwards at height 0, and how much less with each unit of height
   double _Miss = 0;                // of a wall that approximates it
   bool _IsExact = true;
-  std::shared_ptr<MovedSheet> _Tilted;  // the surface of a round wall that doesn't stand upright
-  std::vector<WallProfile> _Beside;     // the planes that a round one touches
+  std::shared_ptr<MovedSheet> _Tilted;          // the surface of a round wall that doesn't stand upright
+  std::vector<WallProfile> _Beside;             // the planes that a round one touches
+  std::shared_ptr<const WallOutline> _Outline;  // of a free-form wall, which has no axis
 };
 
 // The largest answer at points of an edge.

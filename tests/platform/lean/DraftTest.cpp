@@ -1016,6 +1016,31 @@ TEST(MouldDraft, WallsLeanIntoBores) {
   ExpectAllLean(drafted.Shape, [](const gp_Pnt&) { return true; });
 }
 
+// Its strokes bend either way, and a little where they go on into each other.
+TEST(MouldDraft, WallsOfCurvedLettersLean) {
+  const auto stroke = [](const std::vector<gp_Pnt>& iPoints) {
+    const Handle(TColgp_HArray1OfPnt) points = new TColgp_HArray1OfPnt(1, static_cast<int>(iPoints.size()));
+    for (int k = 1; k <= points->Upper(); ++k) points->SetValue(k, iPoints[k - 1]);
+    GeomAPI_Interpolate curve(points, false, 1e-6);
+    curve.Perform();
+    return BRepBuilderAPI_MakeEdge(curve.Curve()).Edge();
+  };
+  const gp_Pnt foot(0, 0, 10), bend(7, 4, 10), top(0, 9, 10), innerTop(0, 7.5, 10), innerFoot(0, 1.5, 10);
+  BRepBuilderAPI_MakeWire letter(stroke({foot, {4, 0.5, 10}, bend}), stroke({bend, {5.5, 8, 10}, top}),
+                                 BRepBuilderAPI_MakeEdge(top, innerTop));
+  letter.Add(stroke({innerTop, {4, 6.5, 10}, {5.3, 4, 10}, {3.2, 2, 10}, innerFoot}));
+  letter.Add(BRepBuilderAPI_MakeEdge(innerFoot, foot));
+  const TopoDS_Shape pocket = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(letter.Wire()).Face(), gp_Vec(0, 0, 5)).Shape();
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp_Pnt(0, 0, 5), Up), -100, 100, -100, 100);
+  for (const bool isAdding : {false, true}) {
+    const MouldDraft drafted =
+        DraftForMould(Divide(Cut(MakeBox({-20, -20, 0}, {20, 20, 12}), pocket)), {Up, Angle, isAdding, parting});
+    ASSERT_FALSE(drafted.Shape.IsNull());
+    EXPECT_TRUE(IsValid(drafted.Shape));
+    ExpectAllLean(drafted.Shape, [](const gp_Pnt& iPoint) { return iPoint.Z() > 5; });
+  }
+}
+
 // As those of real parts are.
 TEST(MouldDraft, BoresMayBeSlightlyTilted) {
   const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
@@ -1042,7 +1067,6 @@ TEST(MouldDraft, RoundedWallsLeanUnderSlopes) {
   const TopoDS_Shape solid = Divide(rounds.Shape());
   const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -200, 200, -200, 200);
   for (const bool isAdding : {true, false}) {
-    SCOPED_TRACE(isAdding);
     const MouldDraft drafted = DraftForMould(solid, {Up, Angle, isAdding, parting});
     ASSERT_FALSE(drafted.Shape.IsNull());
     EXPECT_TRUE(IsValid(drafted.Shape));
