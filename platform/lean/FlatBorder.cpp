@@ -1,8 +1,9 @@
 #include "lean/FlatBorder.h"
 
 #include <BRepAdaptor_Curve.hxx>
-#include <BRepAdaptor_Surface.hxx>
+#include <BRepTools.hxx>
 #include <BRep_Tool.hxx>
+#include <ElCLib.hxx>
 #include <ElSLib.hxx>
 #include <GCPnts_TangentialDeflection.hxx>
 #include <TopExp.hxx>
@@ -11,41 +12,86 @@
 #include <TopoDS_Vertex.hxx>
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 static constexpr double OnBorder = 1e-7;
 
-FlatBorder::FlatBorder(const TopoDS_Face& iFace) : _Face(iFace), _Plane(BRepAdaptor_Surface(iFace, false).Plane()) {
-  constexpr double turn = 0.2, sag = 0.01;
-  const auto placeOf = [this](const gp_Pnt& iPoint) {
-    gp_XY place;
-    ElSLib::Parameters(_Plane, iPoint, place.ChangeCoord(1), place.ChangeCoord(2));
-    return place;
+std::unique_ptr<FlatBorder> FlatBorder::Find(const TopoDS_Face& iFace) {
+  std::unique_ptr<FlatBorder> border(new FlatBorder(iFace));
+  if (border->_Surface.GetType() > GeomAbs_Cone || (!border->IsPlane() && !border->SetRange())) return nullptr;
+  for (TopExp_Explorer edge(iFace, TopAbs_EDGE); edge.More(); edge.Next()) border->AddEdge(TopoDS::Edge(edge.Current()));
+  return border;
+}
+
+FlatBorder::FlatBorder(const TopoDS_Face& iFace) : _Face(iFace), _Surface(BRep_Tool::Surface(iFace)) {}
+
+// Of a round face, which must have room beside it.
+bool FlatBorder::SetRange() {
+  constexpr double room = 1e-3, mostNarrowing = 10;
+  double lowU, highU, lowV, highV;
+  BRepTools::UVBounds(_Face, lowU, highU, lowV, highV);
+  _Middle = (lowU + highU) / 2;
+  const auto radiusAt = [this](double iV) {
+    return _Surface.GetType() == GeomAbs_Cylinder ? _Surface.Cylinder().Radius()
+                                                  : _Surface.Cone().RefRadius() + iV * std::sin(_Surface.Cone().SemiAngle());
   };
-  for (TopExp_Explorer each(iFace, TopAbs_EDGE); each.More(); each.Next()) {
-    const TopoDS_Edge& edge = TopoDS::Edge(each.Current());
-    if (edge.Orientation() == TopAbs_INTERNAL || edge.Orientation() == TopAbs_EXTERNAL || BRep_Tool::Degenerated(edge)) continue;
-    const BRepAdaptor_Curve curve(edge);
-    const bool isStraight = curve.GetType() == GeomAbs_Line;
-    std::vector<gp_XY> places{placeOf(BRep_Tool::Pnt(TopExp::FirstVertex(edge)))};
-    if (!isStraight) {
-      const GCPnts_TangentialDeflection steps(curve, turn, sag, 3);
-      for (int k = 2; k < steps.NbPoints(); ++k) places.push_back(placeOf(steps.Value(k)));
-    }
-    places.push_back(placeOf(BRep_Tool::Pnt(TopExp::LastVertex(edge))));
-    for (std::size_t k = 1; k < places.size(); ++k) _Segments.push_back({places[k - 1], places[k], isStraight ? 0 : 3 * sag});
+  const double low = radiusAt(lowV), high = radiusAt(highV);
+  _Radius = std::max(std::abs(low), std::abs(high));
+  if (low * high <= 0 || highU - lowU > 2 * std::numbers::pi - room) return false;
+  _Narrowing = _Radius / std::min(std::abs(low), std::abs(high));
+  return _Narrowing < mostNarrowing;
+}
+
+gp_XY FlatBorder::PlaceOf(const gp_Pnt& iPoint) const {
+  double u = 0, v = 0;
+  if (IsPlane()) {
+    ElSLib::Parameters(_Surface.Plane(), iPoint, u, v);
+    return {u, v};
   }
+  if (_Surface.GetType() == GeomAbs_Cylinder)
+    ElSLib::Parameters(_Surface.Cylinder(), iPoint, u, v);
+  else
+    ElSLib::Parameters(_Surface.Cone(), iPoint, u, v);
+  return {_Radius * ElCLib::InPeriod(u, _Middle - std::numbers::pi, _Middle + std::numbers::pi), v};
+}
+
+// In the surface's parameters.
+bool FlatBorder::IsStraight(const TopoDS_Edge& iEdge) const {
+  constexpr double same = 1e-6;
+  const BRepAdaptor_Curve curve(iEdge);
+  if (curve.GetType() == GeomAbs_Line) return true;
+  if (IsPlane() || curve.GetType() != GeomAbs_Circle) return false;
+  const gp_Ax1 axis = _Surface.GetType() == GeomAbs_Cylinder ? _Surface.Cylinder().Axis() : _Surface.Cone().Axis();
+  return curve.Circle().Axis().IsParallel(axis, same) && gp_Lin(axis).Distance(curve.Circle().Location()) < same;
+}
+
+void FlatBorder::AddEdge(const TopoDS_Edge& iEdge) {
+  constexpr double turn = 0.2, sag = 0.01;
+  if (iEdge.Orientation() == TopAbs_INTERNAL || iEdge.Orientation() == TopAbs_EXTERNAL || BRep_Tool::Degenerated(iEdge)) return;
+  const bool isStraight = IsStraight(iEdge);
+  std::vector<gp_XY> places{PlaceOf(BRep_Tool::Pnt(TopExp::FirstVertex(iEdge)))};
+  if (!isStraight) {
+    const BRepAdaptor_Curve curve(iEdge);
+    const GCPnts_TangentialDeflection steps(curve, turn, sag, 3);
+    for (int k = 2; k < steps.NbPoints(); ++k) places.push_back(PlaceOf(steps.Value(k)));
+  }
+  places.push_back(PlaceOf(BRep_Tool::Pnt(TopExp::LastVertex(iEdge))));
+  for (std::size_t k = 1; k < places.size(); ++k)
+    _Segments.push_back({places[k - 1], places[k], isStraight ? 0 : 3 * sag * _Narrowing});
 }
 
 // A ray along the first parameter crosses the border an odd number of times.
 bool FlatBorder::IsInside(const gp_XY& iPlace) {
+  gp_XY place = iPlace;
+  if (!IsPlane()) place.SetX(_Radius * ElCLib::InPeriod(iPlace.X(), _Middle - std::numbers::pi, _Middle + std::numbers::pi));
   bool isInside = false;
   for (const Segment& segment : _Segments) {
-    const gp_XY way = segment.To - segment.From, from = iPlace - segment.From;
+    const gp_XY way = segment.To - segment.From, from = place - segment.From;
     const double near = OnBorder + segment.Bulge;
-    const bool isCrossed = (segment.From.Y() > iPlace.Y()) != (segment.To.Y() > iPlace.Y());
+    const bool isCrossed = (segment.From.Y() > place.Y()) != (segment.To.Y() > place.Y());
     if (isCrossed && from.X() < way.X() * from.Y() / way.Y()) isInside = !isInside;
-    if (std::min(segment.From.Y(), segment.To.Y()) > iPlace.Y() + near ||
-        std::max(segment.From.Y(), segment.To.Y()) < iPlace.Y() - near)
+    if (std::min(segment.From.Y(), segment.To.Y()) > place.Y() + near ||
+        std::max(segment.From.Y(), segment.To.Y()) < place.Y() - near)
       continue;
     const double length = way.SquareModulus(), share = length > 0 ? std::clamp(from * way / length, 0., 1.) : 0;
     if ((from - way * share).SquareModulus() > near * near) continue;
@@ -54,4 +100,48 @@ bool FlatBorder::IsInside(const gp_XY& iPlace) {
     return _Exact->Perform(gp_Pnt2d(iPlace)) == TopAbs_IN;
   }
   return isInside;
+}
+
+int FlatBorder::Intersect(const gp_Lin& iLine, double (&oWays)[2]) const {
+  constexpr double parallel = 1e-9;
+  const gp_Vec along(iLine.Direction());
+  if (IsPlane()) {
+    const gp_Vec normal(_Surface.Plane().Axis().Direction());
+    const double slope = along * normal;
+    if (std::abs(slope) < parallel) return 0;
+    oWays[0] = gp_Vec(iLine.Location(), _Surface.Plane().Location()) * normal / slope;
+    return 1;
+  }
+  // As far from the axis as the radius is there.
+  const bool isCylinder = _Surface.GetType() == GeomAbs_Cylinder;
+  const gp_Ax3 frame = isCylinder ? _Surface.Cylinder().Position() : _Surface.Cone().Position();
+  const double growth = isCylinder ? 0 : std::tan(_Surface.Cone().SemiAngle());
+  const gp_Vec axis(frame.Direction()), from(frame.Location(), iLine.Location());
+  const double height = from * axis, rise = along * axis,
+               radius = (isCylinder ? _Surface.Cylinder().Radius() : _Surface.Cone().RefRadius()) + growth * height;
+  const gp_Vec out = from - axis * height, way = along - axis * rise;
+  const double square = way.SquareMagnitude() - growth * growth * rise * rise, half = out * way - growth * rise * radius,
+               rest = out.SquareMagnitude() - radius * radius;
+  if (std::abs(square) < parallel * parallel) {
+    if (std::abs(half) < parallel) return 0;
+    oWays[0] = -rest / (2 * half);
+    return 1;
+  }
+  const double root = half * half - square * rest;
+  if (root <= 0) return 0;
+  oWays[0] = (-half - std::sqrt(root)) / square;
+  oWays[1] = (-half + std::sqrt(root)) / square;
+  return 2;
+}
+
+bool FlatBorder::AnyPlaceOn(const gp_Lin& iLine, double iLow, double iHigh, const std::function<bool(double)>& iVisit) {
+  double ways[2];
+  const int count = Intersect(iLine, ways);
+  for (int k = 0; k < count; ++k) {
+    if (ways[k] < iLow || ways[k] > iHigh) continue;
+    gp_XY place = PlaceOf(iLine.Location().Translated(gp_Vec(iLine.Direction()) * ways[k]));
+    if (!IsPlane()) place.SetX(place.X() / _Radius);
+    if (IsInside(place) && iVisit(ways[k])) return true;
+  }
+  return false;
 }

@@ -604,8 +604,13 @@ class WallLeaner {
               }
           });
       }
-    return reach >= Near && (Move(surfaces, {}, reach) || MoveWithRounds(surfaces, reach) ||
-                             (iGroups.size() == 1 && MoveBareWalls(surfaces, reach)));
+    if (reach < Near) return false;
+    const bool wasHidden = std::exchange(_IsHidden, false);
+    if (Move(surfaces, {}, reach) || MoveWithRounds(surfaces, reach)) return true;
+    // Without what stands on them walls come to the same places, where something hides them.
+    if (!_IsHidden && iGroups.size() == 1 && MoveBareWalls(surfaces, reach)) return true;
+    _IsHidden = _IsHidden || wasHidden;
+    return false;
   }
 
   // What stands on them comes back afterwards.

@@ -30,22 +30,14 @@ FacesAlong::FacesAlong(const TopoDS_Shape& iShape, const gp_Dir& iDirection) : _
   }
 }
 
-bool FacesAlong::AnyPlaceOnPlane(Face& ioFace, const gp_Lin& iLine, double iLow, double iHigh, const Visit& iVisit) {
-  if (!ioFace.Border) ioFace.Border = std::make_unique<FlatBorder>(ioFace.Shape);
-  const gp_Pln& plane = ioFace.Border->GetPlane();
-  const gp_Vec normal(plane.Axis().Direction());
-  const double slope = gp_Vec(iLine.Direction()) * normal;
-  if (std::abs(slope) < 1e-9) return false;
-  const double way = gp_Vec(iLine.Location(), plane.Location()) * normal / slope;
-  if (way < iLow || way > iHigh) return false;
-  gp_XY place;
-  ElSLib::Parameters(plane, iLine.Location().Translated(gp_Vec(iLine.Direction()) * way), place.ChangeCoord(1),
-                     place.ChangeCoord(2));
-  return ioFace.Border->IsInside(place) && iVisit(way);
-}
-
 bool FacesAlong::Meet(const gp_Pnt& iPoint, double iLow, double iHigh) {
-  return AnyPlaceOn(iPoint, iLow, iHigh, [](double) { return true; });
+  ZorGoOn();
+  const auto isMet = [&](Face& ioFace) { return AnyPlaceOn(ioFace, iPoint, iLow, iHigh, [](double) { return true; }); };
+  if (_LastMet < _Faces.size() && isMet(_Faces[_LastMet])) return true;
+  const auto met = std::ranges::find_if(_Faces, isMet);
+  if (met == _Faces.end()) return false;
+  _LastMet = met - _Faces.begin();
+  return true;
 }
 
 std::vector<double> FacesAlong::FindPlaces(const gp_Pnt& iPoint) {
@@ -76,8 +68,11 @@ bool FacesAlong::AnyPlaceOn(Face& ioFace, const gp_Pnt& iPoint, double iLow, dou
   for (const int k : {0, 1})
     if (inFrame.Coord(k + 1) < low[k] || inFrame.Coord(k + 1) > high[k]) return false;
   if (inFrame.Z() + iHigh < low[2] || inFrame.Z() + iLow > high[2]) return false;
-  if (ioFace.IsFlat) return AnyPlaceOnPlane(ioFace, gp_Lin(iPoint, _Direction), iLow, iHigh, iVisit);
-  if (!ioFace.Intersector) ioFace.Intersector = std::make_unique<IntCurvesFace_Intersector>(ioFace.Shape, 1e-6, true, false);
+  if (!ioFace.Border && !ioFace.Intersector) {
+    ioFace.Border = FlatBorder::Find(ioFace.Shape);
+    if (!ioFace.Border) ioFace.Intersector = std::make_unique<IntCurvesFace_Intersector>(ioFace.Shape, 1e-6, true, false);
+  }
+  if (ioFace.Border) return ioFace.Border->AnyPlaceOn(gp_Lin(iPoint, _Direction), iLow, iHigh, iVisit);
   try {
     ioFace.Intersector->Perform(gp_Lin(iPoint, _Direction), iLow, iHigh);
   } catch (const Standard_NullObject&) {  // beside the pole of a ball

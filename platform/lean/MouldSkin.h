@@ -63,17 +63,16 @@ class FacesAlong {
     Bnd_Box Box;
     TopoDS_Face Shape;
     std::unique_ptr<IntCurvesFace_Intersector> Intersector = nullptr;
-    std::unique_ptr<FlatBorder> Border = nullptr;  // of a plane, which needs no more
-    bool IsFlat = BRepAdaptor_Surface(Shape, false).GetType() == GeomAbs_Plane;
+    std::unique_ptr<FlatBorder> Border = nullptr;  // of a face that needs no more
   };
   // Calls iVisit(place) for all that are met, until that answers true.
   using Visit = std::function<bool(double)>;
   bool AnyPlaceOn(const gp_Pnt& iPoint, double iLow, double iHigh, const Visit& iVisit);
   bool AnyPlaceOn(Face& ioFace, const gp_Pnt& iPoint, double iLow, double iHigh, const Visit& iVisit) const;
-  static bool AnyPlaceOnPlane(Face& ioFace, const gp_Lin& iLine, double iLow, double iHigh, const Visit& iVisit);
   gp_Dir _Direction;
   gp_Trsf _ToFrame;
   std::vector<Face> _Faces;
+  std::size_t _LastMet = 0;  // the next line often meets the same face
 };
 
 // Tells whether anything stands over faces of a solid, so that they can't leave the mould.
