@@ -215,7 +215,13 @@ class WedgesAtWall {
     iColumn.HasGround = true;
     iColumn.Ground = iColumn.Lowest = *ground;
     iColumn.Rim = *rim;
-    if (!_Way.IsAdding()) return iColumn;
+    if (!_Way.IsAdding()) {
+      const auto first = FootAt(iColumn.From + atSide * iColumn.GetWidth()),
+                 last = FootAt(iColumn.To - atSide * iColumn.GetWidth());
+      // Else it is a wall that leans.
+      iColumn.HasGround = !first || !last || 2 * _Slope * std::abs(*last - *first) < iColumn.GetWidth();
+      return iColumn;
+    }
     const std::array places{place, iColumn.From + atSide * iColumn.GetWidth(), iColumn.To - atSide * iColumn.GetWidth()};
     const double most = std::min(DepthAt(place), _Slope * (*rim - *ground));
     for (const double each : places)
@@ -419,10 +425,21 @@ class WedgesAtWall {
   }
   // Of the wall's plane, between the sides of a wedge and over the borders of what sticks out of the wall.
   TopTools_ListOfShape FindOpenParts(const Place& iPlace) const {
-    const double inset = _Slope * (iPlace.Top - iPlace.Foot);
-    BRepBuilderAPI_MakePolygon border(PointAt(iPlace.From, iPlace.Foot, 0), PointAt(iPlace.To, iPlace.Foot, 0),
-                                      PointAt(iPlace.To + inset, iPlace.Top, 0), PointAt(iPlace.From - inset, iPlace.Top, 0),
-                                      true);
+    // Its sides lean from where they leave the ground, a little within its ends, so that they cross its border. Where a round
+    // lies between ground and wall that is higher than it seems.
+    constexpr double higher = 0.2;
+    const double within = Beside + _Slope * higher;
+    BRepBuilderAPI_MakePolygon border;
+    for (const bool isLast : {false, true}) {
+      const double side = isLast ? 1 : -1, across = isLast ? iPlace.To - within : iPlace.From + within,
+                   end = FootAt(across).value_or(iPlace.Foot);
+      std::array corners{PointAt(across + side * _Slope * (iPlace.Top - std::max(end, iPlace.Foot)), iPlace.Top, 0),
+                         PointAt(across, end, 0), PointAt(across, iPlace.Foot, 0)};
+      if (isLast) std::ranges::reverse(corners);
+      for (const gp_Pnt& corner : corners)
+        if (!corner.IsEqual(corners[1], 0) || end > iPlace.Foot + Beside) border.Add(corner);
+    }
+    border.Close();
     TopTools_ListOfShape whole, feet, parts;
     whole.Append(BRepBuilderAPI_MakeFace(border.Wire(), true).Face());
     const DraftWay outwards(gp_Dir(_Out), _Way.Angle, false);

@@ -148,7 +148,8 @@ TEST(GroundWedges, LeanOverBossesAlone) {
   const auto taken = [](double iHeight) { return Lean * iHeight * iHeight * (12. / 2 + 2 * Lean * iHeight / 3); };
   const TopoDS_Shape higher = MakeBox({4, -8, 18}, {14, 1, 22});  // than the boss, which it covers in part
   const auto besideOther = [](double iHeight) { return Lean * iHeight * iHeight * (10. / 2 - Lean * iHeight / 3); };
-  const double behindSlope = Lean * 12. / 2 * 4 * 4 / 3;  // of a wall that leans from its lower end
+  // Of a wall that leans from the slope's lower end, and of the side over the higher one, which leans from there.
+  const double behindSlope = Lean * 12. / 2 * 4 * 4 / 3 + Lean * Lean * ((std::pow(22, 3) - std::pow(18, 3)) / 3 - 2 * 18 * 18);
   const struct {
     const char* Name;
     TopoDS_Shape Solid;
