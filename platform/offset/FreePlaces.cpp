@@ -61,6 +61,7 @@ void FreePlaces::ReadFaces(const ZorBody&, const MovedSkin& iSkin) {
     face.Still.Move = 0;
     face.Way = face.Reach = std::abs(moved.Sheet.Move);
     face.Sheet = number;
+    face.Deviation = 1.5 * moved.Deviation;  // more between the places where it is measured
     if (moved.Sheet.Move < 0) _Side = -1;
     if (moved.Sheet.Move == 0) _HasStill = true;
     _Longest = std::max(_Longest, face.Way);
@@ -341,14 +342,15 @@ FreePlaces::Answer FreePlaces::FindOwner(int iSheet, const gp_XYZ& iPoint) const
   std::vector<int> beside;
   for (const int face : _Sheets.at(iSheet)) {
     if (!_Faces[face].Cell) beside.push_back(face);
-    if (!_Faces[face].Cell || _Faces[face].Cell->GetBoundingBox().DistanceTo(point) > _Faces[face].Reach + _Slack) continue;
-    const ZorBodyPlace place = ZorFindNearestOnCell(_Faces[face].Cell, point, _Faces[face].Reach + _Slack);
+    if (!_Faces[face].Cell || _Faces[face].Cell->GetBoundingBox().DistanceTo(point) > _Faces[face].Reach + GetSlack(face))
+      continue;
+    const ZorBodyPlace place = ZorFindNearestOnCell(_Faces[face].Cell, point, _Faces[face].Reach + GetSlack(face));
     if (!place.Cell) continue;
     if (place.Cell->GetDimension() == 2) return {true, face};
     if (const auto number = _Numbers.find(place.Cell); place.Cell->GetDimension() == 1 && number != _Numbers.end())
       if (const Border& border = _Borders[number->second]; border.Faces[0] >= 0 &&
                                                            SheetOf(border.Faces[0]) == SheetOf(border.Faces[1]) &&
-                                                           place.Distance < _Faces[face].Way + _Slack)
+                                                           place.Distance < _Faces[face].Way + GetSlack(face))
         return {true, face};
     beside.push_back(face);
   }
@@ -388,7 +390,7 @@ bool FreePlaces::MeetsOpposite(int iFace, const gp_XYZ& iPoint, const gp_XYZ& iN
 std::optional<int> FreePlaces::CoverOfFace(int iFace, const ZorBodyPlace& iNearest, const gp_XYZ& iPoint,
                                            const gp_XYZ& iNormal) const {
   const Face& face = _Faces[iFace];
-  if (iNearest.Distance > face.Way - _Slack) {  // it just touches
+  if (iNearest.Distance > face.Way - GetSlack(iFace)) {  // it just touches
     if (iNearest.Cell->GetDimension() < 2) return {};
     return MeetsOpposite(iFace, iPoint, iNormal) ? std::optional(iFace) : std::nullopt;
   }

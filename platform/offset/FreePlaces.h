@@ -53,6 +53,8 @@ class FreePlaces {
   }
   double GetLongestWay() const { return _Longest; }
   const ZorFace* GetCell(int iFace) const { return _Faces[iFace].Cell; }
+  // By which a place may lie off what bounds it: more where a round surface stands for a spline.
+  double GetSlack(int iFace) const { return _Slack + _Faces[iFace].Deviation; }
   double GetReach(int iFace) const { return _Faces[iFace].Reach; }
   double GetSide() const { return _Side; }  // 1: out of the matter
 
@@ -61,6 +63,7 @@ class FreePlaces {
     ZorFace* Cell = nullptr;
     MovedSheet Still;
     double Way = 0, Reach = 0;  // with the corners at its border
+    double Deviation = 0;       // of the sheet from the old face
     int Sheet = -1;
     struct Start {
       gp_XY Place;

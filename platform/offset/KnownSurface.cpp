@@ -241,20 +241,21 @@ std::vector<Handle(Geom_Surface)> GuessSurfaces(const Samples& iSamples) {
   return guesses;
 }
 
-bool IsNear(const Geom_Surface& iSurface, const ParamBox& iBox, const Handle(Geom_Surface) & iGuess, double iDeviation) {
+}  // namespace
+
+double FindDeviation(const Geom_Surface& iSurface, const ParamBox& iBox, const Handle(Geom_Surface) & iKnown) {
   MovedSheet sheet;
-  sheet.Set(iGuess);
+  sheet.Set(iKnown);
   gp_XY foot;
+  double deviation = 0;
   for (int i = 0; i <= StepsOfGrid; i++)
     for (int j = 0; j <= StepsOfGrid; j++) {
       const gp_XY place = iBox.At(static_cast<double>(i) / StepsOfGrid, static_cast<double>(j) / StepsOfGrid);
       const gp_XYZ point = iSurface.Value(place.X(), place.Y()).XYZ();
-      if ((sheet.FindFoot(point, foot).Point - point).Modulus() >= iDeviation) return false;
+      deviation = std::max(deviation, (sheet.FindFoot(point, foot).Point - point).Modulus());
     }
-  return true;
+  return deviation;
 }
-
-}  // namespace
 
 Handle(Geom_Surface) RecogniseSurface(const Handle(Geom_Surface) & iSurface, const ParamBox& iBox, double iDeviation) {
   if (GeomAdaptor_Surface(iSurface).GetType() <= GeomAbs_Torus) return {};
@@ -262,7 +263,7 @@ Handle(Geom_Surface) RecogniseSurface(const Handle(Geom_Surface) & iSurface, con
   if (samples.Points.size() < 20) return {};
   try {
     for (const Handle(Geom_Surface) & guess : iDeviation > ExactDeviation ? GuessRoughly(samples) : GuessSurfaces(samples))
-      if (IsNear(*iSurface, iBox, guess, iDeviation)) return guess;
+      if (FindDeviation(*iSurface, iBox, guess) < iDeviation) return guess;
   } catch (const Standard_Failure&) {
   }  // from constructors: it is none of these
   return {};

@@ -67,5 +67,7 @@ class MovedSheet {
 constexpr double ExactDeviation = 1e-5;  // mm
 Handle(Geom_Surface)
     RecogniseSurface(const Handle(Geom_Surface) & iSurface, const ParamBox& iBox, double iDeviation = ExactDeviation);
+// By how much the spline misses such a surface.
+double FindDeviation(const Geom_Surface& iSurface, const ParamBox& iBox, const Handle(Geom_Surface) & iKnown);
 // A spline surface that goes on with its curvature on all sides; any other as it is.
 Handle(Geom_Surface) ExtendSurface(const Handle(Geom_Surface) & iSurface, double iLength);

@@ -202,6 +202,7 @@ void MovedSkin::ReadSurface(MovedFace& ioFace) {
     gp_XY place;
     const gp_XYZ normal = recognised.FindFoot(point.XYZ(), place).Normal;
     ioFace.IsRecognised = true;
+    if (!ioFace.IsReplaced) ioFace.Deviation = FindDeviation(*surface, box, known);
     ioFace.IsTurned = (du ^ dv).XYZ() * normal < 0;
     if (ioFace.IsTurned) sheet.Side = -sheet.Side;
     surface = known;

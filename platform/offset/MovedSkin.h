@@ -42,6 +42,7 @@ struct MovedFace {
   bool IsDead = false;
   bool IsVanishing = false;   // curved more than the offset allows all over: it has to go with its borders
   bool IsRecognised = false;  // an elementary surface took the place of its spline
+  double Deviation = 0;       // from that spline
   bool IsTurned = false;      // that one's normal is the opposite
   bool IsReplaced = false;    // by another surface that was asked for
   bool IsKept = false;        // nothing changes, see MovedSkinKept.cpp

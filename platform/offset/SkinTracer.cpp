@@ -100,7 +100,7 @@ FreePlaces::Answer SkinTracer::Find(int iSheet, const gp_XYZ& iPoint) const {
 // How far from an edge its sheets are clearly apart.
 double SkinTracer::FindAside(const Course& iWay, const Spot& iSpot) const {
   constexpr double clearly = 3, most = 0.1;  // slacks, ways
-  const double apart = clearly * SlackAside * _Beside;
+  const double apart = clearly * std::max(_Free.GetSlack(iWay.Sheets[0]), _Free.GetSlack(iWay.Sheets[1]));
   double aside = _Beside;
   if (iWay.Smooth < 0) {
     aside = apart / std::max((iSpot.Normals[0] ^ iSpot.Normals[1]).Modulus(), 1e-9);
