@@ -129,9 +129,7 @@ void FreePlaces::ReadBorders(const MovedSkin& iSkin, const std::map<int, int>& i
     const auto normalAt = [&](int iSide, double iRatio) {
       return iSkin.Faces[border.Faces[iSide]].Sheet.Normal(edge.Sides[iSide].At(iRatio));
     };
-    // The second face rises over the first one, or falls away.
-    const gp_XYZ into = iSkin.FindWayInto(number, 1, 0.5);
-    border.IsRidge = _Side * (into * normalAt(0, 0.5)) < 0;
+    border.IsRidge = iSkin.IsRidge(number, _Side);
     if (!border.IsRidge) continue;
     double cosine = 1;  // of half the turn where that is sharpest
     for (const double ratio : {0., 0.125, 0.25, 0.375, 0.5, 0.625, 0.75, 0.875, 1.})

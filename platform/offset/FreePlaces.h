@@ -51,8 +51,15 @@ class FreePlaces {
       if (const double distance = _FaceBoxes[face].DistanceTo(point); distance <= _Faces[face].Reach + iFarther)
         iVisit(face, distance);
   }
+  // Whether that one is the face round a ridge of this one.
+  bool IsBesideRounding(int iFace, int iRounding) const {
+    return std::ranges::any_of(_Faces[iRounding].Ridges, [&](int iRidge) {
+      const Border& border = _Borders[iRidge];
+      return border.Rounding == iRounding && (border.Faces[0] == iFace || border.Faces[1] == iFace);
+    });
+  }
   double GetLongestWay() const { return _Longest; }
-  const ZorFace* GetCell(int iFace) const { return _Faces[iFace].Cell; }
+  ZorFace* GetCell(int iFace) const { return _Faces[iFace].Cell; }
   // By which a place may lie off what bounds it: more where a round surface stands for a spline.
   double GetSlack(int iFace) const { return _Slack + _Faces[iFace].Deviation; }
   double GetReach(int iFace) const { return _Faces[iFace].Reach; }

@@ -109,6 +109,8 @@ class MovedSkin {
   std::vector<MovedVertex> Vertices;
 
   gp_XYZ FindWayInto(int iEdge, int iSide, double iRatio) const;  // that side's face, from the unmoved edge
+  // Whether a sharp edge sticks out to where faces go: 1 for out of the matter, else -1.
+  bool IsRidge(int iEdge, double iTowards) const;
   // The same for other cells, whose guides run where they will lie.
   TopoDS_Shape Run(std::vector<MovedFace> iFaces, std::vector<MovedEdge> iEdges, std::vector<MovedVertex> iVertices);
 

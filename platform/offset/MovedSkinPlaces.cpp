@@ -241,6 +241,21 @@ gp_XYZ MovedSkin::FindWayInto(int iEdge, int iSide, double iRatio) const {
   return (face.Sheet.Normal(side.At(iRatio)) ^ tangent) * (isForward == (face.Sheet.Side > 0) ? 1 : -1);
 }
 
+bool MovedSkin::IsRidge(int iEdge, double iTowards) const {
+  constexpr double backToBack = 1e-4;  // sine: which of them lies above the other one shows only a little farther on
+  const MovedEdge& edge = Edges[iEdge];
+  const MovedSheet &first = Faces[edge.Sides[0].Face].Sheet, &second = Faces[edge.Sides[1].Face].Sheet;
+  gp_XY places[2] = {edge.Sides[0].At(0.5), edge.Sides[1].At(0.5)};
+  const gp_XYZ into = FindWayInto(iEdge, 1, 0.5);
+  double rise = into * first.Normal(places[0]);
+  if (std::abs(rise) < backToBack) {
+    const gp_XYZ beside = second.FindFoot(second.Value(places[1]) + into * std::abs(first.Move), places[1]).Point;
+    const MovedSheet::Foot below = first.FindFoot(beside, places[0]);
+    rise = below.Normal * (beside - below.Point);
+  }
+  return iTowards * rise <= 0;
+}
+
 // Beside a face that stays the new surface of its neighbour may cut it: the place on the way from their edge into that face.
 std::optional<gp_XYZ> MovedSkin::FindWayAcross(const MovedEdge& iEdge, double iRatio,
                                                const std::function<double(const gp_XYZ&)>& iDistance) const {

@@ -306,9 +306,10 @@ class RoundedSkin {
   void AddArc(int iRidge, int iVertex, int iNext) {
     const MovedEdge& edge = _Skin.Edges[iRidge];
     const int pipe = _Roundings.OfEdges.at(iRidge);
+    // Half of it tells the plane also where the faces lie back to back.
     const gp_XYZ centre = _Skin.Vertices[iVertex].Old, first = NormalOf(edge, 0, EndOf(iRidge, iVertex)) * _Towards,
-                 last = NormalOf(edge, 1, EndOf(iRidge, iVertex)) * _Towards, axis = first ^ last;
-    const double angle = std::atan2(axis.Modulus(), first * last);
+                 middle = FindWayOut(iRidge, EndOf(iRidge, iVertex)), axis = first ^ middle;
+    const double angle = 2 * std::atan2(axis.Modulus(), first * middle);
     if (angle < LeastArc || axis.Modulus() < 1e-6) return;
     const double radius = std::abs(SheetOf(edge, 0).Move) - std::abs(_Skin.Faces[pipe].Sheet.Move);
     const gp_Circ circle(gp_Ax2(gp_Pnt(centre), gp_Dir(axis), gp_Dir(first)), radius);
@@ -353,8 +354,7 @@ std::vector<int> SkinTracer::FindRidges(const MovedSkin& iSkin, double iTowards)
     const MovedEdge& edge = iSkin.Edges[number];
     if (edge.IsDead || edge.IsPole || edge.IsFree() || edge.IsSmooth) continue;
     const MovedSheet &first = iSkin.Faces[edge.Sides[0].Face].Sheet, &second = iSkin.Faces[edge.Sides[1].Face].Sheet;
-    const bool isRidge = iTowards * (iSkin.FindWayInto(number, 1, 0.5) * first.Normal(edge.Sides[0].At(0.5))) <= 0;
-    if (isRidge && first.Move != 0 && first.Move == second.Move) ridges.push_back(number);
+    if (first.Move != 0 && first.Move == second.Move && iSkin.IsRidge(number, iTowards)) ridges.push_back(number);
   }
   return ridges;
 }

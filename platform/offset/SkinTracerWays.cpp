@@ -16,12 +16,27 @@ constexpr int MostSpots = 4000;       // of an edge: more come where it creeps t
 // How far an edge may be followed before anything else can come near.
 double SkinTracer::FindRoom(const Course& iWay, const gp_XYZ& iPoint, double iLeast) const {
   constexpr double most = 20;  // ways
+  const double least = iLeast * _Free.GetLongestWay();
   double room = most * _Free.GetLongestWay();
+  std::vector<std::pair<double, int>> near;  // by the distance of their boxes
   _Free.VisitReaching(iPoint, room, [&](int iFace, double iDistance) {
     const int sheet = _Free.SheetOf(iFace);
-    if (sheet != iWay.Sheets[0] && sheet != iWay.Sheets[1]) room = std::min(room, iDistance - _Free.GetReach(iFace));
+    if (std::ranges::none_of(iWay.Sheets, [&](int iOwn) { return sheet == iOwn || _Free.IsBesideRounding(iFace, iOwn); }))
+      near.emplace_back(iDistance - _Free.GetReach(iFace), iFace);
   });
-  return std::max(room, iLeast * _Free.GetLongestWay());
+  std::ranges::sort(near);
+  for (const auto& [clear, face] : near) {
+    if (clear >= room || room <= least) break;
+    const double reach = _Free.GetReach(face);
+    ZorFace* const cell = _Free.GetCell(face);
+    if (!cell) {
+      room = clear;
+      continue;
+    }
+    const ZorBodyPlace place = ZorFindNearestOnCell(cell, FromEngine(gp_Pnt(iPoint)), room + reach);
+    if (place.Cell) room = std::min(room, place.Distance - reach);
+  }
+  return std::max(room, least);
 }
 
 // A corner that has been found already, from which such an edge comes back.

@@ -158,6 +158,16 @@ TEST_F(Thick, RoundFacesDontRunOnFarFromSharpEdges) {
   EXPECT_EQ(BRepClass3d_SolidClassifier(moved, kept, 1e-7).State(), TopAbs_IN);
 }
 
+// Where a round groove touches the underside of a block nothing but an edge without thickness is left.
+TEST_F(Thick, ABallRollsRoundEdgesWithoutThickness) {
+  const TopoDS_Shape groove = BRepPrimAPI_MakeCylinder(gp_Ax2({0, -1, 2}, gp_Dir(0, 1, 0)), 2, 7).Shape();
+  const TopoDS_Shape moved = ZorGetShapeOfBody(Offset(Enter(Cut(MakeBox({0, 0, 0}, {4, 5, 2}), groove)), 0.2));
+  EXPECT_TRUE(IsValid(moved));
+  const auto stateAt = [&](double iX) { return BRepClass3d_SolidClassifier(moved, {iX, 2.5, 0}, 1e-7).State(); };
+  EXPECT_EQ(stateAt(-0.199), TopAbs_IN);
+  EXPECT_EQ(stateAt(-0.201), TopAbs_OUT);
+}
+
 // A notch that comes nearer to the far side than twice the offset parts the plate: the border of its bottom and top crosses
 // itself.
 TEST_F(Thick, ANotchPartsWhatShrinks) {
