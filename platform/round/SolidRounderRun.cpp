@@ -224,6 +224,8 @@ bool SolidRounderRun::SewReady(MadeClusters& ioMade) {
                                [&](int iChain) { return IsRimInTheWay(_Solid, _Plan, iCluster, _Plan.Chains[iChain]); });
   };
   if (ioMade.IsAnyChanged || !std::ranges::all_of(ready, isInTheWay)) std::erase_if(ready, isInTheWay);
+  const auto isTooShort = [&](const StripCluster& iCluster) { return TakesMoreThanItBrings(iCluster); };
+  if (ioMade.IsAnyChanged || !std::ranges::all_of(ready, isTooShort)) std::erase_if(ready, isTooShort);
   if (ready.empty()) return false;
   // Of those that want the same place the first one gets it.
   const auto countEdges = [&](const StripCluster& iCluster) {
@@ -236,6 +238,20 @@ bool SolidRounderRun::SewReady(MadeClusters& ioMade) {
   _Sewing.SewReady(ready);
   if (!_Sewing.IsChanged()) PartAtHoldUps();
   return true;
+}
+
+// A short strip takes more of a longer edge beside it than it brings, if that comes later.
+bool SolidRounderRun::TakesMoreThanItBrings(const StripCluster& iCluster) const {
+  constexpr double shortest = 0.5;  // in radii
+  if (iCluster.Chains.size() != 1) return false;
+  const StripChain& chain = _Plan.Chains[iCluster.Chains[0]];
+  const auto isBesideLonger = [&](const StripTip& iTip) {
+    return iTip.Edge >= 0 && std::ranges::any_of(_Plan.Endings.at(iTip.Vertex), [&](const ChainEnd& iOther) {
+             const StripChain& other = _Plan.Chains[iOther.Chain];
+             return !other.IsWaiting && other.Of.Sign != chain.Of.Sign && _Solid.LengthOf(other.Of) > chain.Radius;
+           });
+  };
+  return _Solid.LengthOf(chain.Of) < shortest * chain.Radius && std::ranges::any_of(chain.Tips, isBesideLonger);
 }
 
 // Some of the faces that strips end on have to change first.

@@ -34,6 +34,7 @@ class SolidRounderRun {
   MadeClusters MakeClusters();
   bool PartAtHoldUps();
   bool SewReady(MadeClusters& ioMade);
+  bool TakesMoreThanItBrings(const StripCluster& iCluster) const;
   bool PrepareCaps(const std::vector<StripCluster>& iClusters);
   bool PartStrip();
 
