@@ -13,6 +13,7 @@
 
 #include "cut/SewnFaces.h"
 #include "engine/ZorShapeParts.h"
+#include "round/StripSpots.h"
 #include "round/VolumeChange.h"
 
 namespace {
@@ -141,6 +142,35 @@ std::vector<TopoDS_Shape> SewnJudge::FindKinks(const TrimSewResult& iResult, con
   return kinks;
 }
 
+// Faces that have gone though they lie far from all balls: those of a pin, of which the strip beside it took the foot.
+std::vector<TopoDS_Shape> SewnJudge::FindLost(const TrimSewResult& iResult, const std::vector<StripCluster>& iClusters,
+                                              const std::vector<TopoDS_Shape>& iGone) const {
+  constexpr double slack = 0.5;  // in radii
+  const auto isTaken = [&](const gp_Vec& iPoint, const StripChain& iChain) {
+    double farthest = 0;  // from the ball's centre to the edge
+    for (const int edge : iChain.Of.Edges)
+      farthest = std::max(farthest, 1 / std::max(0.1, std::cos(FindLargestAngle(_Solid.Net(), edge, {0, 0.5, 1}) / 2)));
+    const double reach = (farthest + slack) * iChain.Radius;
+    StripSpot spot;
+    return iChain.Way.Patches.empty() || NearestSpot(SpotsNear(iChain.Way, iPoint, 4 * reach), iPoint, reach, spot) < reach;
+  };
+  const auto isLost = [&](const TopoDS_Shape& iFace) {
+    if (const TopTools_ListOfShape* const images = iResult.Images.Seek(iFace); images && !images->IsEmpty()) return false;
+    for (TopExp_Explorer vertex(iFace, TopAbs_VERTEX); vertex.More(); vertex.Next()) {
+      const gp_Vec point(BRep_Tool::Pnt(TopoDS::Vertex(vertex.Current())).XYZ());
+      if (std::ranges::none_of(iClusters, [&](const StripCluster& iCluster) {
+            return iCluster.IsTrial ||
+                   std::ranges::any_of(iCluster.Chains, [&](int iChain) { return isTaken(point, _View.Plan.Chains[iChain]); });
+          }))
+        return true;
+    }
+    return false;
+  };
+  std::vector<TopoDS_Shape> lost;
+  std::ranges::copy_if(iGone, std::back_inserter(lost), isLost);
+  return lost;
+}
+
 int SewnJudge::CountNewKinks(const TrimSewResult& iResult, double iRadius) const {
   constexpr double mostAngle = 0.25;
   TopTools_MapOfShape old;
@@ -182,6 +212,7 @@ bool SewnJudge::IsSound(const TrimSewResult& iResult, const TopoDS_Shape& iTarge
     oBadPlaces.insert(oBadPlaces.end(), crossings.begin(), crossings.end());
     return !crossings.empty() ? false : blame(invalid);
   }
+  if (const std::vector<TopoDS_Shape> lost = FindLost(iResult, iClusters, gone); !lost.empty()) return blame(lost);
   const auto isBroken = [&](const TopoDS_Shape& iFace) {
     return HasBrokenLoop(iFace) || HasVanishedEdge(iFace, _Solid.Net().GetDeflection()) ||
            HasNoArea(iFace, _Solid.Net().GetDeflection());

@@ -16,6 +16,8 @@ class SewnJudge {
  private:
   std::vector<TopoDS_Shape> FindKinks(const TrimSewResult& iResult, const std::vector<StripCluster>& iClusters,
                                       const std::vector<TopoDS_Shape>& iNewFaces) const;
+  std::vector<TopoDS_Shape> FindLost(const TrimSewResult& iResult, const std::vector<StripCluster>& iClusters,
+                                     const std::vector<TopoDS_Shape>& iGone) const;
 
   const RoundingView _View;
   const SharpSolid& _Solid;

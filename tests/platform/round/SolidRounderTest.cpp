@@ -803,6 +803,16 @@ TEST(SolidRounder, StopsLeanOverTheirEdge) {
   EXPECT_LT(MeasureEdges(rounded.Shape, isInCorner), 2 * std::sqrt(sink * sink - (away - radius) * (away - radius)));
 }
 
+// The strip round a hole would cut off the foot of a pin beside it.
+TEST(SolidRounder, PinsBesideAnEdgeStay) {
+  const gp_Pnt top(0, 4.1, 15.4);
+  const TopoDS_Shape plate = Cut(MakeBox({-20, -20, 0}, {20, 20, 10}), MakeCylinder({0, 0, -1}, 2.2, 12));
+  const TopoDS_Shape solid = Divide(Fuse(plate, MakeCylinder({top.X(), top.Y(), 10}, 0.9, top.Z() - 10)));
+  const RoundedSolid rounded = Round(solid, 2, [](const gp_Pnt&) { return true; }, true);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  EXPECT_LT(BRepExtrema_DistShapeShape(BRepBuilderAPI_MakeVertex(top).Vertex(), rounded.Shape).Value(), 1e-3);
+}
+
 // Two faces meet on a line from which one rises to the left and falls to the right: there each half has a strip of its own kind,
 // which narrows to the middle.
 TEST(SolidRounder, RoundsEdgesThatAreConvexHereAndConcaveThere) {
