@@ -184,8 +184,8 @@ bool FindCrossing(const SharpSolid& iSolid, const TipRef (&iTips)[2], int iVerte
 std::vector<StripEnd::Place> CutAtStop(const StripChain& iChain, int iEnd, const StopSection& iStop) {
   const StripSurface& patch = iEnd ? iChain.Surfaces.back() : iChain.Surfaces.front();
   const double length = iEnd ? patch.Length : 0;
-  constexpr int fewPieces = 8;  // it bends little, and the engine takes longer for each
-  return CutPatchByPlane(patch, iStop.Ball.Point[0], iStop.Normal, {length, length}, iChain.Radius, fewPieces);
+  constexpr int pieces = 24;  // with few it would cross the wall's line where both part slowly, and each takes time
+  return CutPatchByPlane(patch, iStop.Ball.Point[0], iStop.Normal, {length, length}, iChain.Radius, pieces);
 }
 
 MitreSide SideAt(const StripChain& iChain, const StripSpot& iSpot, int iWall) {
