@@ -32,11 +32,12 @@ constexpr double Near = WallProfile::Near, Inexact = WallProfile::Inexact;
 class WallLeaner {
  public:
   WallLeaner(const TopoDS_Shape& iSolids, const TopTools_MapOfShape& iWalls, const TopTools_MapOfShape& iKept,
-             const DraftWay& iWay, bool iIsExact, double iMostCovered)
+             const DraftWay& iWay, bool iIsExact, double iMostCovered, bool iIsAboveParting)
       : _Way(iWay),
         _Sign(iWay.Along * iWay.Pull < 0 ? 1 : -1),
         _IsExact(iIsExact),
         _MostCovered(iMostCovered),
+        _IsAboveParting(iIsAboveParting),
         _Kept(iKept),
         _Maps(iSolids) {
     _Result.Shape = iSolids;
@@ -458,9 +459,14 @@ class WallLeaner {
       if (!wall.Face.IsNull()) all += AreaOf(wall.Face);
     if (surfaces.empty() || (!iIsKnown && area < least * std::pow(growth, _FailedWedges) * all)) return false;
     ++_FailedWedges;
-    const Resurfaced moved = MoveOnWedges(surfaces, mostSteps);
+    Resurfaced moved = MoveOnWedges(surfaces, mostSteps);
     if (moved.HasWideSteps && iGroup.Walls.size() == 1) _Stepped.push_back(iGroup);
-    if (moved.Shape.IsNull() || !IsOpen(surfaces, moved)) return false;
+    if (moved.Shape.IsNull() || !IsOpen(surfaces, moved)) {
+      constexpr double narrow = 0.01;
+      if (!_Way.IsAdding() || !_IsAboveParting) return false;
+      moved = MoveOnStraightWedges(surfaces, std::max(mostSteps, narrow));
+      if (moved.Shape.IsNull() || !IsOpen(surfaces, moved)) return false;
+    }
     Accept(surfaces, {}, moved);
     --_FailedWedges;
     return true;
@@ -468,7 +474,7 @@ class WallLeaner {
 
   // Several runs begin alike: what came of moving the same walls of a solid is known then. What failed with wedges fails again as
   // long as nothing has changed beside the walls.
-  enum class MoveKind { InPlace, Bare, OnWedges };
+  enum class MoveKind { InPlace, Bare, OnWedges, OnStraightWedges };
   struct KnownMove {
     MoveKind Kind;
     double Limit;  // how far borders go, or how much steps may take
@@ -487,7 +493,7 @@ class WallLeaner {
       return iKnown.Kind == iKind && iKnown.Limit == iLimit && iKnown.Borders == iBorders &&
              std::ranges::equal(iKnown.Walls, iWalls, isSame) &&
              (iKnown.Solid.IsEqual(_Result.Shape) ||
-              (iKind == MoveKind::OnWedges && iKnown.Moved.Shape.IsNull() && !HasChangedBeside(iWalls, iKnown.Solid)));
+              (iKind >= MoveKind::OnWedges && iKnown.Moved.Shape.IsNull() && !HasChangedBeside(iWalls, iKnown.Solid)));
     });
     if (known != _KnownMoves->end()) return known->Moved;
     const Resurfaced moved = iAttempt();
@@ -507,6 +513,10 @@ class WallLeaner {
       moved.HasWideSteps = moved.HasWideSteps || bare.HasWideSteps;
       return moved;
     });
+  }
+  Resurfaced MoveOnStraightWedges(const std::vector<NewSurface>& iWalls, double iMostSteps) {
+    return MoveOnce(MoveKind::OnStraightWedges, iMostSteps, iWalls, 0,
+                    [&] { return PutOnStraightWedges(_Result.Shape, _Maps, iWalls, _Way, iMostSteps); });
   }
   // Whether the solid has other faces than before where wedges at these walls reach.
   bool HasChangedBeside(const std::vector<NewSurface>& iWalls, const TopoDS_Shape& iBefore) const {
@@ -739,6 +749,7 @@ class WallLeaner {
   const int _Sign;  // 1 to add matter
   const bool _IsExact;
   const double _MostCovered;
+  const bool _IsAboveParting;
   bool _HasLeftWalls = false;    // as rounds have to lean exactly
   bool _CouldLean = false;       // any of those otherwise
   bool _HasWideRims = false;     // beside the walls that were to lean last
@@ -762,8 +773,8 @@ class WallLeaner {
 }  // namespace
 
 LeaningWalls LeanWalls(const TopoDS_Shape& iSolids, const TopTools_MapOfShape& iWalls, const TopTools_MapOfShape& iKept,
-                       const DraftWay& iWay, bool iIsExact, double iMostCovered) {
-  const WallLeaner start(iSolids, iWalls, iKept, iWay, iIsExact, iMostCovered);
+                       const DraftWay& iWay, bool iIsExact, double iMostCovered, bool iIsAboveParting) {
+  const WallLeaner start(iSolids, iWalls, iKept, iWay, iIsExact, iMostCovered, iIsAboveParting);
   // Walls may come to stand over others that lean later. Where those don't, they are guarded next time, and all in the end.
   std::set<int> guarded;
   for (bool isFirst = true;; isFirst = false) {

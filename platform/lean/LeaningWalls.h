@@ -20,4 +20,4 @@ struct LeaningWalls {
 // something would cover, but for those that are covered by what stands on them up to a share. A round that follows may lean more
 // than by the angle; exactly, none does that leans less before.
 LeaningWalls LeanWalls(const TopoDS_Shape& iSolids, const TopTools_MapOfShape& iWalls, const TopTools_MapOfShape& iKept,
-                       const DraftWay& iWay, bool iIsExact, double iMostCovered);
+                       const DraftWay& iWay, bool iIsExact, double iMostCovered, bool iIsAboveParting);

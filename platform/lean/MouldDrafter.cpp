@@ -472,7 +472,7 @@ void MouldDrafter::LeanPlainWalls() {
   if (hasHalves()) {
     leaning = LeanOnFloor(halves);
   } else {
-    leaning = ::LeanWalls(_Shape, _AllWalls, _Kept, _Way, _IsExact, MostCovered());
+    leaning = ::LeanWalls(_Shape, _AllWalls, _Kept, _Way, _IsExact, MostCovered(), !_Parting.IsNull());
     _HasLeftWalls = leaning.HasLeftWalls;
     if (!isCut && ReachBelowParting(leaning))
       leaning = CutAtParting(halves) && hasHalves() ? LeanOnFloor(halves) : LeaningWalls();
@@ -599,7 +599,7 @@ static TopoDS_Compound Gather(const TopTools_ListOfShape& iSolids) {
 
 LeaningWalls MouldDrafter::LeanAbove(const Halves& iHalves) {
   const LeaningWalls leaning = ::LeanWalls(Gather(iHalves.Above), ImagesOf(_AllWalls, iHalves.Images),
-                                           ImagesOf(_Kept, iHalves.Images), _Way, _IsExact, MostCovered());
+                                           ImagesOf(_Kept, iHalves.Images), _Way, _IsExact, MostCovered(), !_Parting.IsNull());
   _HasLeftWalls = _HasLeftWalls || leaning.HasLeftWalls;
   return leaning;
 }

@@ -40,6 +40,7 @@
 #include "lean/MouldSkin.h"
 #include "lean/NearCombination.h"
 #include "lean/SoundSplitter.h"
+#include "lean/StraightWedge.h"
 #include "lean/SweptLines.h"
 #include "lean/WedgeBlock.h"
 #include "offset/MovedSheet.h"
@@ -47,8 +48,9 @@
 namespace {
 
 // How wedges end at the border of a wall: where its neighbours go on; but straight where a feature, such as an eye, narrows
-// towards a wall that goes back, as it may close before the new place; or straight at all features.
-enum class WedgeEnding { OnNeighbours, BelowNarrowFeatures, AtFeatures };
+// towards a wall that goes back, as it may close before the new place; or straight at all features; or straight out of a flat
+// wall that comes forward, whatever lies beside it.
+enum class WedgeEnding { OnNeighbours, BelowNarrowFeatures, AtFeatures, Straight };
 
 // Where wedges end, at the border of a wall.
 class WedgeEnds {
@@ -437,7 +439,6 @@ class WallsOnWedges {
   Resurfaced Run() {
     constexpr double same = 1e-6;
     if (!FindOwnSolid()) return {};
-    // Neighbours that are nearly as steep as the wall, or sharpen to an edge, meet its new place far beyond the border.
     bool hasWideSteps = false, areOpen = true;
     Resurfaced best;
     const auto isRight = [&](const Resurfaced& iMoved) {
@@ -445,6 +446,10 @@ class WallsOnWedges {
       if (!iMoved.Shape.IsNull() && (best.Shape.IsNull() || iMoved.Steps < best.Steps)) best = iMoved;
       return !best.Shape.IsNull() && best.Steps <= FewSteps;
     };
+    // That is quick.
+    if (_Way.IsAdding() && isRight(PutWedges(WedgeEnding::Straight, WedgeBlock::Near))) return best;
+    _IsNearlyRight = _AreOpen = false;
+    // Neighbours that are nearly as steep as the wall, or sharpen to an edge, meet its new place far beyond the border.
     for (const WedgeEnding ending : {WedgeEnding::OnNeighbours, WedgeEnding::BelowNarrowFeatures}) {
       if (ending == WedgeEnding::BelowNarrowFeatures && (_NarrowFeatures.IsEmpty() || !_HasComeOff)) continue;
       areOpen = true;
@@ -461,10 +466,16 @@ class WallsOnWedges {
     return best;
   }
 
+  Resurfaced RunStraight() {
+    _MaySlope = true;
+    return FindOwnSolid() ? PutWedges(WedgeEnding::Straight, WedgeBlock::Near) : Resurfaced();
+  }
+
  private:
   Resurfaced PutWedges(WedgeEnding iEnding, double iReach) {
     _Wedges.Clear();
     _Blocks.clear();
+    _IsStraight = iEnding == WedgeEnding::Straight;
     const double side = _Way.IsAdding() ? 1 : -1;
     WedgeEnds ends(_Maps, _Walls, _Way, iEnding);
     // What lies between the pieces of a plane, such as a round that passes a gap, ends as they do.
@@ -477,6 +488,10 @@ class WallsOnWedges {
       if (!block) return {};
       _Blocks.push_back({wall.Surface, *block});
       if (block->GetDepth() < Touching) continue;
+      if (iEnding == WedgeEnding::Straight) {
+        if (block->GetAxis() || !CutStraight(pieces, GeomAdaptor_Surface(wall.Surface).Plane())) return {};
+        continue;
+      }
       const TopTools_ListOfShape found = ends.Find(pieces, *block);
       _HasFeatures = _HasFeatures || ends.HasFeatures();
       _NarrowFeatures.Unite(ends.GetNarrowFeatures());
@@ -547,6 +562,20 @@ class WallsOnWedges {
       classifier->Perform(iPlace, 1e-7);
       return classifier->State() == TopAbs_IN;
     });
+  }
+
+  // Straight out of the wall, whatever lies beside it.
+  bool CutStraight(const std::vector<TopoDS_Face>& iPieces, const gp_Pln& iNew) {
+    for (const TopoDS_Face& piece : iPieces) {
+      TopoDS_Shape wedge;
+      try {
+        wedge = MakeStraightWedge(piece, iNew);
+      } catch (const Standard_Failure&) {
+      }
+      if (wedge.IsNull()) return false;
+      _Wedges.Append(wedge);
+    }
+    return !_Wedges.IsEmpty();
   }
 
   // Takes the pieces that lie at the wall.
@@ -723,6 +752,40 @@ class WallsOnWedges {
     return below;
   }
 
+  // Whether the side of a wedge hangs over a round that comes smoothly out of the wall. Others slope up or down as what lies
+  // beside the wall does.
+  bool HangsOverRound(const TopoDS_Face& iSide, const TopTools_IndexedDataMapOfShapeListOfShape& iOwners,
+                      const TopTools_MapOfShape& iOld) const {
+    constexpr double alike = 0.995, least = 1e-3;
+    const auto comesOut = [&](const TopoDS_Face& iRound, const WallBorder& iBorder) {
+      return std::ranges::any_of(_Walls, [&](const NewSurface& iWall) {
+        const gp_Vec out = PlaceWithin(TopoDS::Face(iWall.Face)).second.Normalized();
+        bool comes = false;
+        if (out * iBorder.Normal > alike)
+          VisitBorders(iRound, [&](const WallBorder& iFar) { comes = comes || out * gp_Vec(iBorder.Point, iFar.Point) > least; });
+        return comes;
+      });
+    };
+    bool hangs = false;
+    VisitEdges(iSide, [&](const TopoDS_Edge& iEdge) {
+      for (const TopoDS_Shape& next : iOwners.FindFromKey(iEdge))
+        if (const auto border = iOld.Contains(next) ? BorderAt(iEdge, TopoDS::Face(next), 0.5) : std::nullopt)
+          hangs = hangs || comesOut(TopoDS::Face(next), *border);
+    });
+    return hangs;
+  }
+  // Leaning too little, or looking down, too.
+  double FindSteepShare(const TopoDS_Face& iFace, bool iIsUpright) const {
+    int all = 0, steep = 0;
+    AnyPlaceIfNarrow(iFace, [&](const gp_Pnt&, const gp_Vec& iNormal) {
+      const double rise = iNormal * _Way.Pull;
+      ++all;
+      steep += (iIsUpright ? std::abs(rise) : rise) < _Way.Sine - LeastRise;
+      return false;
+    });
+    return all == 0 ? 1 : double(steep) / all;
+  }
+
   // What has come beside the new walls goes on from their neighbours, with which it is joined; else it is a step.
   Resurfaced Trace(const NearCombination& iMade) {
     Resurfaced moved;
@@ -788,26 +851,41 @@ class WallsOnWedges {
     for (const TopoDS_Shape& face : beside)
       for (const TopoDS_Shape& image : imagesOf(face)) added.Add(image);
     added.Subtract(kept);
-    constexpr double mostLedges = 2.5e-3;
-    double steps = 0, ledges = 0;  // those look down, which keeps them in a mould, as narrow ones under a rib hardly do
-    // What goes on below narrow features is neither. Where matter is removed, nor is what goes on smoothly from splines, as
-    // beside letters, as that can't be joined. Planes and rounds can: if they aren't, other ways to lean may leave whole faces.
+    // Those look down, which keeps them in a mould, as narrow ones under a rib hardly do.
+    const bool areFlat =
+        _Way.IsAdding() && std::ranges::none_of(_Blocks, [](const auto& iBlock) { return iBlock.second.GetAxis().has_value(); });
+    const double mostLedges = areFlat ? 0.01 : 2.5e-3;
+    constexpr double level = 0.999;  // what slopes down comes from a border of the wall that does
+    double steps = 0, steep = 0, ledges = 0;
+    // What goes on below narrow features is neither, nor what goes on smoothly from old faces where sides may slope. Elsewhere
+    // that holds for splines alone, as beside letters, as they can't be joined. Planes and rounds can: if they aren't, other ways
+    // to lean may leave whole faces.
     TopTools_MapOfShape goingOn = FindBelowFeatures(beside, ImagesOf(_NarrowFeatures, iMade.Images), owners);
+    const auto isSpline = [](const TopoDS_Shape& iFace) {
+      return BRepAdaptor_Surface(TopoDS::Face(iFace), false).GetType() >= GeomAbs_BezierSurface;
+    };
     for (const TopoDS_Shape& face : beside)
-      if (!_Way.IsAdding() && sources.IsBound(face) &&
-          BRepAdaptor_Surface(TopoDS::Face(face), false).GetType() >= GeomAbs_BezierSurface)
+      if (const TopoDS_Shape* const source = sources.Seek(face);
+          source && (_MaySlope || (isSpline(face) && (!_Way.IsAdding() || isSpline(*source)))))
         goingOn.Add(face);
     added.Subtract(ImagesOf(goingOn, joinedImages));
-    for (TopExp_Explorer face(whole, TopAbs_FACE); face.More(); face.Next())
-      if (added.Contains(face.Current())) {
-        steps += AreaOf(face.Current());
-        if (FindRise(TopoDS::Face(face.Current()), _Way.Pull) < -0.5) ledges += AreaOf(face.Current());
-      }
-    if (steps > _MostSteps * leaning || ledges > mostLedges * leaning) {
-      _IsNearlyRight = steps <= WidestSteps * leaning;
+    TopTools_IndexedDataMapOfShapeListOfShape joinedOwners;
+    if (areFlat) TopExp::MapShapesAndAncestors(whole, TopAbs_EDGE, TopAbs_FACE, joinedOwners);
+    for (TopExp_Explorer each(whole, TopAbs_FACE); each.More(); each.Next()) {
+      if (!added.Contains(each.Current())) continue;
+      const TopoDS_Face& face = TopoDS::Face(each.Current());
+      const bool slopes = areFlat && !HangsOverRound(face, joinedOwners, kept);
+      steps += AreaOf(face);
+      steep += (areFlat ? FindSteepShare(face, slopes) : 1) * AreaOf(face);
+      if (FindRise(face, _Way.Pull) < (slopes && _MaySlope ? -level : -0.5)) ledges += AreaOf(face);
+    }
+    // Sides that lean by themselves do no harm, but others may come nearer to what lies beside the wall.
+    const double most = _IsStraight && !_MaySlope ? std::min(_MostSteps, FewSteps) : _MostSteps;
+    if ((_MaySlope || most > FewSteps ? steep : steps) > most * leaning || ledges > mostLedges * leaning) {
+      _IsNearlyRight = steep <= WidestSteps * leaning;
       _Steps = steps;
       Resurfaced failed;
-      failed.HasWideSteps = steps <= WidestSteps * leaning && ledges <= mostLedges * leaning;
+      failed.HasWideSteps = steep <= WidestSteps * leaning && ledges <= mostLedges * leaning;
       return failed;
     }
 
@@ -859,6 +937,8 @@ class WallsOnWedges {
   TopTools_ListOfShape _Wedges;
   std::vector<std::pair<Handle(Geom_Surface), WedgeBlock>> _Blocks;  // by new surfaces
   TopTools_MapOfShape _NarrowFeatures;                               // see WedgeEnding
+  bool _MaySlope = false;                                            // sides that lean are no steps
+  bool _IsStraight = false;                                          // see WedgeEnding, too
   bool _HasComeOff = false;                                          // any of the solid, as such a feature does
   bool _AreOpen = false;                                             // some go on to the far end of their block
   bool _IsNearlyRight = false;                                       // but for narrow steps
@@ -872,6 +952,15 @@ Resurfaced PutOnWedges(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const 
                        const DraftWay& iWay, double iMostSteps) {
   try {
     return WallsOnWedges(iShape, iMaps, iWalls, iWay, iMostSteps).Run();
+  } catch (const Standard_Failure&) {
+    return {};
+  }
+}
+
+Resurfaced PutOnStraightWedges(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls,
+                               const DraftWay& iWay, double iMostSteps) {
+  try {
+    return WallsOnWedges(iShape, iMaps, iWalls, iWay, iMostSteps).RunStraight();
   } catch (const Standard_Failure&) {
     return {};
   }

@@ -12,3 +12,8 @@ constexpr double FewSteps = 1e-3, WidestSteps = 0.1;  // as shares of what leans
 // goes on smoothly into one that stays, the wedge ends with a step. Null where that can't be done, or the steps are too wide.
 ZorPlatformAPI Resurfaced PutOnWedges(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls,
                                       const DraftWay& iWay, double iMostSteps);
+
+// Where nothing else serves above a parting: straight out of flat walls that come forward, with sides that may lean, and look down
+// where what lies beside the wall does.
+Resurfaced PutOnStraightWedges(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls,
+                               const DraftWay& iWay, double iMostSteps);

@@ -55,6 +55,7 @@
 #include "lean/MouldDraft.h"
 #include "lean/MouldSkin.h"
 #include "lean/SolidDrafter.h"
+#include "lean/StraightWedge.h"
 #include "lean/TouchingFiller.h"
 #include "lean/WallWedges.h"
 #include "support/CellShapes.h"
@@ -457,6 +458,21 @@ TEST(WallWedges, BevelsGoOnBeyondTheirTips) {
   EXPECT_NEAR(VolumeOf(solid) - VolumeOf(leaning.Shape), after - before, 1e-4 * (after - before));
 }
 
+// The new plane touches the round rim of half a disc between its ends, and there is a hole.
+TEST(StraightWedge, NarrowsToAPoint) {
+  constexpr double radius = 10, hole = 2, height = 5;
+  const TopoDS_Shape disc =
+      Cut(BRepPrimAPI_MakeCylinder(gp_Ax2(gp::Origin(), gp::DY()), radius, 3),
+          Fuse(MakeBox({-20, -20, -20}, {20, 20, 0}), BRepPrimAPI_MakeCylinder(gp_Ax2({0, -5, height}, gp::DY()), hole, 20)));
+  const std::vector<TopoDS_Face> wall = FindWalls(Divide(disc), [](const gp_Pnt& iPoint) { return std::abs(iPoint.Y()) < 1e-6; });
+  ASSERT_EQ(wall.size(), 1);
+  const TopoDS_Shape wedge =
+      MakeStraightWedge(wall[0], gp_Pln(gp_Pnt(0, 0, radius), gp_Dir(0, -std::cos(Angle), std::sin(Angle))));
+  EXPECT_TRUE(IsValid(wedge));
+  const double whole = M_PI * std::pow(radius, 3) / 2 - 2 * std::pow(radius, 3) / 3;
+  EXPECT_NEAR(VolumeOf(wedge), Lean * (whole - M_PI * hole * hole * (radius - height)), 1e-4);
+}
+
 // The sides of a groove lean over its ground by half a degree. That keeps the ground from nothing.
 TEST(MouldDraft, WallsLeanBesideSlightUndercuts) {
   constexpr double width = 15, height = 7, depth = 3, over = 0.01;
@@ -477,6 +493,19 @@ TEST(MouldDraft, WallsLeanBesideSlightUndercuts) {
   TopExp::MapShapes(solid, TopAbs_FACE, before);
   TopExp::MapShapes(drafted.Shape, TopAbs_FACE, after);
   EXPECT_EQ(after.Extent(), before.Extent());
+}
+
+// The mouth of a round channel is narrower than the channel: both pieces of the wall end at an acute edge there.
+TEST(MouldDraft, WallsLeanBesideNarrowMouths) {
+  const gp_Ax2 inside(gp_Pnt(8.5, -16.5, -20), Up);
+  const TopoDS_Shape solid = Divide(Cut(MakeBox({-20, -20, -10}, {20, 20, 20}), BRepPrimAPI_MakeCylinder(inside, 4.5, 60)));
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(solid, {Up, Angle, true, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  const auto isUpright = [](const gp_Pnt& iPoint) { return iPoint.Z() > 0 && std::abs(iPoint.Y() + 20) < 1e-6; };
+  EXPECT_EQ(FindWalls(solid, isUpright).size(), 2);
+  EXPECT_EQ(FindWalls(drafted.Shape, isUpright).size(), 0);
 }
 
 // Above the parting the solid then touches itself along a line.

@@ -1,0 +1,243 @@
+#include "lean/StraightWedge.h"
+
+#include <BOPTools_AlgoTools2D.hxx>
+#include <BRepBuilderAPI_Copy.hxx>
+#include <BRepLib.hxx>
+#include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
+#include <GeomAdaptor_Curve.hxx>
+#include <GeomConvert.hxx>
+#include <Geom_BSplineCurve.hxx>
+#include <Geom_CylindricalSurface.hxx>
+#include <Geom_Ellipse.hxx>
+#include <Geom_Line.hxx>
+#include <Geom_Plane.hxx>
+#include <Geom_SurfaceOfLinearExtrusion.hxx>
+#include <Geom_TrimmedCurve.hxx>
+#include <IntTools_Context.hxx>
+#include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Iterator.hxx>
+#include <TopoDS_Shell.hxx>
+#include <TopoDS_Solid.hxx>
+#include <cmath>
+#include <deque>
+#include <vector>
+
+#include "lean/DraftCells.h"
+#include "lean/WedgeBlock.h"
+
+namespace {
+
+// Cells of the wall are moved straight out of it, as far as the new plane, which takes lines to lines and arcs to arcs of
+// ellipses.
+class StraightWedge {
+ public:
+  StraightWedge(const TopoDS_Face& iWall, const gp_Pln& iNew)
+      : _Wall(TopoDS::Face(BRepBuilderAPI_Copy(iWall).Shape())), _New(iNew), _Normal(iNew.Axis().Direction()) {
+    VisitBorders(_Wall, [&](const WallBorder& iBorder) { _Out = iBorder.Normal; });
+    _Context = new IntTools_Context;
+  }
+
+  TopoDS_Shape Make() {
+    _Make.MakeShell(_Shell);
+    TopoDS_Face wall;
+    _Make.MakeFace(wall, BRep_Tool::Surface(_Wall), Precision);
+    const Handle(Geom_Surface) plane = new Geom_Plane(_New);
+    TopoDS_Face top;
+    _Make.MakeFace(top, plane, Precision);
+    const bool isTurned = _Normal * _Out < 0;
+    for (TopoDS_Iterator wire(_Wall); wire.More(); wire.Next()) {
+      TopoDS_Wire near, moved;
+      _Make.MakeWire(near);
+      _Make.MakeWire(moved);
+      for (TopExp_Explorer each(wire.Value(), TopAbs_EDGE); each.More(); each.Next())
+        for (const TopoDS_Edge& edge : DivideWhereTheyTouch(TopoDS::Edge(each.Current()))) {
+          const TopoDS_Shape far = Move(edge);
+          if (far.IsNull()) return {};
+          _Make.Add(near, edge);
+          _Make.Add(moved, isTurned ? far.Reversed() : far);
+        }
+      near.Closed(true);
+      moved.Closed(true);
+      _Make.Add(wall, _Wall.Orientation() == TopAbs_REVERSED ? near.Reversed() : near);
+      _Make.Add(top, moved);
+    }
+    _Make.Add(_Shell, wall.Oriented(TopAbs::Reverse(_Wall.Orientation())));
+    _Make.Add(_Shell, isTurned ? top.Reversed() : top);
+    _Shell.Closed(true);
+    TopoDS_Solid solid;
+    _Make.MakeSolid(solid);
+    _Make.Add(solid, _Shell);
+    BRepLib::SameParameter(solid, Precision, true);
+    return solid;
+  }
+
+ private:
+  static constexpr double Precision = 1e-7;
+
+  gp_Pnt Image(const gp_Pnt& iPoint) const { return iPoint.Translated(_Out * DepthAt(iPoint)); }
+  double DepthAt(const gp_Pnt& iPoint) const { return gp_Vec(iPoint, _New.Location()) * _Normal / (_Out * _Normal); }
+  gp_Vec Image(const gp_Vec& iWay) const { return iWay - _Out * (iWay * _Normal / (_Out * _Normal)); }
+
+  // Its edges lead out of the wall. Where there is no way to go it stays.
+  struct Corner {
+    TopoDS_Vertex Far;
+    TopoDS_Edge Side;
+  };
+  const Corner& FindCorner(const TopoDS_Vertex& iVertex) {
+    const int known = _Vertices.FindIndex(iVertex);
+    if (known > 0) return _Corners[known - 1];
+    _Vertices.Add(iVertex);
+    Corner& corner = _Corners.emplace_back();
+    const gp_Pnt point = BRep_Tool::Pnt(iVertex);
+    const double depth = DepthAt(point);
+    if (std::abs(depth) < Touching) {
+      corner.Far = iVertex;
+      _Make.UpdateVertex(iVertex, std::abs(depth) + BRep_Tool::Tolerance(iVertex));
+      return corner;
+    }
+    _Make.MakeVertex(corner.Far, Image(point), Precision);
+    _Make.MakeEdge(corner.Side, new Geom_Line(point, gp_Dir(_Out)), Precision);
+    _Make.Add(corner.Side, iVertex.Oriented(TopAbs_FORWARD));
+    _Make.Add(corner.Side, corner.Far.Oriented(TopAbs_REVERSED));
+    _Make.Range(corner.Side, 0, depth);
+    return corner;
+  }
+
+  // A round rim may meet the new plane between its ends, where the side narrows to nothing.
+  std::vector<TopoDS_Edge> DivideWhereTheyTouch(const TopoDS_Edge& iEdge) {
+    constexpr int steps = 32;
+    constexpr double least = 1e-4;  // pieces, as shares
+    double from = 0, to = 0;
+    const Handle(Geom_Curve) curve = BRep_Tool::Curve(iEdge, from, to);
+    if (curve.IsNull() || GeomAdaptor_Curve(curve).GetType() == GeomAbs_Line) return {iEdge};
+    const auto depthAt = [&](double iRatio) { return DepthAt(curve->Value(from + (to - from) * iRatio)); };
+    double place = 0;
+    for (int k = 0; k <= steps; ++k)
+      if (depthAt(double(k) / steps) < depthAt(place)) place = double(k) / steps;
+    for (double width = 0.5 / steps; width > 1e-9; width /= 2)
+      for (const double next : {place - width, place + width})
+        if (next > 0 && next < 1 && depthAt(next) < depthAt(place)) place = next;
+    if (place < least || place > 1 - least || depthAt(place) > Touching) return {iEdge};
+    const double middle = from + (to - from) * place;
+    TopoDS_Vertex between;
+    _Make.MakeVertex(between, curve->Value(middle), Precision);
+    const auto makePiece = [&](const TopoDS_Vertex& iFirst, const TopoDS_Vertex& iLast, double iFrom, double iTo) {
+      TopoDS_Edge piece;
+      _Make.MakeEdge(piece, curve, Precision);
+      _Make.Add(piece, iFirst.Oriented(TopAbs_FORWARD));
+      _Make.Add(piece, iLast.Oriented(TopAbs_REVERSED));
+      _Make.Range(piece, iFrom, iTo);
+      piece.Orientation(iEdge.Orientation());
+      return piece;
+    };
+    return {makePiece(TopExp::FirstVertex(iEdge), between, from, middle),
+            makePiece(between, TopExp::LastVertex(iEdge), middle, to)};
+  }
+
+  // The new one, as it is directed in the wall. What lies between becomes a side.
+  TopoDS_Edge Move(const TopoDS_Edge& iEdge) {
+    const TopoDS_Vertex first = TopExp::FirstVertex(iEdge), last = TopExp::LastVertex(iEdge);
+    if (first.IsNull() || first.IsSame(last) || BRep_Tool::Degenerated(iEdge)) return {};
+    const Corner start = FindCorner(first), end = FindCorner(last);
+    double from = 0, to = 0;
+    const Handle(Geom_Curve) curve = BRep_Tool::Curve(iEdge, from, to);
+    constexpr int steps = 8;
+    double least = 1e300, most = 0;
+    for (int k = 0; k <= steps; ++k) {
+      const double depth = DepthAt(curve->Value(from + (to - from) * k / steps));
+      least = std::min(least, depth);
+      most = std::max(most, depth);
+    }
+    if (least < -Touching) return {};
+    if (most < Touching) return iEdge;
+    TopoDS_Edge far;
+    const Range image = ImageOf({curve, from, to});
+    _Make.MakeEdge(far, image.Curve, Precision);
+    _Make.Add(far, start.Far.Oriented(TopAbs_FORWARD));
+    _Make.Add(far, end.Far.Oriented(TopAbs_REVERSED));
+    _Make.Range(far, image.From, image.To);
+    far.Orientation(iEdge.Orientation());
+    const bool isReversed = iEdge.Orientation() == TopAbs_REVERSED;
+    AddSide(iEdge, far, isReversed ? end : start, isReversed ? start : end, {curve, from, to});
+    return far;
+  }
+
+  struct Range {
+    Handle(Geom_Curve) Curve;
+    double From, To;
+    gp_Pnt GetMiddle() const { return Curve->Value((From + To) / 2); }
+  };
+  Range ImageOf(const Range& iRange) const {
+    const GeomAdaptor_Curve adaptor(iRange.Curve, iRange.From, iRange.To);
+    if (adaptor.GetType() == GeomAbs_Line) {
+      const gp_Pnt start = Image(iRange.Curve->Value(iRange.From)), end = Image(iRange.Curve->Value(iRange.To));
+      return {new Geom_Line(start, gp_Dir(gp_Vec(start, end))), 0, start.Distance(end)};
+    }
+    if (adaptor.GetType() == GeomAbs_Circle) {
+      const gp_Circ circle = adaptor.Circle();
+      const gp_Vec x = Image(gp_Vec(circle.XAxis().Direction()) * circle.Radius()),
+                   y = Image(gp_Vec(circle.YAxis().Direction()) * circle.Radius());
+      const double turn = std::atan2(2 * (x * y), x * x - y * y) / 2;
+      const gp_Vec major = x * std::cos(turn) + y * std::sin(turn), minor = y * std::cos(turn) - x * std::sin(turn);
+      const gp_Ax2 axes(Image(circle.Location()), gp_Dir(major ^ minor), gp_Dir(major));
+      return {new Geom_Ellipse(axes, major.Magnitude(), minor.Magnitude()), iRange.From - turn, iRange.To - turn};
+    }
+    const Handle(Geom_BSplineCurve) spline =
+        GeomConvert::CurveToBSplineCurve(new Geom_TrimmedCurve(iRange.Curve, iRange.From, iRange.To));
+    for (int k = 1; k <= spline->NbPoles(); ++k) spline->SetPole(k, Image(spline->Pole(k)));
+    return {Handle(Geom_Curve)(spline), spline->FirstParameter(), spline->LastParameter()};
+  }
+
+  // Its border runs along the wall's, up, back, and down.
+  void AddSide(const TopoDS_Edge& iNear, const TopoDS_Edge& iFar, const Corner& iFirst, const Corner& iLast,
+               const Range& iRange) {
+    gp_Pnt middle;
+    gp_Vec tangent;
+    iRange.Curve->D1((iRange.From + iRange.To) / 2, middle, tangent);
+    const gp_Vec out = (iNear.Orientation() == TopAbs_REVERSED ? -tangent : tangent) ^ _Out;
+    const GeomAdaptor_Curve adaptor(iRange.Curve, iRange.From, iRange.To);
+    Handle(Geom_Surface) surface;
+    gp_Vec normal = tangent ^ _Out;
+    if (adaptor.GetType() == GeomAbs_Line) {
+      surface = new Geom_Plane(middle, gp_Dir(normal));
+    } else if (adaptor.GetType() == GeomAbs_Circle) {
+      // The seam lies on the other side.
+      const gp_Pnt centre = adaptor.Circle().Location();
+      normal = gp_Vec(centre, middle);
+      surface = new Geom_CylindricalSurface(gp_Ax3(centre, gp_Dir(_Out), gp_Dir(-normal)), adaptor.Circle().Radius());
+    } else {
+      surface = new Geom_SurfaceOfLinearExtrusion(new Geom_TrimmedCurve(iRange.Curve, iRange.From, iRange.To), gp_Dir(_Out));
+    }
+    const bool isTurned = normal * out < 0;
+    TopoDS_Face side;
+    _Make.MakeFace(side, surface, Precision);
+    TopoDS_Wire border;
+    _Make.MakeWire(border);
+    for (const TopoDS_Shape& edge : {TopoDS_Shape(iNear), TopoDS_Shape(iLast.Side), iFar.Reversed(),
+                                     iFirst.Side.IsNull() ? TopoDS_Shape() : iFirst.Side.Reversed()}) {
+      if (edge.IsNull()) continue;
+      if (adaptor.GetType() != GeomAbs_Line) BOPTools_AlgoTools2D::BuildPCurveForEdgeOnFace(TopoDS::Edge(edge), side, _Context);
+      _Make.Add(border, isTurned ? edge.Reversed() : edge);
+    }
+    border.Closed(true);
+    _Make.Add(side, border);
+    _Make.Add(_Shell, isTurned ? side.Reversed() : side);
+  }
+
+  const BRep_Builder _Make{};
+  TopoDS_Face _Wall;
+  gp_Pln _New;
+  gp_Vec _Normal, _Out;
+  Handle(IntTools_Context) _Context;
+  TopoDS_Shell _Shell;
+  TopTools_IndexedMapOfShape _Vertices;
+  std::deque<Corner> _Corners;  // of each vertex
+};
+
+}  // namespace
+
+TopoDS_Shape MakeStraightWedge(const TopoDS_Face& iWall, const gp_Pln& iNew) { return StraightWedge(iWall, iNew).Make(); }
