@@ -184,6 +184,37 @@ std::set<int> FindFacesAtEnd(const SharpSolid& iSolid, const StripChain& iChain,
   return faces;
 }
 
+// Where a strip adds matter beyond the edge's end, or lays open what matter hid, the faces there go on up to it. These are their
+// rims on the wall on which the strip reaches past the first of them; none where all that ends it is there already.
+std::vector<int> FindRimsAtEnd(const SharpSolid& iSolid, const StripChain& iChain, const StripTip& iTip) {
+  constexpr std::size_t mostRims = 4;
+  const FaceNet& net = iSolid.Net();
+  const gp_Vec vertex = iSolid.PointOf(iTip.Vertex);
+  const double reach = 4 * iChain.Radius;
+  StripSpot spot;
+  if (NearestSpot(SpotsNear(iChain.Way, vertex, reach), vertex, iChain.Radius, spot) >= reach) return {};
+  const gp_Vec& along = iChain.Way.Patches[spot.Patch].Stations[spot.Interval].Along;
+  for (const int i : {0, 1}) {
+    const BallContact on = ContactAt(iChain.Way, spot, i);
+    gp_Vec across = net.Evaluate(on.Face, on.Params).Point - vertex;
+    across -= along * (across * along);
+    std::vector<int> rims;
+    bool isPast = false;
+    for (int at = iTip.Vertex, before = iTip.Edge; !isPast && rims.size() < mostRims;) {
+      const std::vector<int>& edges = iSolid.EdgesAt(at);
+      const auto next =
+          std::ranges::find_if(edges, [&](int iEdge) { return iEdge != before && iSolid.BorderOn(iEdge, on.Face) >= 0; });
+      if (next == edges.end() || !CanGoOn(net, iSolid.BorderOn(*next, on.Face), iChain.Of.Sign)) break;
+      rims.push_back(iSolid.BorderOn(*next, on.Face));
+      before = *next;
+      at = iSolid.WayAlong(*next, at).Vertex;
+      isPast = (iSolid.PointOf(at) - vertex) * across > across.SquareMagnitude();
+    }
+    if (isPast && rims.size() > 1) return rims;
+  }
+  return {};
+}
+
 // What ends a strip at its openings: walls that run through it, and those that go on up to it.
 struct OpeningWalls {
   std::vector<TopoDS_Face> Through;
@@ -213,9 +244,15 @@ OpeningWalls FindOpeningWalls(const SharpSolid& iSolid, const StripChain& iChain
     for (const int rim : loop) BRepBndLib::Add(net.GetEdge(net.GetBorder(rim).Edge), opening.Place);
     faces.merge(FacesWithin(iSolid, opening));
   }
-  for (const StripTip& tip : iChain.Tips)
-    if (tip.IsCut) faces.merge(FindFacesAtEnd(iSolid, iChain, tip));
   OpeningWalls result;
+  for (const StripTip& tip : iChain.Tips) {
+    if (!tip.IsCut) continue;
+    const std::vector<int> ends = FindRimsAtEnd(iSolid, iChain, tip);
+    if (ends.empty())
+      faces.merge(FindFacesAtEnd(iSolid, iChain, tip));
+    else
+      std::ranges::copy(MakeLongerWalls(net, ends, iChain.Of.Sign, iChain.Radius), std::back_inserter(result.Longer));
+  }
   for (const int face : faces)
     if (!walls.contains(face)) result.Through.push_back(net.GetFace(face).Face);
   for (const std::vector<int>& part : PartRims(net, {rims.begin(), rims.end()}))

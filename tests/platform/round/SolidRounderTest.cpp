@@ -977,9 +977,18 @@ TEST(SolidRounder, WallsBesideAnEdgeGoOnUpToTheStrip) {
   }
 }
 
+// Between a strip and its edge, whose length depends on the height above one of its faces.
+static double VolumeAtCorner(double iRadius, const std::function<double(double)>& iLengthAt) {
+  constexpr double step = 0.02;
+  double volume = 0;
+  for (double z = step / 2; z < iRadius; z += step)
+    volume += (iRadius - std::sqrt(iRadius * iRadius - (iRadius - z) * (iRadius - z))) * iLengthAt(z) * step;
+  return volume;
+}
+
 // A chamfer, or step, across the end of an edge is narrower than its strip, which ends on that and on the face beyond.
 TEST(SolidRounder, SeveralFacesEndAStripTogether) {
-  const double length = 60, radius = 4, step = 0.02;
+  const double length = 60, radius = 4;
   const TopoDS_Shape block = MakeBox({0, 0, 0}, {length, 20, 20});
   const auto makeChamfered = [&](double iWidth) {
     BRepBuilderAPI_MakePolygon corner(gp_Pnt(-1, -1, 19 - iWidth), gp_Pnt(iWidth + 1, -1, 21), gp_Pnt(-1, -1, 21), true);
@@ -998,10 +1007,25 @@ TEST(SolidRounder, SeveralFacesEndAStripTogether) {
     const RoundedSolid rounded = Round(solid, radius, isAsked, true);
     EXPECT_TRUE(rounded.Left.empty());
     EXPECT_TRUE(IsValid(rounded.Shape));
-    double gone = 0;
-    for (double z = step / 2; z < radius; z += step)
-      gone += (radius - std::sqrt(radius * radius - (radius - z) * (radius - z))) * (length - missing(z)) * step;
+    const double gone = VolumeAtCorner(radius, [&](double z) { return length - missing(z); });
     EXPECT_NEAR(VolumeOf(solid) - VolumeOf(rounded.Shape), gone, 0.2);
+  }
+}
+
+// In a corner that a strip fills they grow: the chamfer, and the end of the block beyond.
+TEST(SolidRounder, SeveralFacesGrowUpToAStrip) {
+  const double length = 60, radius = 4;
+  for (const double width : {1.0, 3.0}) {
+    SCOPED_TRACE(width);
+    const TopoDS_Shape corner = Cut(MakeBox({0, -20, 0}, {length, 20, 40}), MakeBox({-1, 0, 20}, {length + 1, 21, 41}));
+    BRepBuilderAPI_MakePolygon below(gp_Pnt(-1, -21, 21 + width), gp_Pnt(width + 10, -21, 10), gp_Pnt(-1, -21, 10), true);
+    const TopoDS_Shape solid = Cut(corner, BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(below.Wire()).Face(), gp_Vec(0, 42, 0)));
+    const auto isAsked = [](const gp_Pnt& iMiddle) { return std::abs(iMiddle.Y()) + std::abs(iMiddle.Z() - 20) < 1e-6; };
+    const RoundedSolid rounded = Round(solid, radius, isAsked, true);
+    EXPECT_TRUE(rounded.Left.empty());
+    EXPECT_TRUE(IsValid(rounded.Shape));
+    const double added = VolumeAtCorner(radius, [&](double z) { return length - std::max(0.0, width - z); });
+    EXPECT_NEAR(VolumeOf(rounded.Shape) - VolumeOf(solid), added, 0.2);
   }
 }
 
