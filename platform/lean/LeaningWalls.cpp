@@ -507,7 +507,8 @@ class WallLeaner {
     };
     return MoveOnce(MoveKind::OnWedges, iMostSteps, iWalls, 0, [&] {
       Resurfaced moved = putOnWedges(_Result.Shape, _Maps, iWalls);
-      if (!moved.Shape.IsNull() && moved.Steps <= FewSteps) return moved;
+      // Those with wide steps get another turn, see LeanWithSteps.
+      if (moved.Shape.IsNull() ? moved.HasWideSteps && iMostSteps < WidestSteps : moved.Steps <= FewSteps) return moved;
       const Resurfaced bare = MoveBare(_Result.Shape, _Maps, iWalls, putOnWedges);
       if (!bare.Shape.IsNull() && (moved.Shape.IsNull() || bare.Steps < moved.Steps)) return bare;
       moved.HasWideSteps = moved.HasWideSteps || bare.HasWideSteps;

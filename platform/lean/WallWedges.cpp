@@ -64,6 +64,7 @@ class WedgeEnds {
   bool HasFeatures() const { return _HasFeatures; }
   TopTools_ListOfShape Find(const std::vector<TopoDS_Face>& iPieces, const WedgeBlock& iBlock) {
     _Ends.Clear();
+    _Planes.clear();
     _Neighbours.clear();
     _Margin = iBlock.GetMargin();
     TopTools_MapOfShape pieces;
@@ -93,12 +94,46 @@ class WedgeEnds {
       if (iBlock.GetAxis() && RunsRound(edge, iWall, gp_Vec(iBlock.GetAxis()->Direction())))
         throw Standard_Failure("a round wall would end with a level step");
       const Handle(Geom_Surface) plane = FindPlaneBeside(edge, iWall);
+      if (_Ending == WedgeEnding::AtFeatures && !plane.IsNull() && LieOnOneSide(iPieces, plane)) {
+        AppendWhole(plane, iBlock);
+        continue;
+      }
       if (iBlock.GetAxis() || !AppendCylinder(edge, iWall)) AppendSwept(edge, normal, plane);
       // Beside others than such ones it goes on.
       for (TopExp_Explorer end(edge, TopAbs_VERTEX); end.More(); end.Next())
         if (!std::ranges::all_of(around.FindFromKey(end.Current()), isStraight))
           AppendTail(edge, TopoDS::Vertex(end.Current()), normal, plane, straight, iBlock);
     }
+  }
+
+  static bool LieOnOneSide(const TopTools_MapOfShape& iPieces, const Handle(Geom_Surface) & iPlane) {
+    const gp_Pln plane = GeomAdaptor_Surface(iPlane).Plane();
+    double low = 0, high = 0;
+    for (TopTools_MapOfShape::Iterator piece(iPieces); piece.More(); piece.Next())
+      VisitEdges(piece.Value(), [&](const TopoDS_Edge& iEdge) {
+        for (const gp_Pnt& point : PointsOn(iEdge)) {
+          const double distance = gp_Vec(plane.Location(), point) * gp_Vec(plane.Axis().Direction());
+          low = std::min(low, distance);
+          high = std::max(high, distance);
+        }
+      });
+    return low > -Touching || high < Touching;
+  }
+  // All across the block, so that it doesn't go on through what is open in the plane, such as a bore at the foot of the wall.
+  void AppendWhole(const Handle(Geom_Surface) & iPlane, const WedgeBlock& iBlock) {
+    gp_Pln plane = GeomAdaptor_Surface(iPlane).Plane();
+    if (std::ranges::any_of(_Planes, [&](const gp_Pln& iOther) {
+          return iOther.Axis().IsParallel(plane.Axis(), 1e-9) && iOther.Distance(plane.Location()) < Touching;
+        }))
+      return;
+    _Planes.push_back(plane);
+    Bnd_Box box;
+    BRepBndLib::Add(iBlock.GetShape(), box);
+    const gp_Pnt middle((box.CornerMin().XYZ() + box.CornerMax().XYZ()) / 2);
+    double u = 0, v = 0;
+    ElSLib::Parameters(plane, middle, u, v);
+    const double reach = std::sqrt(box.SquareExtent());
+    _Ends.Append(BRepBuilderAPI_MakeFace(iPlane, u - reach, u + reach, v - reach, v + reach, 1e-6).Face());
   }
 
   // Whether the border of a round wall doesn't run along its axis.
@@ -426,6 +461,7 @@ class WedgeEnds {
   TopTools_MapOfShape _NarrowFeatures;
   std::vector<std::pair<TopoDS_Face, std::vector<gp_Pnt>>> _Neighbours;
   TopTools_ListOfShape _Ends;
+  std::vector<gp_Pln> _Planes;  // of those that go all across
 };
 
 // Blocks are cut where the wall's neighbours go on. The pieces at the wall make the wedge, which is added or taken away at one
@@ -439,29 +475,34 @@ class WallsOnWedges {
   Resurfaced Run() {
     constexpr double same = 1e-6;
     if (!FindOwnSolid()) return {};
-    bool hasWideSteps = false, areOpen = true;
+    bool hasWideSteps = false, hasEndedAtFeatures = false;
     Resurfaced best;
-    const auto isRight = [&](const Resurfaced& iMoved) {
-      hasWideSteps = hasWideSteps || iMoved.HasWideSteps;
-      if (!iMoved.Shape.IsNull() && (best.Shape.IsNull() || iMoved.Steps < best.Steps)) best = iMoved;
-      return !best.Shape.IsNull() && best.Steps <= FewSteps;
+    struct Outcome {
+      bool IsRight, IsNearlyRight, IsOpen;
+      double Steps;
+    };
+    const auto put = [&](WedgeEnding iEnding, double iReach) {
+      const Resurfaced moved = PutWedges(iEnding, iReach);
+      hasWideSteps = hasWideSteps || moved.HasWideSteps;
+      if (!moved.Shape.IsNull() && (best.Shape.IsNull() || moved.Steps < best.Steps)) best = moved;
+      return Outcome{!best.Shape.IsNull() && best.Steps <= FewSteps, std::exchange(_IsNearlyRight, false),
+                     std::exchange(_AreOpen, false), _Steps};
     };
     // That is quick.
-    if (_Way.IsAdding() && isRight(PutWedges(WedgeEnding::Straight, WedgeBlock::Near))) return best;
-    _IsNearlyRight = _AreOpen = false;
+    if (_Way.IsAdding() && put(WedgeEnding::Straight, WedgeBlock::Near).IsRight) return best;
     // Neighbours that are nearly as steep as the wall, or sharpen to an edge, meet its new place far beyond the border.
     for (const WedgeEnding ending : {WedgeEnding::OnNeighbours, WedgeEnding::BelowNarrowFeatures}) {
       if (ending == WedgeEnding::BelowNarrowFeatures && (_NarrowFeatures.IsEmpty() || !_HasComeOff)) continue;
-      areOpen = true;
       double steps = 0;  // where they stay the same, it isn't because a block ends too soon
-      for (double reach = WedgeBlock::Near; areOpen && reach <= WedgeBlock::Far; reach *= WedgeBlock::Growth) {
-        if (isRight(PutWedges(ending, reach))) return best;
-        areOpen = std::exchange(_AreOpen, false);
-        if (!std::exchange(_IsNearlyRight, false) || std::abs(_Steps - steps) <= same * steps) break;
-        steps = _Steps;
+      for (double reach = WedgeBlock::Near; reach <= WedgeBlock::Far; reach *= WedgeBlock::Growth) {
+        const Outcome outcome = put(ending, reach);
+        if (outcome.IsRight) return best;
+        if (_HasFeatures && !std::exchange(hasEndedAtFeatures, true) && put(WedgeEnding::AtFeatures, WedgeBlock::Near).IsRight)
+          return best;
+        if (!outcome.IsOpen || !outcome.IsNearlyRight || std::abs(outcome.Steps - steps) <= same * steps) break;
+        steps = outcome.Steps;
       }
     }
-    if (areOpen && _HasFeatures) isRight(PutWedges(WedgeEnding::AtFeatures, WedgeBlock::Near));
     best.HasWideSteps = hasWideSteps;
     return best;
   }

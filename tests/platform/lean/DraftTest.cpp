@@ -409,6 +409,23 @@ TEST(WallWedges, BoresAndCountersinksGoOn) {
   EXPECT_NEAR(VolumeOf(leaning.Shape) - VolumeOf(solid), more, 1e-4 * more);
 }
 
+// What is hollow right under the floor before a wall stays so.
+TEST(WallWedges, FloorsEndWedgesOverTunnels) {
+  constexpr double half = 20, height = 20;
+  const TopoDS_Shape tunnel = BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(-30, -1, -3), gp::DX()), 1.5, 60).Shape(),
+                     floor = MakeBox({-half, -half, -10}, {half, 10, 0}), wall = MakeBox({-half, 0, -10}, {half, 10, height}),
+                     solid = Divide(Cut(Fuse(floor, wall), tunnel));
+  const std::vector<TopoDS_Face> walls =
+      FindWalls(solid, [](const gp_Pnt& iPoint) { return iPoint.Z() > 0 && std::abs(iPoint.Y()) < 1e-6; });
+  ASSERT_EQ(walls.size(), 1);
+  const Handle(Geom_Surface) surface = new Geom_Plane(gp_Pnt(0, 0, height), gp_Vec(0, -1, Lean));
+  const Resurfaced leaning = PutOnWedges(solid, FaceMaps(solid), {{walls[0], surface}}, DraftWay(Up, Angle, true), FewSteps);
+  ASSERT_FALSE(leaning.Shape.IsNull());
+  EXPECT_TRUE(IsValid(leaning.Shape));
+  const double more = Lean * half * height * height;
+  EXPECT_NEAR(VolumeOf(leaning.Shape) - VolumeOf(solid), more, 1e-4 * more);
+}
+
 // A steep cone below recedes so slowly that the wall's new place meets it far below the rim, whatever surfaces and lines stand
 // for round ones.
 TEST(WallWedges, RoundWallsGoOnOverSteepCones) {
