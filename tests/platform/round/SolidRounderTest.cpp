@@ -890,16 +890,16 @@ TEST(SolidRounder, GoesOnWhereOneStopFails) {
   EXPECT_LT(rounded.Left.size(), 4u);
 }
 
-// Here that rounds all but a few of 36 sharp edges; in the usual order more stay.
+// In the usual order some edges stay here, and stops bring others.
 TEST(SolidRounder, TriesTheOtherOrderWhereEdgesStaySharp) {
-  const TopoDS_Shape solid = Divide(MakeRandomSolid(90073));
-  TopTools_IndexedMapOfShape edges;
-  TopExp::MapShapes(solid, TopAbs_EDGE, edges);
-  std::vector<EdgeToRound> asked;
-  for (int k = 1; k <= edges.Extent(); ++k) asked.push_back({TopoDS::Edge(edges(k)), 0.335});
-  const RoundedSolid rounded = RoundEdges(solid, asked, true);
+  const TopoDS_Shape solid = Divide(MakeRandomSolid(90018));
+  const FaceNet net(solid, 1e-3);
+  std::vector<EdgeToRound> sharp;
+  for (int edge = 0; edge < net.GetEdgeCount(); ++edge)
+    if (net.KindOf(edge) != 0) sharp.push_back({net.GetEdge(edge), 0.75});
+  const RoundedSolid rounded = RoundEdges(solid, sharp, true);
   EXPECT_TRUE(IsValid(rounded.Shape));
-  EXPECT_LT(rounded.Left.size(), 4u);
+  EXPECT_EQ(CountSharpEdges(rounded.Shape, 1e-3), 0);
 }
 
 // Between its stops the ball goes almost from end to end, also of an edge that isn't much longer than the ball.
