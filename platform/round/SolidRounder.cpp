@@ -16,7 +16,7 @@ RoundedSolid RoundEdges(const TopoDS_Shape& iSolid, const std::vector<EdgeToRoun
   const auto resultOf = [](const SolidRounderRun& iRun) { return MakeResult(iRun.GetView()); };
   run->Run();
   if (!iIsGainWanted) return resultOf(*run);
-  constexpr std::size_t fewEdges = 24;  // of more, hardly any are won, and each order takes as long as the first one
+  constexpr std::size_t fewEdges = 48;  // of more, hardly any are won, and each order takes as long as the first one
   const std::vector<RoundingOrder> others =
       iEdges.size() <= fewEdges ? run->GetNotes().FindOtherOrders() : std::vector<RoundingOrder>();
   RoundingRest left = others.empty() ? RoundingRest() : FindRest(run->GetView());
