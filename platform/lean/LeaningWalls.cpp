@@ -708,8 +708,12 @@ class WallLeaner {
     TopTools_MapOfShape leaning = ImagesOf(turned, iMoved.Images);
     leaning.Subtract(shaded);
     Overhangs overhangs(iMoved.Shape, _Way.Pull);
+    _Grazed.Clear();
     for (TopTools_MapOfShape::Iterator face(leaning); face.More(); face.Next())
-      if (isLost(face.Value(), overhangs)) return false;
+      if (IsGrazed(face.Value(), overhangs))
+        _Grazed.Add(face.Value());
+      else if (isLost(face.Value(), overhangs))
+        return false;
     Overhangs above(iMoved.Changed, _Way.Pull);
     TopTools_MapOfShape open;
     for (const int guarded : _Guarded)
@@ -724,6 +728,13 @@ class WallLeaner {
     return true;
   }
 
+  // Where matter is removed above a parting a wall may go back under what bulges beside its top. Nothing new is held by that.
+  bool IsGrazed(const TopoDS_Shape& iWall, Overhangs& ioAbove) const {
+    constexpr double most = 0.05;
+    const TopoDS_Face& wall = TopoDS::Face(iWall);
+    return _Sign < 0 && _Way.MayOpenHoles && ioAbove.Cover(wall) && ioAbove.FindCoveredShare(wall) < most;
+  }
+
   void Accept(const std::vector<NewSurface>& iSurfaces, const FollowingRounds& iRounds, const Resurfaced& iMoved) {
     TopTools_MapOfShape leaning = ImagesOf(FacesOf(iSurfaces), iMoved.Images);
     leaning.Unite(ImagesOf(_Result.Leaning, iMoved.Images));
@@ -734,6 +745,7 @@ class WallLeaner {
     _Result.Rounds.Subtract(_Result.Leaning);
     _Kept = ImagesOf(_Kept, iMoved.Images);
     _Shaded = ImagesOf(_Shaded, iMoved.Images);
+    _Shaded.Unite(_Grazed);
     _Result.Shape = iMoved.Shape;
     _Maps = FaceMaps(_Result.Shape);
     for (Wall& wall : _Walls) {
@@ -765,6 +777,7 @@ class WallLeaner {
   std::vector<HiddenGroup> _Hidden;
   bool _IsHidden = false;  // what was tried last
   TopTools_MapOfShape _Kept, _Shaded;
+  TopTools_MapOfShape _Grazed;  // new walls of what was tried last, see IsGrazed
   LeaningWalls _Result;
   std::vector<Wall> _Walls;
   std::set<int> _Guarded;

@@ -147,7 +147,8 @@ class WedgeEnds {
 
   // Whether the wedge ends across the wall. Neighbours that slant are noted; others have no part in it.
   bool EndsStraight(const TopoDS_Edge& iEdge, const TopoDS_Face& iWall, const TopoDS_Face& iNext, const WedgeBlock& iBlock) {
-    constexpr double smooth = 0.02, same = 1e-6;
+    constexpr double same = 1e-6;
+    const double smooth = std::min(0.02, _Way.Sine / 2);  // walls that have leaned already slant
     TopoDS_Edge mate;
     for (TopExp_Explorer each(iNext, TopAbs_EDGE); each.More() && mate.IsNull(); each.Next())
       if (each.Current().IsSame(iEdge)) mate = TopoDS::Edge(each.Current());
