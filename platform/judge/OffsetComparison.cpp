@@ -74,16 +74,17 @@ RidgeZone FindMitresOfOffset(const MeshedSkin& iOld, const std::vector<WaysOfFac
           }};
 }
 
-// Openings beside which walls go on to the same surface as elsewhere. Where a face goes over into one smoothly its wall steps.
-ZorListPtr<ZorFace> FindSharpOpenings(const MeshedSkin& iOld, const ZorListPtr<ZorFace>& iOpenings) {
+// Faces that go over into an opening smoothly. Their wall steps there; elsewhere walls go on to the border of an opening.
+ZorListPtr<ZorFace> FindSmoothNeighbours(const MeshedSkin& iOld, const ZorListPtr<ZorFace>& iOpenings) {
   constexpr double smooth = 0.05;  // rad
-  ZorListPtr<ZorFace> sharp = iOpenings;
-  if (sharp.Size() == 0) return sharp;
+  ZorListPtr<ZorFace> neighbours;
+  if (iOpenings.Size() == 0) return neighbours;
   for (const MeshedSkin::Ridge& ridge : iOld.FindRidges())
-    if (ridge.Normals[0].GetAngleTo(ridge.Normals[1]) < smooth &&
-        (iOpenings.Locate(ridge.Faces[0]) == 0) != (iOpenings.Locate(ridge.Faces[1]) == 0))
-      for (ZorFace* const face : ridge.Faces) sharp.Remove(face);
-  return sharp;
+    for (const int side : {0, 1})
+      if (iOpenings.Locate(ridge.Faces[side]) == 0 && iOpenings.Locate(ridge.Faces[1 - side]) > 0 &&
+          neighbours.Locate(ridge.Faces[side]) == 0 && ridge.Normals[0].GetAngleTo(ridge.Normals[1]) < smooth)
+        neighbours.Append(ridge.Faces[side]);
+  return neighbours;
 }
 
 // Whether places of the old skin are found again where they had to go.
@@ -99,7 +100,7 @@ class MovedPlaces {
         _Skins(iSkins),
         _Sag(iSag),
         _Tolerance(iTolerance),
-        _WithoutSkin(FindSharpOpenings(iOld, iAsked.Openings)),
+        _Stepping(FindSmoothNeighbours(iOld, iAsked.Openings)),
         _AreFlat(std::ranges::all_of(iOldBody.GetCells<ZorFace>(), IsFlat)) {
     if (!std::ranges::all_of(iSkins, &WaysOfFaces::AreEqual)) _Shifted.emplace(FindShiftedEdges(iOld, iSkins, iTolerance));
   }
@@ -116,7 +117,8 @@ class MovedPlaces {
     double far = _New.GetDistance(moved);
     if (far <= std::max(most - _Sag, _Sag)) return 0;
     // Something nearer may be in the way or leave a hair of room, and a thin wall ends before.
-    if (iWays.Reach(_Old, iPlace.Point + (_AreFlat ? 1.1 : 1.05) * way * iPlace.Out, _Sag, _WithoutSkin)) return 0;
+    const ZorListPtr<ZorFace> gone = _Stepping.Locate(iPlace.Face) > 0 ? ZorListPtr<ZorFace>() : _Asked.Openings;
+    if (iWays.Reach(_Old, iPlace.Point + (_AreFlat ? 1.1 : 1.05) * way * iPlace.Out, _Sag, gone)) return 0;
     if (way != 0 && _Old.IsInside(moved) != (way < 0)) return 0;
     // So near that both meshes together may have made the difference: the skins themselves tell.
     if (far <= most + _Tolerance) {
@@ -154,11 +156,12 @@ class MovedPlaces {
     constexpr double upright = 0.985;  // else the point lies over an edge
     for (int i = 0; i < mostSteps; i++) {
       iPoint = iPoint + iStep * iBeyond;
-      const MeshedSkin::Foot foot = _Old.FindFoot(iPoint, ZorMathInfinite, _WithoutSkin);
+      const MeshedSkin::Foot foot = _Old.FindFoot(iPoint, ZorMathInfinite, _Asked.Openings);
       if (foot.Triangle == 0 || foot.Distance <= _Tolerance) return;
       const double height = (iPoint - foot.Point) * foot.Out < 0 ? -foot.Distance : foot.Distance;
       const Place place{foot.Point, (iPoint - foot.Point) / height, _Old.FindFacesAt(foot).front(), iWidth * iStep};
       if (place.Out * foot.Out < upright || !IsAsked(place)) return;
+      if (_Stepping.Locate(place.Face) > 0 && _Old.GetDistance(iPoint, foot.Distance) < foot.Distance) return;
       double far = 0;
       for (const WaysOfFaces& ways : _Skins)
         if (std::abs(height - ways.Of(place.Face)) <= _Tolerance) far = std::max(far, FindMiss(place, ways));
@@ -175,7 +178,7 @@ class MovedPlaces {
   const ZorAskedOffset& _Asked;
   const std::vector<WaysOfFaces>& _Skins;
   const double _Sag, _Tolerance;
-  const ZorListPtr<ZorFace> _WithoutSkin;
+  const ZorListPtr<ZorFace> _Stepping;
   const bool _AreFlat;
   std::optional<RidgeZone> _Shifted;
 };
@@ -203,7 +206,7 @@ void SkinComparison::Judge(const ZorAskedOffset& iAsked) {
       for (const WaysOfFaces& ways : skins)
         if (const double far = moved.FindMiss(place, ways); far > 0)
           Blame(ways.Of(place.Face) == 0 ? "skin is lost" : "skin hasn't moved", place, far);
-  constexpr double mostOfFace = 0.05, mostOfSize = 1. / 40;  // of what may be covered
+  constexpr double mostOfFace = 0.03, mostOfSize = 1. / 45;  // of what may be covered
   for (const auto& [face, strip] : moved.FindStrips(0.25 * _Unit, _Size / 60))
     if (strip.Area > std::min(mostOfFace * face->GetArea(), std::pow(mostOfSize * _Size, 2)))
       Blame("skin is covered", strip.Worst, strip.Farthest);

@@ -17,7 +17,6 @@
 #include "offset/SteppedFaces.h"
 #include "offset/TracedSkin.h"
 #include "offset/UntangledFaces.h"
-#include "offset/WaysOfCells.h"
 #include "topology/ZorBodyTable.h"
 
 namespace {
@@ -184,16 +183,13 @@ static MovedFacesResult OffsetRounded(const ZorBody* iBody, const FaceMoves& iMo
   }
 }
 
-// By edges that are followed. Where faces take skin from others and no ball can roll instead, that counts unless the way is so
-// short that nobody sees it on the solid.
+// By edges that are followed. Where faces take skin from others, though so little that the judge lets it pass, a ball rolls
+// instead if it can.
 static MovedFacesResult OffsetAlongEdges(const ZorBody* iBody, const FaceMoves& iMoves, const MovedFacesResult& iJudged) {
-  constexpr double shortest = 1. / 200;  // of the solid's size
   const MovedFacesResult mended = MendOffset(iBody, iMoves, iJudged, {MendingWay::Usual, MendingWay::All, MendingWay::Strict});
   if (!mended.Shape.IsNull() && !mended.TakesSkin) return mended;
   const MovedFacesResult traced = OffsetTraced(iBody, iMoves);
   if (!traced.Shape.IsNull() && !traced.TakesSkin) return traced;
-  const ZorMathBox box = iBody->GetBoundingBox();
-  if (WaysOfCells(iBody, iMoves).Longest > shortest * box.GetLow().DistanceTo(box.GetHigh())) return {};
   if (mended.Shape.IsNull() && traced.Shape.IsNull()) return {};
   if (const MovedFacesResult rounded = OffsetRounded(iBody, iMoves); !rounded.Shape.IsNull()) return rounded;
   return mended.Shape.IsNull() ? traced : mended;
