@@ -61,16 +61,18 @@ RidgeZone FindShiftedEdges(const MeshedSkin& iOld, const std::vector<WaysOfFaces
 bool IsFlat(const ZorFace* iFace) { return dynamic_cast<ZorPlane*>(iFace->GetSurface()) != nullptr; }
 
 // Around edges whose faces go on until they meet; where three do, a little farther. Those of round ones may be left out where
-// the edge is so sharp that nobody expects the faces there.
-RidgeZone FindMitresOfOffset(const MeshedSkin& iOld, const std::vector<WaysOfFaces>& iSkins, double iTolerance,
-                             bool iHasSharpRound) {
+// the edge is so sharp that nobody expects the faces there. At an opening the wall ends with a step, however smooth the edge is.
+RidgeZone FindMitresOfOffset(const MeshedSkin& iOld, const std::vector<WaysOfFaces>& iSkins, const ZorListPtr<ZorFace>& iOpenings,
+                             double iTolerance, bool iHasSharpRound) {
   return {iOld, 0, [&](const MeshedSkin::Ridge& iRidge, double iTurn) {
             double way = 0;
             for (const WaysOfFaces& ways : iSkins)
               for (const ZorFace* face : iRidge.Faces) way = std::max(way, std::abs(ways.Of(face)));
             constexpr double leastTurn = 0.05, farther = 1.25, leastCosine = 0.05, sharp = 2 * M_PI / 3;
-            const double turn = iHasSharpRound || std::ranges::all_of(iRidge.Faces, IsFlat) ? iTurn : std::min(iTurn, sharp);
-            return iTurn < leastTurn ? 0 : farther * way / std::max(leastCosine, std::cos(turn / 2)) + iTolerance;
+            const bool isAtOpening = (iOpenings.Locate(iRidge.Faces[0]) > 0) != (iOpenings.Locate(iRidge.Faces[1]) > 0);
+            const double whole = isAtOpening ? std::max(iTurn, M_PI / 2) : iTurn;
+            const double turn = iHasSharpRound || std::ranges::all_of(iRidge.Faces, IsFlat) ? whole : std::min(whole, sharp);
+            return whole < leastTurn ? 0 : farther * way / std::max(leastCosine, std::cos(turn / 2)) + iTolerance;
           }};
 }
 
@@ -230,9 +232,9 @@ void SkinComparison::Judge(const ZorAskedOffset& iAsked) {
     if (isRight || moved.IsShifted(place)) continue;
     if (foot.Distance < nearest && !hasOpenings) Blame("new skin is too near", place, nearest - foot.Distance);
     if (foot.Distance <= farthest) continue;
-    if (!mitres) mitres = FindMitresOfOffset(_Old, skins, tolerance, false);
+    if (!mitres) mitres = FindMitresOfOffset(_Old, skins, iAsked.Openings, tolerance, false);
     if (mitres->Holds(place.Point)) continue;
-    if (!sharpMitres) sharpMitres = FindMitresOfOffset(_Old, skins, tolerance, true);
+    if (!sharpMitres) sharpMitres = FindMitresOfOffset(_Old, skins, iAsked.Openings, tolerance, true);
     if (sharpMitres->Holds(place.Point))
       _RunsFar = true;
     else

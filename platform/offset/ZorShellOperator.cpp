@@ -101,8 +101,8 @@ void ZorShellOperator::GetOpenFaceListAfterPropag(ZorListPtr<ZorFace>& oFaces) c
   oFaces.RemoveNulls();
 }
 
-// Where other faces stand on an opening, nothing can stick out of it without cutting off their walls.
-static bool IsStoodOn(const ZorBody* iSolid, const ZorListPtr<ZorFace>& iOpenings) {
+// Whether an edge between an opening and another face is such a one.
+static bool HasBorder(const ZorBody* iSolid, const ZorListPtr<ZorFace>& iOpenings, bool (*iIsSuch)(const ZorTopSharpness&)) {
   constexpr double smoothAngle = M_PI / 360;
   const ZorBodyTable& table = iSolid->GetTable();
   for (int edge = 0; edge < std::ssize(table.Edges()); edge++) {
@@ -112,9 +112,19 @@ static bool IsStoodOn(const ZorBody* iSolid, const ZorListPtr<ZorFace>& iOpening
     if ((iOpenings.Locate(first) > 0) == (iOpenings.Locate(second) > 0)) continue;
     ZorTopSharpness sharpness;
     table.Edges()[edge]->GetSharpness(nullptr, first, second, sharpness, nullptr, nullptr, smoothAngle);
-    if (sharpness.Kind == 1 && sharpness.Convexity < 0) return true;
+    if (iIsSuch(sharpness)) return true;
   }
   return false;
+}
+
+// Where other faces stand on an opening, nothing can stick out of it without cutting off their walls.
+static bool IsStoodOn(const ZorBody* iSolid, const ZorListPtr<ZorFace>& iOpenings) {
+  return HasBorder(iSolid, iOpenings,
+                   [](const ZorTopSharpness& iSharpness) { return iSharpness.Kind == 1 && iSharpness.Convexity < 0; });
+}
+
+static bool GoesOnSmoothly(const ZorBody* iSolid, const ZorListPtr<ZorFace>& iOpenings) {
+  return HasBorder(iSolid, iOpenings, [](const ZorTopSharpness& iSharpness) { return iSharpness.Kind == 2; });
 }
 
 // The solid with flat openings raised, by more than the wall is thick: its closed cavity sticks out of them, and nowhere is it
@@ -156,6 +166,9 @@ ZorShellOperator::Side ZorShellOperator::MoveSide(int iSide, const FaceValue& iV
     };
     return {MoveBody(iSide, ways, isInitial ? ZorListPtr<ZorFace>() : _RemovedFaces[iSide], body, iIsTrial), body};
   };
+  // Beside a face that goes over into an opening smoothly the cavity would end at its very border, and the wall with an edge.
+  if (iWayOfOpenings != 0 && !isInitial && GoesOnSmoothly(body, openings))
+    if (std::optional<Side> side = MoveRaised(iSide, iValue, iWayOfOpenings, true)) return *side;
   if (iWayOfOpenings != 0 && openings.Size() > 0 && !IsStoodOn(body, openings)) {
     try {
       return move(iWayOfOpenings, true);
@@ -167,14 +180,15 @@ ZorShellOperator::Side ZorShellOperator::MoveSide(int iSide, const FaceValue& iV
     return move(0, false);
   } catch (ZorXHContext&) {
     const Refusal refusal = _Refused[iSide];
-    if (std::optional<Side> side = MoveRaised(iSide, iValue, iWayOfOpenings)) return *side;
+    if (std::optional<Side> side = MoveRaised(iSide, iValue, iWayOfOpenings, false)) return *side;
     _Refused[iSide] = refusal;  // the first one tells more
     throw;
   }
 }
 
 // With its openings raised before it moves; none where that isn't possible or doesn't help.
-std::optional<ZorShellOperator::Side> ZorShellOperator::MoveRaised(int iSide, const FaceValue& iValue, double iThickness) {
+std::optional<ZorShellOperator::Side> ZorShellOperator::MoveRaised(int iSide, const FaceValue& iValue, double iThickness,
+                                                                   bool iIsTrial) {
   constexpr double higher = 1.1;  // than the wall is thick
   ZorListPtr<ZorFace> openings;
   GetOpenFaceListAfterPropag(openings);
@@ -186,7 +200,7 @@ std::optional<ZorShellOperator::Side> ZorShellOperator::MoveRaised(int iSide, co
     const ZorTemporary<ZorBody> solid(ZorCreateBodyFromShape(GetFactory(), raised));
     const double other = iValue(openings[1]);
     const FaceValue values = [&](const ZorFace* iFace) { return _Body->Contains(iFace) ? iValue(iFace) : other; };
-    return Side{MoveBody(iSide, values, {}, solid.get()), _Body};
+    return Side{MoveBody(iSide, values, {}, solid.get(), iIsTrial), _Body};
   } catch (const ZorXHContext& caught) {
     ZorRemoveShownBodies(*caught.Get());
     return {};
@@ -260,7 +274,7 @@ int ZorShellOperator::RunOperator() {
     };
     const ZorListPtr<ZorFace> hindered = FindHinderedFaces(*_Body, ways);
     if (hindered.Size() == 0 && !_UnregularizedBody)
-      if (const std::optional<Side> raised = MoveRaised(inner, valueOf(false), thickness)) {
+      if (const std::optional<Side> raised = MoveRaised(inner, valueOf(false), thickness, false)) {
         whole.Moved = unmoved;
         cavity = *raised;
         result = hollow();

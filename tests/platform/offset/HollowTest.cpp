@@ -1,5 +1,6 @@
 #include <BRepBuilderAPI_Transform.hxx>
 #include <BRepClass3d_SolidClassifier.hxx>
+#include <BRepFilletAPI_MakeChamfer.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
@@ -194,6 +195,34 @@ TEST_F(Hollow, OpeningsMayHaveRoundEdgesAndHolesMayMeet) {
     EXPECT_NEAR(ZorBodyFigures(*hollow.GetResult()).Volume, whole - cavity, 1e-4 * whole);
     ExpectOrigins(journal, body, hollow.GetResult());
   }
+}
+
+// One side of the opening is round, the other one bevelled.
+TEST_F(Hollow, TheWallKeepsItsThicknessUpToTheRim) {
+  const auto edgeAt = [](const TopoDS_Shape& iSolid, double iX) {
+    const std::vector<TopoDS_Edge> edges = EdgesOf(iSolid, 20);
+    return *std::ranges::find_if(edges, [&](const TopoDS_Edge& iEdge) {
+      return std::abs(BRep_Tool::Pnt(TopExp::FirstVertex(iEdge)).X() - iX) < 1e-6 &&
+             std::abs(BRep_Tool::Pnt(TopExp::LastVertex(iEdge)).X() - iX) < 1e-6;
+    });
+  };
+  const TopoDS_Shape box = MakeBox({0, 0, 0}, {40, 40, 20});
+  BRepFilletAPI_MakeFillet round(box);
+  round.Add(6, edgeAt(box, 0));
+  const TopoDS_Shape rounded = round.Shape();
+  BRepFilletAPI_MakeChamfer bevel(rounded);
+  bevel.Add(6, edgeAt(rounded, 40));
+  ZorBody* const body = ZorCreateBodyFromShape(Factory, bevel.Shape());
+  ZorShellOperator hollow(body, nullptr, -1, 0);
+  hollow.AppendOpening(TopOf(body));
+  hollow.SetOpeningFacesPropagation(0);
+  ASSERT_EQ(hollow.Run(), 1);
+  BRepClass3d_SolidClassifier inWall(ZorGetShapeOfBody(hollow.GetResult()));
+  for (const double fromBorder : {0.1, 0.5, 0.9, 1.5})
+    for (const double x : {6 + fromBorder, 34 - fromBorder}) {
+      inWall.Perform({x, 20, 19.99}, 1e-7);
+      EXPECT_EQ(inWall.State(), fromBorder < 1 ? TopAbs_IN : TopAbs_OUT) << x;
+    }
 }
 
 // On the low half of a step the floor is as thick as the wall: the cavity lies within the high half alone.
