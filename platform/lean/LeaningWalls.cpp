@@ -459,17 +459,20 @@ class WallLeaner {
       if (!wall.Face.IsNull()) all += AreaOf(wall.Face);
     if (surfaces.empty() || (!iIsKnown && area < least * std::pow(growth, _FailedWedges) * all)) return false;
     ++_FailedWedges;
-    Resurfaced moved = MoveOnWedges(surfaces, mostSteps);
+    const auto leanOn = [&](const Resurfaced& iMoved) {
+      if (iMoved.Shape.IsNull() || !IsOpen(surfaces, iMoved)) return false;
+      Accept(surfaces, {}, iMoved);
+      --_FailedWedges;
+      return true;
+    };
+    // Straight ones take a small part of the time, and above a parting they do oftener.
+    constexpr double narrow = 0.01;
+    const Resurfaced straight =
+        _Way.IsAdding() && _IsAboveParting ? MoveOnStraightWedges(surfaces, std::max(mostSteps, narrow)) : Resurfaced();
+    if (straight.Steps <= FewSteps && AreNewFacesOpen(straight) && leanOn(straight)) return true;
+    const Resurfaced moved = MoveOnWedges(surfaces, mostSteps);
     if (moved.HasWideSteps && iGroup.Walls.size() == 1) _Stepped.push_back(iGroup);
-    if (moved.Shape.IsNull() || !IsOpen(surfaces, moved)) {
-      constexpr double narrow = 0.01;
-      if (!_Way.IsAdding() || !_IsAboveParting) return false;
-      moved = MoveOnStraightWedges(surfaces, std::max(mostSteps, narrow));
-      if (moved.Shape.IsNull() || !IsOpen(surfaces, moved)) return false;
-    }
-    Accept(surfaces, {}, moved);
-    --_FailedWedges;
-    return true;
+    return leanOn(moved) || leanOn(straight);
   }
 
   // Several runs begin alike: what came of moving the same walls of a solid is known then. What failed with wedges fails again as
@@ -733,6 +736,15 @@ class WallLeaner {
     constexpr double most = 0.05;
     const TopoDS_Face& wall = TopoDS::Face(iWall);
     return _Sign < 0 && _Way.MayOpenHoles && ioAbove.Cover(wall) && ioAbove.FindCoveredShare(wall) < most;
+  }
+
+  // Sides of wedges, too.
+  bool AreNewFacesOpen(const Resurfaced& iMoved) const {
+    if (iMoved.Shape.IsNull()) return false;
+    Overhangs above(iMoved.Shape, _Way.Pull);
+    for (TopExp_Explorer face(iMoved.Changed, TopAbs_FACE); face.More(); face.Next())
+      if (!_Maps.Faces.Contains(face.Current()) && above.Cover(TopoDS::Face(face.Current()))) return false;
+    return true;
   }
 
   void Accept(const std::vector<NewSurface>& iSurfaces, const FollowingRounds& iRounds, const Resurfaced& iMoved) {

@@ -931,7 +931,7 @@ class WallsOnWedges {
       return failed;
     }
 
-    moved.Steps = steps / leaning;
+    moved.Steps = (_MaySlope ? steep : steps) / leaning;
     FollowImages(moved.Images, joinedImages);
     for (TopTools_DataMapOfShapeInteger::Iterator wall(walls); wall.More(); wall.Next())
       for (const NewSurface& each : _Walls)  // the pieces of a plane become one face
