@@ -297,7 +297,13 @@ class WedgeEnds {
     const double more = 2 * _Margin;
     if (!(adaptor.GetType() <= GeomAbs_Torus)) {
       if (GoesOnSmoothly(iFace)) throw Standard_Failure("splines would lie on each other beyond their border");
-      _Ends.Append(BRepBuilderAPI_MakeFace(ExtendSurface(surface, more), 1e-6).Face());
+      // A strongly curved one may run off far beyond its border, where it ends nothing and takes long to cut.
+      constexpr double farthest = 10;  // as often as asked for
+      const TopoDS_Face extended = BRepBuilderAPI_MakeFace(ExtendSurface(surface, more), 1e-6).Face();
+      Bnd_Box own, whole;
+      BRepBndLib::Add(iFace, own);
+      BRepBndLib::Add(extended, whole);
+      if (std::sqrt(whole.SquareExtent()) < std::sqrt(own.SquareExtent()) + farthest * more) _Ends.Append(extended);
       return;
     }
     if (adaptor.GetType() == GeomAbs_Plane) {
