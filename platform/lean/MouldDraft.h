@@ -16,6 +16,7 @@ struct MouldDraftRequest {
   TopoDS_Shape Parting = {};           // a skin across the pulling direction. Walls lean above it alone, and may end on it
   std::vector<TopoDS_Face> Kept = {};  // faces that stay as they are
   bool FillsShadows = true;            // of what stands on walls, where there is a parting
+  bool OpensHollows = true;            // behind walls, where matter is removed above one
   // Judges strips that are tried one after the other. None: each solid is taken.
   std::function<bool(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iSolid)> IsRight = nullptr;
   std::vector<TopoDS_Face> Upright = {};  // these, too, but for what leans over something that sticks out of them

@@ -182,7 +182,7 @@ double MouldDrafter::GetWallArea() const {
 }
 
 void MouldDrafter::PrepareParting() {
-  _Way.MayOpenHoles = true;
+  _Way.MayOpenHoles = _Request.OpensHollows;
   _Parting = MakeWideParting(_Shape, _Request.Parting);
   _AtParting->Load(_Parting, 1e-6);
 }

@@ -25,6 +25,7 @@ static MouldDraftRequest ToEngine(const ZorMouldDraft& iDraft) {
   MouldDraftRequest request{ToEngine(iDraft.PullingDirection), iDraft.Angle * ZorPI / 180, iDraft.IsAdding};
   if (iDraft.Parting) request.Parting = ShapeOf(iDraft.Parting);
   request.FillsShadows = iDraft.FillsShadows;
+  request.OpensHollows = iDraft.OpensHollows;
   for (const ZorFace* const face : iDraft.KeptFaces) request.Kept.push_back(TopoDS::Face(ShapeOf(face)));
   for (const ZorFace* const face : iDraft.UprightFaces) request.Upright.push_back(TopoDS::Face(ShapeOf(face)));
   return request;

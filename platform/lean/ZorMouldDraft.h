@@ -11,6 +11,7 @@ struct ZorMouldDraft {
   ZorListPtr<ZorFace> KeptFaces;          // walls that stay as they are
   ZorListPtr<ZorFace> UprightFaces = {};  // these, too, but for what leans over something that sticks out of them
   bool FillsShadows = true;               // of what stands on walls, down to the parting, so that these lean as a whole
+  bool OpensHollows = true;               // where matter is removed above a parting: bores behind walls, for one
 };
 
 // Drafts all walls of a solid that can be drafted. They get new faces; those that can't be drafted stay, and may have got edges

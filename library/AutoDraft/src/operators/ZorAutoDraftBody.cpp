@@ -235,6 +235,14 @@ static ZorListPtrZorFace FindWallsToBlame(const std::vector<ZorSkinFault>& iFaul
   return walls;
 }
 
+static bool HasCommonPlace(const std::vector<ZorSkinFault>& iFaults, const std::vector<ZorSkinFault>& iOthers,
+                           double iTolerance) {
+  return std::ranges::any_of(iFaults, [&](const ZorSkinFault& iFault) {
+    return std::ranges::any_of(
+        iOthers, [&](const ZorSkinFault& iOther) { return iFault.Where.DistanceTo(iOther.Where) <= iTolerance; });
+  });
+}
+
 // A solid with all walls that can lean by themselves. Null when there are none. Where the result isn't sound, the walls to blame
 // stay as they are.
 ZorPersistentBody* Body::DraftWalls(ZorPersistentBody* iStart, ZorPersistentCellsJournal* ioJournal) const {
@@ -250,6 +258,8 @@ ZorPersistentBody* Body::DraftWalls(ZorPersistentBody* iStart, ZorPersistentCell
   kept.Append(_Tool->GetExistingDraftFaces());
   ZorMouldDraft asked = GetMouldDraft(ZorPersistentFace::GetListPOfPersistentFacesRepresentation(context, iStart, kept));
   asked.FillsShadows = asked.Parting != nullptr;
+  const ZorListPtrZorFace keptFaces = asked.KeptFaces;
+  std::vector<ZorSkinFault> former;
   constexpr int mostTurns = 4;
   for (int turn = 0; turn < mostTurns; turn++) {
     const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(Oracle()->GetSoftwareConfiguration()));
@@ -268,6 +278,13 @@ ZorPersistentBody* Body::DraftWalls(ZorPersistentBody* iStart, ZorPersistentCell
     for (const ZorSkinFault& fault : faults) Trace(fault.What);
     asked.FillsShadows = false;
     if (hasFilled) continue;
+    const bool comesAgain = HasCommonPlace(faults, std::exchange(former, faults), Oracle()->Tolerance().Length());
+    if (comesAgain && asked.OpensHollows && !asked.IsAdding && asked.Parting) {
+      asked.OpensHollows = false;
+      asked.KeptFaces = keptFaces;
+      asked.UprightFaces = {};
+      continue;
+    }
     // Walls that are upright already may still lean over what sticks out of them.
     ZorListPtrZorFace known = asked.KeptFaces;
     known.Append(asked.UprightFaces);
