@@ -90,6 +90,21 @@ bool HasNoArea(const TopoDS_Shape& iFace, double iDeflection) {
   return std::abs(AreaOfFlat(TopoDS::Face(face.Oriented(TopAbs_FORWARD)))) < 1e-3 * iDeflection * length;
 }
 
+// Where loops of one face touch each other. Where they do so along their common tangent a file doesn't keep them apart.
+std::vector<TopoDS_Shape> FindTouchingCorners(const std::vector<TopoDS_Shape>& iFaces) {
+  std::vector<TopoDS_Shape> touching;
+  for (const TopoDS_Shape& face : iFaces) {
+    TopTools_MapOfShape others;
+    for (TopExp_Explorer wire(face, TopAbs_WIRE); wire.More(); wire.Next()) {
+      TopTools_IndexedMapOfShape own;
+      TopExp::MapShapes(wire.Current(), TopAbs_VERTEX, own);
+      for (int k = 1; k <= own.Extent(); ++k)
+        if (!others.Add(own(k))) touching.push_back(own(k));
+    }
+  }
+  return touching;
+}
+
 }  // namespace
 
 // Where a strip doesn't touch what it ends on: two that overlap by little may be sewn together, with a kink between them. Also
@@ -218,6 +233,8 @@ bool SewnJudge::IsSound(const TrimSewResult& iResult, const TopoDS_Shape& iTarge
            HasNoArea(iFace, _Solid.Net().GetDeflection());
   };
   if (const auto broken = std::ranges::find_if(added, isBroken); broken != added.end()) return blame({*broken});
+  if (const std::vector<TopoDS_Shape> touching = FindTouchingCorners(added); touching.size() > FindTouchingCorners(gone).size())
+    return blame(touching);
   if (const std::vector<TopoDS_Shape> kinks = FindKinks(iResult, iClusters, added); !kinks.empty()) return blame(kinks);
   return std::abs(VolumeChange(gone, added, missing) - change) <= slack;
 }
