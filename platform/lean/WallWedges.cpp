@@ -994,22 +994,23 @@ class WallsOnWedges {
   bool _HasFeatures = false;                                         // that stand on the walls
 };
 
-}  // namespace
-
-Resurfaced PutOnWedges(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls,
-                       const DraftWay& iWay, double iMostSteps) {
+using RunWedges = Resurfaced (WallsOnWedges::*)();
+Resurfaced RunUnlessFailing(WallsOnWedges iWalls, RunWedges iRun) {
   try {
-    return WallsOnWedges(iShape, iMaps, iWalls, iWay, iMostSteps).Run();
+    return (iWalls.*iRun)();
   } catch (const Standard_Failure&) {
     return {};
   }
 }
 
+}  // namespace
+
+Resurfaced PutOnWedges(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls,
+                       const DraftWay& iWay, double iMostSteps) {
+  return RunUnlessFailing({iShape, iMaps, iWalls, iWay, iMostSteps}, &WallsOnWedges::Run);
+}
+
 Resurfaced PutOnStraightWedges(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls,
                                const DraftWay& iWay, double iMostSteps) {
-  try {
-    return WallsOnWedges(iShape, iMaps, iWalls, iWay, iMostSteps).RunStraight();
-  } catch (const Standard_Failure&) {
-    return {};
-  }
+  return RunUnlessFailing({iShape, iMaps, iWalls, iWay, iMostSteps}, &WallsOnWedges::RunStraight);
 }
