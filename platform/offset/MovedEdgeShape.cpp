@@ -9,6 +9,7 @@
 #include <TColgp_Array1OfPnt.hxx>
 #include <TColgp_Array1OfPnt2d.hxx>
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <gce_MakeCirc.hxx>
 
@@ -31,7 +32,7 @@ MovedEdgeShape::MovedEdgeShape(const MovedSkin& iSkin, const MovedEdge& iEdge, S
 }
 
 bool MovedEdgeShape::Run() {
-  TakeSamples(FirstPieces);
+  TakeSamples();
   _IsTurnedBack = std::ranges::any_of(
       _Samples, [&](const Sample& iSample) { return iSample.Slope * _Skin.OnGuide(_Edge, OnGuide(iSample.Param)).Tangent < 0; });
   const bool isElementary = FitLine() || (StraightenTouching() && FitLine()) || FitCircle();
@@ -41,14 +42,7 @@ bool MovedEdgeShape::Run() {
       if (!_IsFlat[side]) FitStraight(side);
   }
   const auto isMissing = [&](int iSide) { return !_IsFlat[iSide] && OnFaces[iSide].IsNull(); };
-  if (!isElementary || isMissing(0) || isMissing(1))
-    for (int pieces = FirstPieces; pieces <= MostPieces; pieces *= 2) {
-      TakeSamples(pieces);
-      if (isElementary) FollowCurve();
-      if (!IsRising()) return false;
-      FitCubics(!isElementary);
-      if (MeasureGap() < _Skin._Moves.Tolerance / 10) break;
-    }
+  if ((!isElementary || isMissing(0) || isMissing(1)) && !FitPieces(!isElementary)) return false;
   const double sampled = MeasureGap();  // between the places looked at it may be larger
   Gap = sampled > LeastGap / 2 ? 2 * sampled + LeastGap : LeastGap;
   First = _Samples.front().Param;
@@ -126,18 +120,53 @@ MovedEdgeShape::Sample MovedEdgeShape::TakeSample(double iParam) const {
   return sample;
 }
 
-void MovedEdgeShape::TakeSamples(int iPieces) {
+void MovedEdgeShape::AppendSample(double iParam) {
+  Sample sample = TakeSample(iParam);
+  for (const int side : {0, 1})
+    if (!_Samples.empty() && _Edge.Sides[side].Face >= 0)
+      sample.Places[side] = SheetOf(side).NextTo(sample.Places[side], _Samples.back().Places[side]);
+  _Samples.push_back(sample);
+}
+
+void MovedEdgeShape::TakeSamples() {
   _Samples.clear();
-  for (int i = 0; i <= iPieces; i++) {
-    Sample sample = TakeSample(i == iPieces ? _High : _Low + (_High - _Low) * i / iPieces);
-    for (const int side : {0, 1})
-      if (i > 0 && _Edge.Sides[side].Face >= 0)
-        sample.Places[side] = SheetOf(side).NextTo(sample.Places[side], _Samples.back().Places[side]);
-    _Samples.push_back(sample);
-  }
+  for (int i = 0; i < FirstPieces; i++) AppendSample(_Low + (_High - _Low) * i / FirstPieces);
+  AppendSample(_High);
+  SettleEnds();
+}
+
+void MovedEdgeShape::SettleEnds() {
   const std::size_t last = _Samples.size() - 1;
   if (Touches(_Samples[0])) SlopeFromNext(_Samples[0], _Samples[1], _Samples[2]);
   if (Touches(_Samples[last])) SlopeFromNext(_Samples[last], _Samples[last - 1], _Samples[last - 2]);
+}
+
+// Divides the pieces that lie too far from the faces, and no others: curves of many pieces take the engine long ever after.
+bool MovedEdgeShape::FitPieces(bool iFitsCurve) {
+  const double narrow = 1.5 * (_High - _Low) / MostPieces;
+  for (TakeSamples();; SettleEnds()) {
+    const std::vector<Sample> taken = _Samples;
+    if (!iFitsCurve) FollowCurve();
+    if (!IsRising()) return false;
+    FitCubics(iFitsCurve);
+    std::vector<char> isRough(taken.size());
+    for (std::size_t i = 0; i + 1 < taken.size(); i++) isRough[i] = taken[i + 1].Param - taken[i].Param > narrow && IsRough(i);
+    if (std::ranges::find(isRough, 1) == isRough.end()) return true;
+    _Samples.clear();
+    for (std::size_t i = 0; i < taken.size(); i++) {
+      _Samples.push_back(taken[i]);
+      if (isRough[i]) AppendSample((taken[i].Param + taken[i + 1].Param) / 2);
+    }
+  }
+}
+
+// Whether more samples would bring a piece nearer to the faces. At the samples themselves it may miss them, as corners do.
+bool MovedEdgeShape::IsRough(std::size_t iPiece) const {
+  constexpr double more = 1.5;
+  const double atEnds = std::max(MeasureGap(iPiece, 0), MeasureGap(iPiece, 1));
+  return std::ranges::any_of(std::array{0.2, 0.5, 0.8}, [&](double iRatio) {
+    return MeasureGap(iPiece, iRatio) > std::max(_Skin._Moves.Tolerance / 10, more * atEnds);
+  });
 }
 
 // Two new surfaces that meet in an edge may touch each other at its end: places beside that are uncertain.
@@ -173,10 +202,12 @@ bool MovedEdgeShape::StraightenTouching() {
 }
 
 void MovedEdgeShape::SlopeFromNext(Sample& ioEnd, const Sample& iNext, const Sample& iSecond) {
-  const double length = iSecond.Param - ioEnd.Param;
-  ioEnd.Slope = (iNext.Point * 4 - ioEnd.Point * 3 - iSecond.Point) / length;
-  for (const int side : {0, 1})
-    ioEnd.PlaceSlopes[side] = (iNext.Places[side] * 4 - ioEnd.Places[side] * 3 - iSecond.Places[side]) / length;
+  const double near = iNext.Param - ioEnd.Param, far = iSecond.Param - ioEnd.Param;
+  const auto slopeOf = [&](const auto& iEnd, const auto& iAtNext, const auto& iAtSecond) {
+    return ((iAtNext - iEnd) * (far / near) - (iAtSecond - iEnd) * (near / far)) / (far - near);
+  };
+  ioEnd.Slope = slopeOf(ioEnd.Point, iNext.Point, iSecond.Point);
+  for (const int side : {0, 1}) ioEnd.PlaceSlopes[side] = slopeOf(ioEnd.Places[side], iNext.Places[side], iSecond.Places[side]);
 }
 
 bool MovedEdgeShape::IsRising() const {
@@ -269,14 +300,19 @@ double MovedEdgeShape::DistanceTo(int iSide, double iParam, const gp_XY& iStart)
   return std::abs((point - foot.Point) * foot.Normal - sheet.Move);
 }
 
+double MovedEdgeShape::MeasureGap(std::size_t iPiece, double iRatio) const {
+  double gap = 0;
+  for (const int side : {0, 1})
+    if (_Edge.Sides[side].Face >= 0) {
+      const double param = _Samples[iPiece].Param + iRatio * (_Samples[iPiece + 1].Param - _Samples[iPiece].Param);
+      gap = std::max(gap, DistanceTo(side, param, _Samples[iPiece].Places[side]));
+    }
+  return gap;
+}
+
 double MovedEdgeShape::MeasureGap() const {
   double gap = 0;
   for (std::size_t i = 0; i + 1 < _Samples.size(); i++)
-    for (const double ratio : {0., 0.2, 0.5, 0.8, 1.})
-      for (const int side : {0, 1})
-        if (_Edge.Sides[side].Face >= 0) {
-          const double param = _Samples[i].Param + ratio * (_Samples[i + 1].Param - _Samples[i].Param);
-          gap = std::max(gap, DistanceTo(side, param, _Samples[i].Places[side]));
-        }
+    for (const double ratio : {0., 0.2, 0.5, 0.8, 1.}) gap = std::max(gap, MeasureGap(i, ratio));
   return gap;
 }

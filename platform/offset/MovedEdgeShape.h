@@ -30,7 +30,11 @@ class MovedEdgeShape {
   gp_XYZ ReturnToFaces(const gp_XYZ& iPoint, MovedSkin::Station& ioStation) const;
   double OnGuide(double iParam) const;
   Sample TakeSample(double iParam) const;
-  void TakeSamples(int iPieces);
+  void AppendSample(double iParam);
+  void TakeSamples();
+  void SettleEnds();
+  bool FitPieces(bool iFitsCurve);  // or follows it
+  bool IsRough(std::size_t iPiece) const;
   bool Touches(const Sample& iSample) const;
   bool IsSmoothAt(const Sample& iSample, double iAngle) const;
   bool StraightenTouching();
@@ -42,6 +46,7 @@ class MovedEdgeShape {
   void FollowCurve();
   void FitCubics(bool iFitsCurve);
   double DistanceTo(int iSide, double iParam, const gp_XY& iStart) const;
+  double MeasureGap(std::size_t iPiece, double iRatio) const;
   double MeasureGap() const;
 
   const MovedSkin& _Skin;
