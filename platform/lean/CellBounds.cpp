@@ -8,6 +8,7 @@
 #include <TopoDS.hxx>
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 namespace {
 
@@ -116,14 +117,16 @@ void CellBounds::DrawBorder() {
     double first = 0, last = 0;
     const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(TopoDS::Edge(edge.Current()), _Surface->Face(), first, last);
     if (curve.IsNull()) {
-      _Border.push_back({{}, {}, 1e300});  // it may run anywhere
+      _Border.push_back({{}, {}, 1e300, false});  // it may run anywhere
       return;
     }
     std::array<gp_XY, steps + 1> points;
     for (int k = 0; k <= steps; ++k) points[k] = curve->Value(first + (last - first) * k / steps).XY();
     double bulge = 0;
     for (int k = 1; k < steps; ++k) bulge = std::max(bulge, (points[k - 1] - points[k] * 2 + points[k + 1]).Modulus() / 4);
-    for (int k = 1; k <= steps; ++k) _Border.push_back({points[k - 1], points[k], bulge});
+    if (edge.Current().Orientation() == TopAbs_REVERSED) std::ranges::reverse(points);
+    const bool isBorder = edge.Current().Orientation() <= TopAbs_REVERSED;
+    for (int k = 1; k <= steps; ++k) _Border.push_back({points[k - 1], points[k], bulge, isBorder});
   }
 }
 
@@ -160,8 +163,17 @@ bool CellBounds::LiesBeside(const Part& iPart, double iGap) {
     return from <= to;
   };
   if (std::ranges::any_of(_Border, passes)) return false;
-  if (!_Classifier) _Classifier = std::make_unique<BRepTopAdaptor_FClass2d>(_Surface->Face(), 1e-7);
-  return _Classifier->Perform(middle) == TopAbs_OUT;
+  return !IsWithinBorder(middle);
+}
+
+// Of a place beside the border's pieces, which needs no more than them.
+bool CellBounds::IsWithinBorder(const gp_XY& iPlace) const {
+  double turn = 0;  // whole ones within, none outside
+  for (const BorderPiece& piece : _Border) {
+    const gp_XY from = piece.From - iPlace, to = piece.To - iPlace;
+    if (piece.IsBorder) turn += std::atan2(from ^ to, from * to);
+  }
+  return std::abs(turn) > std::numbers::pi;
 }
 
 int CellBounds::Halve(int iPart) {

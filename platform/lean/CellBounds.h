@@ -2,7 +2,6 @@
 
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
-#include <BRepTopAdaptor_FClass2d.hxx>
 #include <TopoDS_Shape.hxx>
 #include <array>
 #include <memory>
@@ -36,6 +35,7 @@ class CellBounds {
   gp_Pnt PlaceAt(double iU, double iV) const;
   void DrawBorder();
   bool LiesBeside(const Part& iPart, double iGap);
+  bool IsWithinBorder(const gp_XY& iPlace) const;
 
   std::unique_ptr<BRepAdaptor_Curve> _Curve;
   std::unique_ptr<BRepAdaptor_Surface> _Surface;
@@ -44,9 +44,9 @@ class CellBounds {
   struct BorderPiece {
     gp_XY From, To;
     double Bulge;
+    bool IsBorder;  // else an edge within the face
   };
   std::vector<BorderPiece> _Border;  // of a face, once it is asked for
-  std::unique_ptr<BRepTopAdaptor_FClass2d> _Classifier;
 };
 
 // Whether two cells stay further apart than a gap, but for vertices that they share. False too where that takes long to find.

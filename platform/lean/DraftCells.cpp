@@ -11,6 +11,7 @@
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
 #include <GProp_GProps.hxx>
+#include <Geom_Plane.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
@@ -22,6 +23,7 @@
 
 #include "engine/EngineProgress.h"
 #include "engine/VolumeProperties.h"
+#include "round/VolumeChange.h"
 #include "stream/ZorWatchedRun.h"
 
 double VolumeInside(const TopoDS_Shape& iShape, double iPrecision) { return FindVolume(iShape, iPrecision); }
@@ -45,6 +47,8 @@ int FindEulerNumber(const TopoDS_Shape& iSolid) {
 }
 
 double AreaOf(const TopoDS_Shape& iFace) {
+  if (iFace.ShapeType() == TopAbs_FACE && BRep_Tool::Surface(TopoDS::Face(iFace))->IsInstance(STANDARD_TYPE(Geom_Plane)))
+    return std::abs(AreaOfFlat(TopoDS::Face(iFace.Oriented(TopAbs_FORWARD))));
   GProp_GProps properties;
   BRepGProp::SurfaceProperties(iFace, properties);
   return std::abs(properties.Mass());

@@ -1,6 +1,5 @@
 #include "lean/FlatBorder.h"
 
-#include <BRepAdaptor_Curve.hxx>
 #include <BRepTools.hxx>
 #include <BRep_Tool.hxx>
 #include <ElCLib.hxx>
@@ -70,36 +69,58 @@ void FlatBorder::AddEdge(const TopoDS_Edge& iEdge) {
   if (iEdge.Orientation() == TopAbs_INTERNAL || iEdge.Orientation() == TopAbs_EXTERNAL || BRep_Tool::Degenerated(iEdge)) return;
   const bool isStraight = IsStraight(iEdge);
   std::vector<gp_XY> places{PlaceOf(BRep_Tool::Pnt(TopExp::FirstVertex(iEdge)))};
+  std::vector<double> params;
   if (!isStraight) {
-    const BRepAdaptor_Curve curve(iEdge);
+    const BRepAdaptor_Curve& curve = _Curves.emplace_back(iEdge);
     const GCPnts_TangentialDeflection steps(curve, turn, sag, 3);
-    for (int k = 2; k < steps.NbPoints(); ++k) places.push_back(PlaceOf(steps.Value(k)));
+    params.push_back(curve.FirstParameter());
+    for (int k = 2; k < steps.NbPoints(); ++k) {
+      places.push_back(PlaceOf(steps.Value(k)));
+      params.push_back(steps.Parameter(k));
+    }
+    params.push_back(curve.LastParameter());
   }
   places.push_back(PlaceOf(BRep_Tool::Pnt(TopExp::LastVertex(iEdge))));
   for (std::size_t k = 1; k < places.size(); ++k)
-    _Segments.push_back({places[k - 1], places[k], isStraight ? 0 : 3 * sag * _Narrowing});
+    if (isStraight)
+      _Segments.push_back({places[k - 1], places[k]});
+    else
+      _Segments.push_back({places[k - 1], places[k], 3 * sag * _Narrowing, _Curves.size() - 1, params[k - 1], params[k]});
 }
 
 // A ray along the first parameter crosses the border an odd number of times.
-bool FlatBorder::IsInside(const gp_XY& iPlace) {
+bool FlatBorder::IsInside(const gp_XY& iPlace) const {
   gp_XY place = iPlace;
   if (!IsPlane()) place.SetX(_Radius * ElCLib::InPeriod(iPlace.X(), _Middle - std::numbers::pi, _Middle + std::numbers::pi));
   bool isInside = false;
   for (const Segment& segment : _Segments) {
-    const gp_XY way = segment.To - segment.From, from = place - segment.From;
-    const double near = OnBorder + segment.Bulge;
-    const bool isCrossed = (segment.From.Y() > place.Y()) != (segment.To.Y() > place.Y());
-    if (isCrossed && from.X() < way.X() * from.Y() / way.Y()) isInside = !isInside;
-    if (std::min(segment.From.Y(), segment.To.Y()) > place.Y() + near ||
-        std::max(segment.From.Y(), segment.To.Y()) < place.Y() - near)
-      continue;
-    const double length = way.SquareModulus(), share = length > 0 ? std::clamp(from * way / length, 0., 1.) : 0;
-    if ((from - way * share).SquareModulus() > near * near) continue;
-    if (segment.Bulge == 0) return false;
-    if (!_Exact) _Exact = std::make_unique<BRepTopAdaptor_FClass2d>(_Face, OnBorder);
-    return _Exact->Perform(gp_Pnt2d(iPlace)) == TopAbs_IN;
+    const Crossing crossing = Cross(segment, place);
+    if (crossing == Crossing::OnBorder) return false;
+    if (crossing == Crossing::Odd) isInside = !isInside;
   }
   return isInside;
+}
+
+// Where the place may lie between the segment and the edge, this is followed more closely.
+FlatBorder::Crossing FlatBorder::Cross(const Segment& iSegment, const gp_XY& iPlace) const {
+  constexpr double closer = 3;  // halves bulge by less than that part
+  const double near = OnBorder + iSegment.Bulge;
+  if (std::min(iSegment.From.Y(), iSegment.To.Y()) > iPlace.Y() + near ||
+      std::max(iSegment.From.Y(), iSegment.To.Y()) < iPlace.Y() - near)
+    return Crossing::Even;
+  const gp_XY way = iSegment.To - iSegment.From, from = iPlace - iSegment.From;
+  const double length = way.SquareModulus(), share = length > 0 ? std::clamp(from * way / length, 0., 1.) : 0;
+  if ((from - way * share).SquareModulus() > near * near) {
+    const bool isCrossed = (iSegment.From.Y() > iPlace.Y()) != (iSegment.To.Y() > iPlace.Y());
+    return isCrossed && from.X() < way.X() * from.Y() / way.Y() ? Crossing::Odd : Crossing::Even;
+  }
+  if (iSegment.Bulge < OnBorder) return Crossing::OnBorder;
+  const double middle = (iSegment.First + iSegment.Last) / 2, bulge = iSegment.Bulge / closer;
+  const gp_XY between = PlaceOf(_Curves[iSegment.Curve].Value(middle));
+  const Crossing first = Cross({iSegment.From, between, bulge, iSegment.Curve, iSegment.First, middle}, iPlace),
+                 second = Cross({between, iSegment.To, bulge, iSegment.Curve, middle, iSegment.Last}, iPlace);
+  if (first == Crossing::OnBorder || second == Crossing::OnBorder) return Crossing::OnBorder;
+  return first == second ? Crossing::Even : Crossing::Odd;
 }
 
 int FlatBorder::Intersect(const gp_Lin& iLine, double (&oWays)[2]) const {
@@ -134,7 +155,7 @@ int FlatBorder::Intersect(const gp_Lin& iLine, double (&oWays)[2]) const {
   return 2;
 }
 
-bool FlatBorder::AnyPlaceOn(const gp_Lin& iLine, double iLow, double iHigh, const std::function<bool(double)>& iVisit) {
+bool FlatBorder::AnyPlaceOn(const gp_Lin& iLine, double iLow, double iHigh, const std::function<bool(double)>& iVisit) const {
   double ways[2];
   const int count = Intersect(iLine, ways);
   for (int k = 0; k < count; ++k) {

@@ -12,6 +12,7 @@
 #include <BRep_Tool.hxx>
 #include <ElSLib.hxx>
 #include <ShapeAnalysis_Surface.hxx>
+#include <ShapeConstruct_ProjectCurveOnSurface.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
@@ -599,8 +600,31 @@ IsoclineCut CutWhereSound(const TopoDS_Shape& iShape, const std::vector<Isocline
 
 }  // namespace
 
+// On free-form faces the engine takes long to draw a line in the parameters, and would do so in each cut anew.
+static void DrawOnFace(const IsoclineCut::Line& iLine) {
+  constexpr int steps = 64;
+  constexpr double mostGap = 1e-5;
+  if (iLine.Face.IsNull() || BRepAdaptor_Surface(iLine.Face, false).GetType() < GeomAbs_BezierSurface) return;
+  double first = 0, last = 0;
+  if (!BRep_Tool::CurveOnSurface(iLine.Edge, iLine.Face, first, last).IsNull()) return;
+  Handle(Geom_Curve) curve = BRep_Tool::Curve(iLine.Edge, first, last);
+  const Handle(Geom_Surface) surface = BRep_Tool::Surface(iLine.Face);
+  ShapeConstruct_ProjectCurveOnSurface projector;
+  projector.Init(surface, 1e-7);
+  Handle(Geom2d_Curve) trace;
+  if (!projector.Perform(curve, first, last, trace) || trace.IsNull()) return;
+  double gap = 0;
+  for (int k = 0; k <= steps; ++k) {
+    const double param = first + (last - first) * k / steps;
+    const gp_Pnt2d place = trace->Value(param);
+    gap = std::max(gap, surface->Value(place.X(), place.Y()).Distance(curve->Value(param)));
+  }
+  if (gap < mostGap) BRep_Builder().UpdateEdge(iLine.Edge, trace, iLine.Face, gap);
+}
+
 IsoclineCut CutAlongLines(const TopoDS_Shape& iShape, const std::vector<IsoclineCut::Line>& iLines) {
   ZorGoOn();
+  for (const IsoclineCut::Line& line : iLines) DrawOnFace(line);
   const IsoclineCut cut = CutTogether(iShape, iLines);
   if (iLines.empty() || !IsSpoilt(cut.Shape, iShape) || !BRepCheck_Analyzer(iShape).IsValid()) return cut;
   return CutWhereSound(iShape, iLines, cut);

@@ -32,7 +32,7 @@ constexpr double Near = WallProfile::Near, Inexact = WallProfile::Inexact;
 class WallLeaner {
  public:
   WallLeaner(const TopoDS_Shape& iSolids, const TopTools_MapOfShape& iWalls, const TopTools_MapOfShape& iKept,
-             const DraftWay& iWay, bool iIsExact, double iMostCovered, bool iIsAboveParting)
+             const DraftWay& iWay, bool iIsExact, double iMostCovered, bool iIsAboveParting, const TopTools_MapOfShape& iLeaning)
       : _Way(iWay),
         _Sign(iWay.Along * iWay.Pull < 0 ? 1 : -1),
         _IsExact(iIsExact),
@@ -41,6 +41,7 @@ class WallLeaner {
         _Kept(iKept),
         _Maps(iSolids) {
     _Result.Shape = iSolids;
+    _Result.Leaning = iLeaning;
     for (int face = 1; face <= _Maps.Faces.Extent(); ++face)
       if (iWalls.Contains(_Maps.Faces(face)))
         if (const auto profile = WallProfile::Find(TopoDS::Face(_Maps.Faces(face)), _Way))
@@ -467,10 +468,11 @@ class WallLeaner {
     };
     // Straight ones take a small part of the time, and above a parting they do oftener.
     constexpr double narrow = 0.01;
+    StraightWedges wedges;
     const Resurfaced straight =
-        _Way.IsAdding() && _IsAboveParting ? MoveOnStraightWedges(surfaces, std::max(mostSteps, narrow)) : Resurfaced();
+        _Way.IsAdding() && _IsAboveParting ? MoveOnStraightWedges(surfaces, std::max(mostSteps, narrow), wedges) : Resurfaced();
     if (straight.Steps <= FewSteps && AreNewFacesOpen(straight) && leanOn(straight)) return true;
-    const Resurfaced moved = MoveOnWedges(surfaces, mostSteps);
+    const Resurfaced moved = MoveOnWedges(surfaces, mostSteps, wedges);
     if (moved.HasWideSteps && iGroup.Walls.size() == 1) _Stepped.push_back(iGroup);
     return leanOn(moved) || leanOn(straight);
   }
@@ -504,12 +506,12 @@ class WallLeaner {
     return moved;
   }
 
-  Resurfaced MoveOnWedges(const std::vector<NewSurface>& iWalls, double iMostSteps) {
+  Resurfaced MoveOnWedges(const std::vector<NewSurface>& iWalls, double iMostSteps, StraightWedges& ioStraight) {
     const auto putOnWedges = [&](const TopoDS_Shape& iSolid, const FaceMaps& iMaps, const std::vector<NewSurface>& iSome) {
       return PutOnWedges(iSolid, iMaps, iSome, _Way, iMostSteps);
     };
     return MoveOnce(MoveKind::OnWedges, iMostSteps, iWalls, 0, [&] {
-      Resurfaced moved = putOnWedges(_Result.Shape, _Maps, iWalls);
+      Resurfaced moved = PutOnWedges(_Result.Shape, _Maps, iWalls, _Way, iMostSteps, ioStraight);
       // Those with wide steps get another turn, see LeanWithSteps.
       if (moved.Shape.IsNull() ? moved.HasWideSteps && iMostSteps < WidestSteps : moved.Steps <= FewSteps) return moved;
       const Resurfaced bare = MoveBare(_Result.Shape, _Maps, iWalls, putOnWedges);
@@ -518,9 +520,9 @@ class WallLeaner {
       return moved;
     });
   }
-  Resurfaced MoveOnStraightWedges(const std::vector<NewSurface>& iWalls, double iMostSteps) {
+  Resurfaced MoveOnStraightWedges(const std::vector<NewSurface>& iWalls, double iMostSteps, StraightWedges& ioStraight) {
     return MoveOnce(MoveKind::OnStraightWedges, iMostSteps, iWalls, 0,
-                    [&] { return PutOnStraightWedges(_Result.Shape, _Maps, iWalls, _Way, iMostSteps); });
+                    [&] { return PutOnStraightWedges(_Result.Shape, _Maps, iWalls, _Way, iMostSteps, ioStraight); });
   }
   // Whether the solid has other faces than before where wedges at these walls reach.
   bool HasChangedBeside(const std::vector<NewSurface>& iWalls, const TopoDS_Shape& iBefore) const {
@@ -799,8 +801,9 @@ class WallLeaner {
 }  // namespace
 
 LeaningWalls LeanWalls(const TopoDS_Shape& iSolids, const TopTools_MapOfShape& iWalls, const TopTools_MapOfShape& iKept,
-                       const DraftWay& iWay, bool iIsExact, double iMostCovered, bool iIsAboveParting) {
-  const WallLeaner start(iSolids, iWalls, iKept, iWay, iIsExact, iMostCovered, iIsAboveParting);
+                       const DraftWay& iWay, bool iIsExact, double iMostCovered, bool iIsAboveParting,
+                       const TopTools_MapOfShape& iLeaning) {
+  const WallLeaner start(iSolids, iWalls, iKept, iWay, iIsExact, iMostCovered, iIsAboveParting, iLeaning);
   // Walls may come to stand over others that lean later. Where those don't, they are guarded next time, and all in the end.
   std::set<int> guarded;
   for (bool isFirst = true;; isFirst = false) {

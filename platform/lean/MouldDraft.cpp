@@ -39,7 +39,8 @@ static MouldDraft TryRest(const TopoDS_Shape& iSolid, const MouldDraftRequest& i
                           MouldDrafter& ioWalls) {
   // Walls that are covered in part may still get strips.
   const bool isUntouched = !iRequest.Parting.IsNull() && ioWalls.IsUntouched();
-  if (!isUntouched && !ioWalls.HasRest()) return ioWalls.GetDraft();
+  const MouldDraft plain = ioWalls.GetDraft();
+  if (!isUntouched && !ioWalls.HasRest()) return plain;
   ioWalls.FindRest();
 
   struct Result {
@@ -77,6 +78,7 @@ static MouldDraft TryRest(const TopoDS_Shape& iSolid, const MouldDraftRequest& i
     if (drafter.FillUndercuts()) drafter.HangStrips();
     if (!iRequest.Parting.IsNull() && drafter.IsUntouched()) drafter.HangPartialStrips();
     if (drafter.FillUndercuts()) drafter.HangPartialStrips();
+    if (known.empty() && drafter.GetShape().IsSame(ioWalls.GetShape())) return Result{drafter.GetDraft()};
     Result result = measure(drafter);
     // No wall has to stay for strips that leave something wrong.
     if (result.Inexact > 0 && !whole.IsUntouched())
@@ -85,6 +87,9 @@ static MouldDraft TryRest(const TopoDS_Shape& iSolid, const MouldDraftRequest& i
     return result;
   };
   Result result = draftRest(Care::None);
+  const MouldDraft sound = ioWalls.GetDraft();
+  if (result.Draft.Shape.IsSame(sound.Shape))  // nothing has come of it, unless of islands
+    return AreaOfLeaning(sound) > (1 + 1e-6) * AreaOfLeaning(plain) ? sound : plain;
   // Walls that leave wrong faces beside them stay, or get strips.
   for (int turnsLeft = 3; turnsLeft > 0 && !result.Turned.IsEmpty(); --turnsLeft) {
     standing.Unite(result.Turned);
@@ -92,7 +97,6 @@ static MouldDraft TryRest(const TopoDS_Shape& iSolid, const MouldDraftRequest& i
     if (other.Inexact >= result.Inexact) break;
     result = other;
   }
-  const MouldDraft sound = ioWalls.GetDraft();
   const double before = AreaOfLeaning(sound), after = AreaOfLeaning(result.Draft);
   standing.Clear();
   if (after > 0 && Endurance(iSolid, 2).Allows((after - before) / after)) {

@@ -371,9 +371,11 @@ void MouldDrafter::AddThinWalls(Walls& ioThin) {
 
 // By taking matter away nothing leaves the mould from under a roof, but for the roof itself. A flat wall, which leans with what
 // covers it, may lie open at its ends alone, where a coarse grid has no place.
-bool MouldDrafter::LiesOpen(const TopoDS_Face& iFace, FacesAlong& ioSolid) {
+bool MouldDrafter::LiesOpen(const TopoDS_Face& iFace, FacesAlong& ioSolid) const {
   constexpr int fine = 24;
-  constexpr double least = 0.05;
+  constexpr double least = 0.05, undercut = -0.05;
+  const bool isFlat = BRepAdaptor_Surface(iFace, false).GetType() == GeomAbs_Plane;
+  if (isFlat && FindRise(iFace, _Way.Pull) < undercut) return false;  // it hides itself
   int all = 0, open = 0;
   const auto isOpen = [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
     const bool isHere = !ioSolid.Meet(iPoint.Translated(iNormal * Apart), 0, Far);
@@ -382,10 +384,30 @@ bool MouldDrafter::LiesOpen(const TopoDS_Face& iFace, FacesAlong& ioSolid) {
     return isHere;
   };
   if (AnyPlaceIfNarrow(iFace, isOpen)) return true;
-  if (BRepAdaptor_Surface(iFace, false).GetType() != GeomAbs_Plane) return false;
+  if (!isFlat) return false;
+  // Most often places lie one above the other: there one line tells for all of them.
+  struct Column {
+    gp_Vec Foot;
+    double Top;  // of what it meets
+  };
+  std::vector<Column> columns;
   all = open = 0;
   AnyPlace(
-      iFace, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) { return isOpen(iPoint, iNormal) && false; }, false, fine);
+      iFace,
+      [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+        const gp_Vec place = gp_Vec(iPoint.XYZ()) + iNormal * Apart, foot = place - _Way.Pull * (place * _Way.Pull);
+        auto column =
+            std::ranges::find_if(columns, [&](const Column& iKnown) { return (iKnown.Foot - foot).SquareMagnitude() < 1e-14; });
+        if (column == columns.end()) {
+          if (columns.size() > 2 * fine) return isOpen(iPoint, iNormal) && false;
+          const std::vector<double> places = ioSolid.FindPlaces(place.XYZ());
+          column = columns.insert(column, Column{foot, places.empty() ? -Far : place * _Way.Pull + places.front()});
+        }
+        ++all;
+        open += column->Top < place * _Way.Pull;
+        return false;
+      },
+      false, fine);
   return open > least * all;
 }
 
@@ -491,41 +513,49 @@ bool MouldDrafter::ReachBelowParting(const LeaningWalls& iLeaning) const {
 }
 
 LeaningWalls MouldDrafter::LeanOnFloor(const Halves& iHalves) {
-  // Where faces of the solid lie on the parting, too, walls may end at seams of the floor and stay.
-  constexpr double most = 0.95;
-  Halves joined = iHalves;
-  const auto leanJoined = [&] { return JoinFloors(joined) ? LeanAbove(joined) : LeaningWalls(); };
-  const LeaningWalls plain = LeanAbove(iHalves);
-  const bool isEnough = SumAreas(plain.Leaning) >= most * SumAreas(_AllWalls) || !HasSeamsAtWallsLeft(iHalves, plain);
-  LeaningWalls other = isEnough ? LeaningWalls() : leanJoined();
-  const bool isOtherBetter = SumAreas(plain.Leaning) < most * SumAreas(other.Leaning);
-  LeaningWalls leaning = isOtherBetter ? JoinHalves(joined, other) : JoinHalves(iHalves, plain);
-  if (leaning.Leaning.IsEmpty()) {  // the engine can't join them
-    if (isEnough) other = leanJoined();
-    leaning = isOtherBetter ? JoinHalves(iHalves, plain) : JoinHalves(joined, other);
+  const LeaningWalls plain = LeanAbove(iHalves, ImagesOf(_AllWalls, iHalves.Images), {});
+  // Where faces of the solid lie on the parting, too, walls may end at seams of the floor and stay. They go on without these.
+  if (const TopTools_MapOfShape left = FindWallsLeftAtSeams(iHalves, plain); !left.IsEmpty()) {
+    Halves joined{{}, iHalves.Below, iHalves.Images};
+    for (TopoDS_Iterator solid(plain.Shape); solid.More(); solid.Next()) joined.Above.Append(solid.Value());
+    FollowImages(joined.Images, plain.Images);
+    if (TopTools_DataMapOfShapeListOfShape images; JoinFloors(joined, images)) {
+      const TopTools_MapOfShape leaning = ImagesOf(plain.Leaning, images);
+      LeaningWalls more = LeanAbove(joined, ImagesOf(left, images), leaning);
+      more.Rounds.Unite(ImagesOf(ImagesOf(plain.Rounds, images), more.Images));
+      if (SumAreas(more.Leaning) > SumAreas(leaning) + Apart)
+        if (const LeaningWalls whole = JoinHalves(joined, more); !whole.Leaning.IsEmpty()) return whole;
+    }
   }
-  return leaning;
+  const LeaningWalls whole = JoinHalves(iHalves, plain);
+  if (!whole.Leaning.IsEmpty()) return whole;
+  Halves joined = iHalves;  // the engine can't join them
+  TopTools_DataMapOfShapeListOfShape images;
+  return JoinFloors(joined, images) ? JoinHalves(joined, LeanAbove(joined, ImagesOf(_AllWalls, joined.Images), {}))
+                                    : LeaningWalls();
 }
 
-bool MouldDrafter::HasSeamsAtWallsLeft(const Halves& iHalves, const LeaningWalls& iLeaning) const {
+TopTools_MapOfShape MouldDrafter::FindWallsLeftAtSeams(const Halves& iHalves, const LeaningWalls& iLeaning) const {
+  constexpr double most = 0.95;
+  if (SumAreas(iLeaning.Leaning) >= most * SumAreas(_AllWalls)) return {};
   std::vector<Bnd_Box> seams;
   for (const TopoDS_Shape& half : iHalves.Above) {
     const TopTools_MapOfShape edges = FindEdgesWithinFloor(half);
     for (TopTools_MapOfShape::Iterator edge(edges); edge.More(); edge.Next()) BRepBndLib::Add(edge.Value(), seams.emplace_back());
   }
-  if (seams.empty()) return false;
+  TopTools_MapOfShape left;
   const TopTools_MapOfShape walls = ImagesOf(_AllWalls, iHalves.Images);
-  for (TopTools_MapOfShape::Iterator wall(walls); wall.More(); wall.Next()) {
-    TopTools_MapOfShape one;
-    one.Add(wall.Value());
-    one = ImagesOf(one, iLeaning.Images);
-    if (one.HasIntersection(iLeaning.Leaning)) continue;
+  for (TopTools_MapOfShape::Iterator wall(walls); wall.More() && !seams.empty(); wall.Next()) {
+    TopTools_MapOfShape now;
+    now.Add(wall.Value());
+    now = ImagesOf(now, iLeaning.Images);
+    if (now.HasIntersection(iLeaning.Leaning)) continue;
     Bnd_Box place;  // up to where it would stand on the floor
     BRepBndLib::Add(wall.Value(), place);
     place.Enlarge(std::sqrt(place.SquareExtent()) * _Way.Sine / _Way.Cosine);
-    if (std::ranges::any_of(seams, [&](const Bnd_Box& iSeam) { return !place.IsOut(iSeam); })) return true;
+    if (std::ranges::any_of(seams, [&](const Bnd_Box& iSeam) { return !place.IsOut(iSeam); })) left.Unite(now);
   }
-  return false;
+  return left;
 }
 
 bool MouldDrafter::IsOneFace(const TopoDS_Shape& iShape) {
@@ -558,12 +588,13 @@ bool MouldDrafter::CutAtParting(Halves& oHalves) const {
   return true;
 }
 
-bool MouldDrafter::JoinFloors(Halves& ioHalves) const {
+bool MouldDrafter::JoinFloors(Halves& ioHalves, TopTools_DataMapOfShapeListOfShape& oImages) const {
   bool hasJoined = false;
   for (TopoDS_Shape& half : ioHalves.Above)
     if (const TopTools_MapOfShape edges = FindEdgesWithinFloor(half); !edges.IsEmpty()) {
       const JoinedPieces whole = JoinAcross(half, edges);
       FollowImages(ioHalves.Images, whole.Images);
+      FollowImages(oImages, whole.Images);
       half = whole.Shape;
       hasJoined = true;
     }
@@ -597,9 +628,10 @@ static TopoDS_Compound Gather(const TopTools_ListOfShape& iSolids) {
   return all;
 }
 
-LeaningWalls MouldDrafter::LeanAbove(const Halves& iHalves) {
-  const LeaningWalls leaning = ::LeanWalls(Gather(iHalves.Above), ImagesOf(_AllWalls, iHalves.Images),
-                                           ImagesOf(_Kept, iHalves.Images), _Way, _IsExact, MostCovered(), !_Parting.IsNull());
+LeaningWalls MouldDrafter::LeanAbove(const Halves& iHalves, const TopTools_MapOfShape& iWalls,
+                                     const TopTools_MapOfShape& iLeaning) {
+  const LeaningWalls leaning = ::LeanWalls(Gather(iHalves.Above), iWalls, ImagesOf(_Kept, iHalves.Images), _Way, _IsExact,
+                                           MostCovered(), !_Parting.IsNull(), iLeaning);
   _HasLeftWalls = _HasLeftWalls || leaning.HasLeftWalls;
   return leaning;
 }

@@ -157,7 +157,7 @@ class MouldDrafter {
   // Of two sides that would meet before the top the larger one leans, if it may do so alone.
   void AddThinWalls(Walls& ioThin);
 
-  static bool LiesOpen(const TopoDS_Face& iFace, FacesAlong& ioSolid);
+  bool LiesOpen(const TopoDS_Face& iFace, FacesAlong& ioSolid) const;
   void CollectWalls();
   void LeaveWallsWithoutGround(FacesAlong& ioSolid);
 
@@ -178,17 +178,17 @@ class MouldDrafter {
   // False when the engine can't do it.
   bool CutAtParting(Halves& oHalves) const;
   // False when there is nothing to join.
-  bool JoinFloors(Halves& ioHalves) const;
+  bool JoinFloors(Halves& ioHalves, TopTools_DataMapOfShapeListOfShape& oImages) const;
   TopTools_MapOfShape FindEdgesWithinFloor(const TopoDS_Shape& iHalf) const;
 
   // As a round corner does that gets narrower upwards.
   bool ReachBelowParting(const LeaningWalls& iLeaning) const;
-  // Whether seams of the floor lie where walls that still stand would come to stand.
-  bool HasSeamsAtWallsLeft(const Halves& iHalves, const LeaningWalls& iLeaning) const;
+  // Walls that still stand where seams of the floor lie at their new places, unless nearly all lean.
+  TopTools_MapOfShape FindWallsLeftAtSeams(const Halves& iHalves, const LeaningWalls& iLeaning) const;
   // Of both halves together.
   LeaningWalls LeanOnFloor(const Halves& iHalves);
-  // The upper half alone.
-  LeaningWalls LeanAbove(const Halves& iHalves);
+  // Some walls of the upper half alone, beside those that lean by now.
+  LeaningWalls LeanAbove(const Halves& iHalves, const TopTools_MapOfShape& iWalls, const TopTools_MapOfShape& iLeaning);
   // Nothing leans when the engine can't do it.
   static LeaningWalls JoinHalves(const Halves& iHalves, const LeaningWalls& iLeaning);
 

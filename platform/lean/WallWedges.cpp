@@ -476,8 +476,8 @@ class WedgeEnds {
 class WallsOnWedges {
  public:
   WallsOnWedges(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls, const DraftWay& iWay,
-                double iMostSteps)
-      : _Shape(iShape), _Maps(iMaps), _Walls(iWalls), _Way(iWay), _MostSteps(iMostSteps) {}
+                double iMostSteps, StraightWedges& ioStraight)
+      : _Shape(iShape), _Maps(iMaps), _Walls(iWalls), _Way(iWay), _MostSteps(iMostSteps), _Straight(ioStraight) {}
 
   Resurfaced Run() {
     constexpr double same = 1e-6;
@@ -546,7 +546,9 @@ class WallsOnWedges {
       if (!CutBlock(pieces, *block, found)) return {};
     }
     if (_Wedges.IsEmpty()) return {};
-    return Combine();
+    if (!_IsStraight) return Take(Combine());
+    if (!_Straight) _Straight = Combine();
+    return Take(*_Straight);
   }
 
   const WedgeBlock* FindBlockOf(const NewSurface& iWall) const {
@@ -716,16 +718,18 @@ class WallsOnWedges {
     return most * volume;
   }
 
-  Resurfaced Combine() {
+  NearCombination Combine() {
     // What they have in common with the solid, if only surfaces, leads the engine astray at times.
     for (TopoDS_Shape& wedge : _Wedges) wedge = BRepBuilderAPI_Copy(wedge, true).Shape();
-    const NearCombination made = CombineNear(_Solid, _Wedges, _Way.IsAdding(), _Way.IsAdding() ? 0 : FindMostCrumbs());
-    _HasComeOff = _HasComeOff || made.Shape.IsNull();
-    if (made.Shape.IsNull() || made.Shape.NbChildren() != _Solid.NbChildren()) return {};
+    return CombineNear(_Solid, _Wedges, _Way.IsAdding(), _Way.IsAdding() ? 0 : FindMostCrumbs());
+  }
+  Resurfaced Take(const NearCombination& iMade) {
+    _HasComeOff = _HasComeOff || iMade.Shape.IsNull();
+    if (iMade.Shape.IsNull() || iMade.Shape.NbChildren() != _Solid.NbChildren()) return {};
     // An odd number means that the skin touches itself.
-    const int opened = FindEulerNumber(made.Shape) - FindEulerNumber(_Solid);
+    const int opened = FindEulerNumber(iMade.Shape) - FindEulerNumber(_Solid);
     if (!_Way.IsAdding() && (_Way.MayOpenHoles ? opened % 2 : opened) != 0) return {};
-    return Trace(made);
+    return Trace(iMade);
   }
 
   // The wall whose new surface a face lies on, from 1; else 0.
@@ -981,6 +985,7 @@ class WallsOnWedges {
   const std::vector<NewSurface>& _Walls;
   const DraftWay& _Way;
   const double _MostSteps;
+  StraightWedges& _Straight;
   TopoDS_Shape _Solid;
   TopTools_ListOfShape _Wedges;
   std::vector<std::pair<Handle(Geom_Surface), WedgeBlock>> _Blocks;  // by new surfaces
@@ -1007,10 +1012,15 @@ Resurfaced RunUnlessFailing(WallsOnWedges iWalls, RunWedges iRun) {
 
 Resurfaced PutOnWedges(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls,
                        const DraftWay& iWay, double iMostSteps) {
-  return RunUnlessFailing({iShape, iMaps, iWalls, iWay, iMostSteps}, &WallsOnWedges::Run);
+  StraightWedges straight;
+  return PutOnWedges(iShape, iMaps, iWalls, iWay, iMostSteps, straight);
+}
+Resurfaced PutOnWedges(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls,
+                       const DraftWay& iWay, double iMostSteps, StraightWedges& ioStraight) {
+  return RunUnlessFailing({iShape, iMaps, iWalls, iWay, iMostSteps, ioStraight}, &WallsOnWedges::Run);
 }
 
 Resurfaced PutOnStraightWedges(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls,
-                               const DraftWay& iWay, double iMostSteps) {
-  return RunUnlessFailing({iShape, iMaps, iWalls, iWay, iMostSteps}, &WallsOnWedges::RunStraight);
+                               const DraftWay& iWay, double iMostSteps, StraightWedges& ioStraight) {
+  return RunUnlessFailing({iShape, iMaps, iWalls, iWay, iMostSteps, ioStraight}, &WallsOnWedges::RunStraight);
 }

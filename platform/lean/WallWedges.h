@@ -1,8 +1,10 @@
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "lean/DraftStrip.h"
+#include "lean/NearCombination.h"
 #include "offset/Resurfaced.h"
 
 constexpr double FewSteps = 1e-3, WidestSteps = 0.1;  // as shares of what leans
@@ -13,7 +15,12 @@ constexpr double FewSteps = 1e-3, WidestSteps = 0.1;  // as shares of what leans
 ZorPlatformAPI Resurfaced PutOnWedges(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls,
                                       const DraftWay& iWay, double iMostSteps);
 
-// Where nothing else serves above a parting: straight out of flat walls that come forward, with sides that may lean, and look down
-// where what lies beside the wall does.
+// What wedges straight out of some walls have made of their solid, once that is known: several ways to lean them begin with it.
+using StraightWedges = std::optional<NearCombination>;
+Resurfaced PutOnWedges(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls,
+                       const DraftWay& iWay, double iMostSteps, StraightWedges& ioStraight);
+
+// Where nothing else serves above a parting: straight out of flat walls that come forward, with sides that may lean, and look
+// down where what lies beside the wall does.
 Resurfaced PutOnStraightWedges(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls,
-                               const DraftWay& iWay, double iMostSteps);
+                               const DraftWay& iWay, double iMostSteps, StraightWedges& ioStraight);
