@@ -15,13 +15,14 @@
 #include <algorithm>
 #include <set>
 
-std::optional<PlaceOnFace> FindPlaceOn(const TopoDS_Face& iFace, const TopoDS_Face& iOther, double iMostMiss) {
+std::optional<PlaceOnFace> FindPlaceOn(const TopoDS_Face& iFace, const TopoDS_Face& iOther) {
+  constexpr double mostMiss = 1e-3;
   gp_Pnt inside, there;
   gp_Vec normal, normalThere;
   double u = 0, v = 0;
   if (!BRepClass3d_SolidExplorer::FindAPointInTheFace(iFace, inside, u, v)) return {};
   GeomAPI_ProjectPointOnSurf foot(inside, BRep_Tool::Surface(iOther));
-  if (foot.NbPoints() == 0 || foot.LowerDistance() > std::max(iMostMiss, BRep_Tool::Tolerance(iOther))) return {};
+  if (foot.NbPoints() == 0 || foot.LowerDistance() > std::max(mostMiss, BRep_Tool::Tolerance(iOther))) return {};
   BRepGProp_Face(iFace).Normal(u, v, there, normal);
   foot.LowerDistanceParameters(u, v);
   BRepGProp_Face(iOther).Normal(u, v, there, normalThere);

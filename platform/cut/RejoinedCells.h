@@ -14,8 +14,9 @@ struct PlaceOnFace {
   gp_Pnt2d Params;
   bool IsReversed;  // the faces look in opposite ways
 };
-// It may miss the other face by that one's tolerance, or more.
-std::optional<PlaceOnFace> FindPlaceOn(const TopoDS_Face& iFace, const TopoDS_Face& iOther, double iMostMiss = 0);
+// For faces with the same border. One may miss the other by a hair's breadth, as a spline may have become the round surface that
+// it stands for, or a part of itself.
+std::optional<PlaceOnFace> FindPlaceOn(const TopoDS_Face& iFace, const TopoDS_Face& iOther);
 
 // Well within the edge's tolerance. Planes need no curve of an edge, but may lie a hair's breadth beside it.
 bool LiesOnPlane(const TopoDS_Edge& iEdge, const TopoDS_Face& iPlane);

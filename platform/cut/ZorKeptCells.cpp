@@ -1,6 +1,7 @@
 #include "cut/ZorKeptCells.h"
 
 #include <BRepAdaptor_Curve.hxx>
+#include <BRepAdaptor_Surface.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepTools_ReShape.hxx>
 #include <BRep_Builder.hxx>
@@ -36,6 +37,7 @@ class Exchange {
     TopExp::MapShapes(iShape, _Shapes);
     TopExp::MapShapes(iOrigin, _Known);
     TopExp::MapShapesAndAncestors(iShape, TopAbs_EDGE, TopAbs_FACE, _FacesOfEdges);
+    TopExp::MapShapesAndAncestors(iOrigin, TopAbs_EDGE, TopAbs_FACE, _KnownFacesOfEdges);
     TopLoc_Location place;
     for (TopExp_Explorer face(iOrigin, TopAbs_FACE); face.More(); face.Next())
       _KnownSurfaces.insert(BRep_Tool::Surface(TopoDS::Face(face.Current()), place).get());
@@ -287,11 +289,24 @@ class Exchange {
     return other.Gap < own.Gap ? other : own;
   }
 
+  // On a plane beside which it has lain already, if only just within its tolerance.
+  bool LiesAsBefore(const TopoDS_Edge& iKnown, const TopoDS_Face& iPlane) const {
+    constexpr double same = 1e-9;
+    const gp_Pln plane = BRepAdaptor_Surface(iPlane, false).Plane();
+    const BRepAdaptor_Curve edge(iKnown);
+    return std::ranges::any_of(_KnownFacesOfEdges.FindFromKey(iKnown), [&](const TopoDS_Shape& known) {
+      const BRepAdaptor_Surface old(TopoDS::Face(known), false);
+      return old.GetType() == GeomAbs_Plane && plane.Axis().IsParallel(old.Plane().Axis(), same) &&
+             plane.Distance(old.Plane().Location()) < same &&
+             old.Plane().Distance(edge.Value(edge.FirstParameter())) < BRep_Tool::Tolerance(iKnown);
+    });
+  }
+
   // Faces need curves of their edges, but for planes.
   bool TakeCurves(const TopoDS_Edge& iEdge, const TopoDS_Edge& ioKnown, bool iIsReversed, const TopoDS_Face& iFace) {
     TopLoc_Location place;
     const Handle(Geom_Surface) surface = BRep_Tool::Surface(iFace, place);
-    if (surface->IsKind(STANDARD_TYPE(Geom_Plane))) return LiesOnPlane(ioKnown, iFace);
+    if (surface->IsKind(STANDARD_TYPE(Geom_Plane))) return LiesOnPlane(ioKnown, iFace) || LiesAsBefore(ioKnown, iFace);
     if (HasCurve(ioKnown, iEdge, iIsReversed, iFace)) return true;
     const CurvePair before = CurvesOf(ioKnown, surface, place);
     if (!before[0].IsNull() && _KnownSurfaces.contains(surface.get())) return false;
@@ -348,7 +363,6 @@ class Exchange {
   }
 
   void ExchangeFaces() {
-    constexpr double mostMiss = 1e-3;  // within the same border: a spline may have become the round surface that it stands for
     std::multimap<std::vector<int>, TopoDS_Face> within;
     VisitMissing(_Known, _Shapes, TopAbs_FACE, [&](const TopoDS_Shape& known) {
       within.emplace(FindBorder(known), TopoDS::Face(known.Oriented(TopAbs_FORWARD)));
@@ -359,7 +373,7 @@ class Exchange {
       if (border.empty()) return;
       const auto [begin, end] = within.equal_range(border);
       for (auto known = begin; known != end; ++known) {
-        const auto place = FindPlaceOn(face, known->second, mostMiss);
+        const auto place = FindPlaceOn(face, known->second);
         if (!place) continue;
         Replace(face, known->second, place->IsReversed);
         within.erase(known);
@@ -382,7 +396,7 @@ class Exchange {
   TopoDS_Shape _Shape;
   const TopTools_MapOfShape& _Left;
   TopTools_IndexedMapOfShape _Shapes, _Known;
-  TopTools_IndexedDataMapOfShapeListOfShape _FacesOfEdges;
+  TopTools_IndexedDataMapOfShapeListOfShape _FacesOfEdges, _KnownFacesOfEdges;
   std::set<const Geom_Surface*> _KnownSurfaces;
   Handle(BRepTools_ReShape) _Exchange = new BRepTools_ReShape;
   TopTools_DataMapOfShapeShape _Rejoined;

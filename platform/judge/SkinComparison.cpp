@@ -58,8 +58,7 @@ void SkinComparison::JudgeSolid(const Shells& iShells) {
   if (!(after.Volume > leastVolume * before.Volume)) Blame("no volume, or inside out", _Size);
   if (!CanSeePlaces()) return;
   for (const Place& place : _New.Spread(_Size / 20, 3))  // a face that has stayed can be met by new ones alone, which show it
-    if (const int side = _OldBody.Contains(place.Face) ? 0 : FindFold(_New, place);
-        side != 0 && FindFold(_Old, place) == 0 && !WasThin(place)) {
+    if (const int side = _OldBody.Contains(place.Face) ? 0 : FindFold(_New, place); side != 0 && !WasFoldedOrThin(place)) {
       constexpr const char* what = "the skin runs through itself";
       Blame(what, place, _Unit);
       if (!iShells.BlamesMet) continue;
@@ -99,7 +98,10 @@ int SkinComparison::FindFold(const MeshedSkin& iSkin, const Place& iPlace) const
   return 0;
 }
 
-// Whether the place lies on the old skin, with so little matter behind it that the triangles of both sides may cross.
-bool SkinComparison::WasThin(const Place& iPlace) const {
-  return _Old.GetDistance(iPlace.Point, 2 * _Sag) < 2 * _Sag && !_Old.IsInside(iPlace.Point - 3 * _Sag * iPlace.Out);
+// Whether the old skin runs through itself nearby; or the place lies on it, with so little matter behind that the triangles of
+// both sides may cross.
+bool SkinComparison::WasFoldedOrThin(const Place& iPlace) const {
+  const MeshedSkin::Foot foot = _Old.FindFoot(iPlace.Point);
+  if (FindFold(_Old, {foot.Point, foot.Out, nullptr, 0}) != 0) return true;
+  return foot.Distance < 2 * _Sag && !_Old.IsInside(foot.Point - 3 * _Sag * foot.Out);
 }

@@ -30,7 +30,7 @@ class SkinComparison {
   void JudgeRounded(double iWay);
   // On which side of a place a skin runs through itself: 1 outside the matter, -1 within; else 0.
   int FindFold(const MeshedSkin& iSkin, const Place& iPlace) const;
-  bool WasThin(const Place& iPlace) const;
+  bool WasFoldedOrThin(const Place& iPlace) const;
   // Else shells are all that can be compared.
   bool CanSeePlaces() const { return _IsSolid && _Old.IsWhole() && _Sag <= 0.1 * _Unit; }
   double FindDepthInBall(const ZorMathPoint& iPoint, bool iIsInside, double iRadius) const;

@@ -11,6 +11,7 @@
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Geom_BezierSurface.hxx>
+#include <Geom_Plane.hxx>
 #include <TColgp_Array2OfPnt.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
@@ -92,7 +93,8 @@ TEST_F(KeptCells, FlatFacesStayWithinRoundOnesThatAreSplinesNow) {
   EXPECT_EQ(CountKept(Cut(spline, MakeBox({-1, -4, 8}, {1, 4, 12})), solid), 2);
 }
 
-// Within the same border it misses the elementary surface that has taken its place by more than its tolerance.
+// Within the same border it misses the elementary surface that has taken its place by more than its tolerance, also where that
+// border is in pieces.
 TEST_F(KeptCells, SplinesComeBackWhereTheirSurfacesHaveBeenReplaced) {
   constexpr double side = 10, bulge = 5e-4;
   TColgp_Array2OfPnt poles(1, 3, 1, 3);
@@ -109,6 +111,27 @@ TEST_F(KeptCells, SplinesComeBackWhereTheirSurfacesHaveBeenReplaced) {
   sewing.Perform();
   ZorBody* const solid = ZorCreateBodyFromShape(Factory, BRepBuilderAPI_MakeSolid(TopoDS::Shell(sewing.SewedShape())).Solid());
   EXPECT_EQ(CountKept(BRepBuilderAPI_Copy(box), solid, bulge * side * side), 6);
+  BRepBuilderAPI_MakePolygon foot;
+  for (const gp_Pnt& corner :
+       {gp_Pnt(0, 0, 0), gp_Pnt(side / 2, 0, 0), gp_Pnt(side, 0, 0), gp_Pnt(side, side, 0), gp_Pnt(0, side, 0)})
+    foot.Add(corner);
+  foot.Close();
+  const TopoDS_Shape inPieces = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(foot.Wire()), gp_Vec(0, 0, side)).Shape();
+  EXPECT_EQ(CountKept(inPieces, solid, bulge * side * side), 6);
+}
+
+// Their tolerance may just cover how far the plane beside them lies off.
+TEST_F(KeptCells, EdgesStayBesideTheirOwnPlane) {
+  constexpr double gap = 1e-6;
+  ZorBody* const solid = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {10, 10, 10}));
+  const TopoDS_Shape shape = ZorGetShapeOfBody(solid);
+  for (TopExp_Explorer face(shape, TopAbs_FACE); face.More(); face.Next())
+    if (const auto place = FindPointInside(TopoDS::Face(face.Current())); place && place->Outwards.Z() > 0.5) {
+      BRep_Builder().UpdateFace(TopoDS::Face(face.Current()), new Geom_Plane({0, 0, 10 + gap}, gp::DZ()), {}, 1e-7);
+      for (TopExp_Explorer edge(face.Current(), TopAbs_EDGE); edge.More(); edge.Next())
+        BRep_Builder().UpdateEdge(TopoDS::Edge(edge.Current()), gap * 1.000001);
+    }
+  EXPECT_EQ(CountKept(BRepBuilderAPI_Copy(Cut(shape, MakeBox({4, 4, 5}, {6, 6, 20}))), solid, 1e-3), 5);
 }
 
 // The ground has been renewed a hair's breadth below the old one, and goes on beside it.

@@ -5,11 +5,13 @@
 #include <BRepBuilderAPI_MakeSolid.hxx>
 #include <BRepBuilderAPI_Sewing.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
+#include <BRepGProp.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRepPrimAPI_MakeWedge.hxx>
 #include <BRepTools_ReShape.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <GProp_GProps.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
@@ -158,6 +160,35 @@ TEST(SkinJudge, HoldsForEverySolid) {
                   {"a pocket through the floor", pocketed, pierced, asked, {"the skin runs through itself"}},
                   {"the same fault before", pierced, pierced, asked, {}},
                   {"lids without an inside", block, MakeTwistedBlock(), asked, {"a face has no inside"}}});
+}
+
+// A slot has been drafted so that it comes out of the floor of a tray, by less than walls lean within the judge's resolution.
+TEST(SkinJudge, SeesSlotsInTheFloorOfATray) {
+  const TestFactory factory = MakeFactory();
+  const TopoDS_Shape block = MakeBox({0, 0, 0}, {41, 33, 13}), tray = Cut(block, MakeBox({2, 2, 2}, {39, 31, 20})),
+                     slotted = Cut(block, MakeBox({1, 28, 0.2}, {40, 40, 2.3}));
+  BRepBuilderAPI_Sewing sewing;
+  const auto add = [&](const TopoDS_Shape& iSolid, bool iIsTray) {
+    for (TopExp_Explorer face(iSolid, TopAbs_FACE); face.More(); face.Next()) {
+      GProp_GProps area;
+      BRepGProp::SurfaceProperties(face.Current(), area);
+      const gp_Pnt place = area.CentreOfMass();
+      const bool isOfTray =
+          place.Z() > 12.9 || (iIsTray && place.X() > 1 && place.X() < 40 && place.Y() > 1 && place.Y() < 32 && place.Z() > 1);
+      if (isOfTray == iIsTray) sewing.Add(face.Current());
+    }
+  };
+  add(tray, true);
+  add(slotted, false);
+  sewing.Perform();
+  const TopoDS_Shape crossed = BRepBuilderAPI_MakeSolid(TopoDS::Shell(sewing.SewedShape())).Shape();
+  const ZorBody* const parting =
+      ZorCreateBodyFromShape(factory.get(), BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), gp::DX()), -99, 99, -99, 99).Shape());
+  ExpectVerdicts(factory.get(), {{"a slot in the floor",
+                                  Cut(tray, MakeBox({1, 31.1, 0.2}, {40, 40, 2.3})),
+                                  crossed,
+                                  ZorAskedDraft{{1, 0, 0}, 5 * M_PI / 180, false, parting},
+                                  {"the skin runs through itself"}}});
 }
 
 // Whichever way they look in the solid.
