@@ -1,11 +1,15 @@
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepBuilderAPI_Transform.hxx>
 #include <BRepClass3d_SolidClassifier.hxx>
 #include <BRepFilletAPI_MakeChamfer.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
+#include <BRepPrimAPI_MakePrism.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
+#include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
@@ -151,6 +155,24 @@ TEST_F(Hollow, WhatIsThinnerThanTheWallVanishesTogether) {
     EXPECT_NEAR(ZorBodyFigures(*hollow.GetResult()).Volume, VolumeOf(solid) - cavity, 0.01);
     ExpectOrigins(journal, body, hollow.GetResult());
   }
+}
+
+// Between a boss and its plate. Both sides of the cavity in it come to lie on each other, and leave no line in the faces beside.
+TEST_F(Hollow, AGussetOfTwiceTheWallStaysFullWithoutATrace) {
+  constexpr double wall = 2, side = 60, height = 10, radius = 10, top = 30, foot = 15;
+  const TopoDS_Shape plate =
+      Fuse(MakeBox({-side / 2, -side / 2, 0}, {side / 2, side / 2, height}), MakeCylinder({0, 0, height}, radius, top - height));
+  BRepBuilderAPI_MakePolygon outline(gp_Pnt(0, -wall, height), gp_Pnt(radius + foot, -wall, height),
+                                     gp_Pnt(0, -wall, height + radius + foot), true);
+  const TopoDS_Shape gusset = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire()), gp_Vec(0, 2 * wall, 0));
+  const TopoDS_Shape solid = Fuse(plate, gusset);
+  ZorShellOperator hollow(ZorCreateBodyFromShape(Factory, solid), nullptr, -wall, 0);
+  ASSERT_EQ(hollow.Run(), 1);
+  const double cavity = std::pow(side - 2 * wall, 2) * (height - 2 * wall) + M_PI * std::pow(radius - wall, 2) * (top - height);
+  EXPECT_NEAR(ZorBodyFigures(*hollow.GetResult()).Volume, VolumeOf(solid) - cavity, 0.01);
+  TopTools_IndexedDataMapOfShapeListOfShape faces;
+  TopExp::MapShapesAndAncestors(ZorGetShapeOfBody(hollow.GetResult()), TopAbs_EDGE, TopAbs_FACE, faces);
+  for (int edge = 1; edge <= faces.Extent(); edge++) EXPECT_EQ(faces(edge).Extent(), 2);
 }
 
 TEST_F(Hollow, AnOpeningOfAnotherBodyIsRefused) {
