@@ -263,7 +263,7 @@ gp_XYZ MovedSheet::Tip() const {
 MovedSheet::MovedSurface MovedSheet::MovedRound() const {
   const gp_Torus torus = _Adaptor.Torus();
   const gp_Ax3& frame = torus.Position();
-  const double radius = MovedTubeRadius(), end = std::acos(-torus.MajorRadius() / radius), first = 2 * M_PI - end;
+  const double radius = MovedTubeRadius(), end = std::acos(std::max(-1., -torus.MajorRadius() / radius)), first = 2 * M_PI - end;
   const gp_Pnt centre(torus.Location().XYZ() + frame.XDirection().XYZ() * torus.MajorRadius());
   const gp_Circ section(gp_Ax2(centre, frame.XDirection() ^ frame.Direction(), frame.XDirection()), radius);
   const Handle(Geom_Curve) arc = new Geom_TrimmedCurve(new Geom_Circle(section), first, first + 2 * end);
@@ -314,7 +314,7 @@ MovedSheet::MovedSurface MovedSheet::Moved() const {
       out -= axis * (out * axis);
       const auto moved = radius(torus.MinorRadius(), origin + out.Normalized() * torus.MajorRadius());
       if (!moved) return {};
-      if (*moved > torus.MajorRadius() - 1e-6) return general;
+      if (*moved > torus.MajorRadius() - 1e-6) return MovedRound();  // it just touches its axis
       torus.SetMinorRadius(*moved);
       return {new Geom_ToroidalSurface(torus)};
     }

@@ -211,6 +211,17 @@ static MovedFacesResult OffsetTangledSolid(const ZorBody* iBody, const FaceMoves
   return rest.Shape.IsNull() && tellsLess ? iJudged : rest;
 }
 
+// Round the ridges that the caller names, whatever faces would do over them.
+static MovedFacesResult OffsetRolled(const ZorBody* iBody, const FaceMoves& iMoves, const MovedFacesResult& iMoved) {
+  try {
+    MovedFacesResult rolled = RollBall(iBody, iMoves, iMoved);
+    JudgeOffset(iBody, iMoves, rolled, AnyVolume);
+    return rolled;
+  } catch (const Standard_Failure&) {  // of the engine's check
+    return {};
+  }
+}
+
 // Where others stay, these needn't be made anew.
 static MovedFacesResult OffsetSome(const ZorBody* iBody, const FaceMoves& iMoves) {
   const std::vector<TopoDS_Face> faces = FacesIn(ShapeOf(iBody));
@@ -231,6 +242,8 @@ static MovedFacesResult OffsetEvenly(const ZorBody* iBody, const FaceMoves& iMov
     return KeepShape(ShapeOf(iBody));
   if (const MovedFacesResult some = OffsetSome(iBody, iMoves); !some.Shape.IsNull()) return some;
   const MovedFacesResult moved = MoveFaces(ShapeOf(iBody), iMoves);
+  if (iMoves.Rolls)
+    if (const MovedFacesResult rolled = OffsetRolled(iBody, iMoves, moved); !rolled.Shape.IsNull()) return rolled;
   MovedFacesResult own = moved;
   JudgeOffset(iBody, iMoves, own);
   if (own.RunsFar && !own.Shape.IsNull() && !iMoves.IsTrial) {

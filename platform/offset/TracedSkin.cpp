@@ -1,5 +1,8 @@
 #include "offset/TracedSkin.h"
 
+#include <TopExp.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
+#include <TopoDS.hxx>
 #include <cmath>
 #include <set>
 #include <span>
@@ -111,4 +114,19 @@ MovedFacesResult MendMovedFaces(const ZorBody* iSolid, const FaceMoves& iMoves, 
       doubtful.insert(face);
   if (iWay == MendingWay::Rolling) return MendRolling(iSolid, iMoves, iKnown, doubtful);
   return MendBesideDoubtful(iSolid, iMoves, iKnown, doubtful, iWay == MendingWay::Strict);
+}
+
+MovedFacesResult RollBall(const ZorBody* iSolid, const FaceMoves& iMoves, const MovedFacesResult& iKnown) {
+  std::set<int> rolled;
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(ShapeOf(iSolid), TopAbs_EDGE, edges);
+  for (int edge = 1; edge <= edges.Extent(); edge++)
+    if (iMoves.Rolls(TopoDS::Edge(edges(edge)))) rolled.insert(edge - 1);
+  for (const FaceMoves& moves : {iMoves, MakeLonger(iSolid, iMoves)}) {
+    SkinTracer tracer(iSolid, moves, SkinTracer::RoundCorners::None, 1, rolled);
+    if (iKnown.Skin) tracer.Adopt(*iKnown.Skin, {}, false);
+    const MovedFacesResult result = tracer.Run();
+    if (!result.Shape.IsNull() || tracer.IsTooLong()) return result;
+  }
+  return {};
 }

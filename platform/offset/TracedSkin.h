@@ -8,6 +8,9 @@
 // of the old one than geometry gives. Null, with a reason, where they don't close.
 MovedFacesResult TraceMovedFaces(const ZorBody* iSolid, const FaceMoves& iMoves, bool iIsRounded);
 
+// With a ball rolled round those ridges alone where the moves ask for it. What is known of the skin without it is taken over.
+MovedFacesResult RollBall(const ZorBody* iSolid, const FaceMoves& iMoves, const MovedFacesResult& iKnown);
+
 enum class MendingWay {
   Usual,
   All,     // faces are doubtful

@@ -4,6 +4,7 @@
 #include <BRep_Tool.hxx>
 #include <Geom2d_Curve.hxx>
 #include <TopTools_DataMapOfShapeReal.hxx>
+#include <TopTools_MapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <cmath>
 #include <cstdio>
@@ -168,7 +169,7 @@ ZorOffsetOperator::FaceValue ZorOffsetOperator::GetValues(int iSide) const {
 }
 
 MovedFacesResult ZorOffsetOperator::MoveBody(int iSide, const FaceValue& iValue, const ZorListPtr<ZorFace>& iRemovedFaces,
-                                             ZorBody* iOtherBody, bool iIsTrial) {
+                                             ZorBody* iOtherBody, bool iIsTrial, const ZorListPtr<ZorEdge>& iRolled) {
   ZorBody* const body = iOtherBody ? iOtherBody : _Body.operator ZorBody*();
   MovedFacesResult moved;
   ZorListPtr<ZorFace> removed = iRemovedFaces;
@@ -183,6 +184,9 @@ MovedFacesResult ZorOffsetOperator::MoveBody(int iSide, const FaceValue& iValue,
       for (const TopoDS_Shape& image : closed.ImagesOf(ShapeOf(face))) moves.Bind(image, sign * iValue(face));
     FaceMoves wanted{[&](const TopoDS_Face& iFace) { return moves.Find(iFace); }, nullptr, GetFactory()->GetResolution() / 100};
     wanted.IsTrial = iIsTrial;
+    TopTools_MapOfShape rolled;
+    for (const ZorEdge* edge : iRolled) rolled.Add(ShapeOf(edge));
+    if (!rolled.IsEmpty()) wanted.Rolls = [&](const TopoDS_Edge& iEdge) { return rolled.Contains(iEdge); };
     moved = OffsetBody(closed.Body, wanted);
   });
   ZorListPtr<ZorFace> refused;

@@ -37,9 +37,9 @@ class ZorPlatformAPI ZorOffsetOperator : public ZorTopOperator {
   using FaceValue = std::function<double(const ZorFace*)>;
   FaceValue GetValues(int iSide) const;
   // Without some faces of a solid: their neighbours close over them first. Or raises.
-  // A trial gives up soon.
+  // A trial gives up soon. Round the ridges given a ball rolls, where that is possible.
   MovedFacesResult MoveBody(int iSide, const FaceValue& iValue, const ZorListPtr<ZorFace>& iRemovedFaces = {},
-                            ZorBody* iOtherBody = nullptr, bool iIsTrial = false);
+                            ZorBody* iOtherBody = nullptr, bool iIsTrial = false, const ZorListPtr<ZorEdge>& iRolled = {});
   // The reason is told where the faces named don't move.
   [[noreturn]] void Refuse(int iSide, const ZorListPtr<ZorFace>& iFaces, int iNumber, const ZorListPtr<ZorFace>& iHindered = {},
                            const char* iReason = "");

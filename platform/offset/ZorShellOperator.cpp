@@ -7,6 +7,7 @@
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <TopExp.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
+#include <TopTools_MapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <algorithm>
 
@@ -128,8 +129,9 @@ static bool GoesOnSmoothly(const ZorBody* iSolid, const ZorListPtr<ZorFace>& iOp
 }
 
 // The solid with flat openings raised, by more than the wall is thick: its closed cavity sticks out of them, and nowhere is it
-// nearer to the other faces. Null where an opening isn't flat.
-static TopoDS_Shape RaiseOpenings(const TopoDS_Shape& iSolid, const ZorListPtr<ZorFace>& iOpenings, double iHeight) {
+// nearer to the other faces. Null where an opening isn't flat. The rims are the edges on which the raised parts stand.
+static TopoDS_Shape RaiseOpenings(const TopoDS_Shape& iSolid, const ZorListPtr<ZorFace>& iOpenings, double iHeight,
+                                  TopTools_MapOfShape& oRims) {
   TopTools_ListOfShape solid, blocks;
   solid.Append(iSolid);
   for (const TopoDS_Face& face : FacesIn(iSolid)) {
@@ -146,7 +148,13 @@ static TopoDS_Shape RaiseOpenings(const TopoDS_Shape& iSolid, const ZorListPtr<Z
   raised.Build(EngineProgress());
   const std::vector<TopoDS_Shape> solids =
       raised.HasErrors() ? std::vector<TopoDS_Shape>() : PartsOfKind(raised.Shape(), TopAbs_SOLID);
-  return solids.size() == 1 ? solids.front() : TopoDS_Shape();
+  if (solids.size() != 1) return {};
+  for (const ZorFace* opening : iOpenings)
+    for (const TopoDS_Edge& edge : EdgesIn(ShapeOf(opening))) {
+      oRims.Add(edge);
+      for (const TopoDS_Shape& image : raised.Modified(edge)) oRims.Add(image);
+    }
+  return solids.front();
 }
 
 struct ZorShellOperator::Side {
@@ -195,12 +203,16 @@ std::optional<ZorShellOperator::Side> ZorShellOperator::MoveRaised(int iSide, co
   if (openings.Size() == 0 || _RemovedFaces[iSide].Size() > 0 || IsStoodOn(_Body, openings)) return {};
   try {
     TopoDS_Shape raised;
-    CallEngine("raise openings", [&] { raised = RaiseOpenings(ShapeOf(_Body), openings, higher * iThickness); });
+    TopTools_MapOfShape onRims;
+    CallEngine("raise openings", [&] { raised = RaiseOpenings(ShapeOf(_Body), openings, higher * iThickness, onRims); });
     if (raised.IsNull()) return {};
     const ZorTemporary<ZorBody> solid(ZorCreateBodyFromShape(GetFactory(), raised));
     const double other = iValue(openings[1]);
     const FaceValue values = [&](const ZorFace* iFace) { return _Body->Contains(iFace) ? iValue(iFace) : other; };
-    return Side{MoveBody(iSide, values, {}, solid.get(), iIsTrial), _Body};
+    ZorListPtr<ZorEdge> rims;
+    for (ZorEdge* edge : solid->GetCells<ZorEdge>())
+      if (onRims.Contains(ShapeOf(edge))) rims.Append(edge);
+    return Side{MoveBody(iSide, values, {}, solid.get(), iIsTrial, rims), _Body};
   } catch (const ZorXHContext& caught) {
     ZorRemoveShownBodies(*caught.Get());
     return {};

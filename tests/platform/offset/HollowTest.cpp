@@ -166,8 +166,12 @@ TEST_F(Hollow, AGussetOfTwiceTheWallStaysFullWithoutATrace) {
                                      gp_Pnt(0, -wall, height + radius + foot), true);
   const TopoDS_Shape gusset = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire()), gp_Vec(0, 2 * wall, 0));
   const TopoDS_Shape solid = Fuse(plate, gusset);
-  ZorShellOperator hollow(ZorCreateBodyFromShape(Factory, solid), nullptr, -wall, 0);
+  ZorBody* const body = ZorCreateBodyFromShape(Factory, solid);
+  const auto journal = MakeJournal();
+  ZorTopData data(nullptr, journal);
+  ZorShellOperator hollow(body, &data, -wall, 0);
   ASSERT_EQ(hollow.Run(), 1);
+  ExpectOrigins(journal, body, hollow.GetResult());
   const double cavity = std::pow(side - 2 * wall, 2) * (height - 2 * wall) + M_PI * std::pow(radius - wall, 2) * (top - height);
   EXPECT_NEAR(ZorBodyFigures(*hollow.GetResult()).Volume, VolumeOf(solid) - cavity, 0.01);
   TopTools_IndexedDataMapOfShapeListOfShape faces;
@@ -191,9 +195,10 @@ TEST_F(Hollow, OpeningsMayHaveRoundEdgesAndHolesMayMeet) {
   for (const TopoDS_Edge& edge : EdgesOf(box, 20)) round.Add(3, edge);
   const TopoDS_Shape plate = MakeBox({0, 0, 0}, {60, 40, 20});
   const TopoDS_Shape drilled = Cut(Cut(plate, MakeCylinder({25, 20, -1}, 3, 30)), MakeCylinder({35, 20, -1}, 3, 30));  // 4 apart
-  // The inner box has round edges of radius 1 up to its top, 2 below the open face, and goes straight up from there.
+  // The inner box has round edges of radius 1 up to its top, 2 below the open face. From there to the opening it keeps away from
+  // the border of that: by sqrt(4 - h h) at a depth of h.
   const double cap = 36 * 36 * 16 - VolumeOfRoundTop(36, 1);
-  const double opening = (34 * 34) * 2;
+  const double opening = (34 * 34) * 2 - 4 * 34 * M_PI + 4 * 16 / 3.;
   // Two circles of radius 6, 10 apart, have this in common.
   const double half = std::acos(5. / 6), common = 2 * 36 * half - 10 * std::sqrt(36 - 25);
   const struct {
@@ -219,7 +224,7 @@ TEST_F(Hollow, OpeningsMayHaveRoundEdgesAndHolesMayMeet) {
   }
 }
 
-// One side of the opening is round, the other one bevelled.
+// One side of the opening is round, the other one bevelled, also by less than the wall is thick.
 TEST_F(Hollow, TheWallKeepsItsThicknessUpToTheRim) {
   const auto edgeAt = [](const TopoDS_Shape& iSolid, double iX) {
     const std::vector<TopoDS_Edge> edges = EdgesOf(iSolid, 20);
@@ -229,22 +234,25 @@ TEST_F(Hollow, TheWallKeepsItsThicknessUpToTheRim) {
     });
   };
   const TopoDS_Shape box = MakeBox({0, 0, 0}, {40, 40, 20});
-  BRepFilletAPI_MakeFillet round(box);
-  round.Add(6, edgeAt(box, 0));
-  const TopoDS_Shape rounded = round.Shape();
-  BRepFilletAPI_MakeChamfer bevel(rounded);
-  bevel.Add(6, edgeAt(rounded, 40));
-  ZorBody* const body = ZorCreateBodyFromShape(Factory, bevel.Shape());
-  ZorShellOperator hollow(body, nullptr, -1, 0);
-  hollow.AppendOpening(TopOf(body));
-  hollow.SetOpeningFacesPropagation(0);
-  ASSERT_EQ(hollow.Run(), 1);
-  BRepClass3d_SolidClassifier inWall(ZorGetShapeOfBody(hollow.GetResult()));
-  for (const double fromBorder : {0.1, 0.5, 0.9, 1.5})
-    for (const double x : {6 + fromBorder, 34 - fromBorder}) {
-      inWall.Perform({x, 20, 19.99}, 1e-7);
-      EXPECT_EQ(inWall.State(), fromBorder < 1 ? TopAbs_IN : TopAbs_OUT) << x;
-    }
+  for (const double size : {6., 1.2, 0.6}) {
+    SCOPED_TRACE(size);
+    BRepFilletAPI_MakeFillet round(box);
+    round.Add(size, edgeAt(box, 0));
+    const TopoDS_Shape rounded = round.Shape();
+    BRepFilletAPI_MakeChamfer bevel(rounded);
+    bevel.Add(size, edgeAt(rounded, 40));
+    ZorBody* const body = ZorCreateBodyFromShape(Factory, bevel.Shape());
+    ZorShellOperator hollow(body, nullptr, -1, 0);
+    hollow.AppendOpening(TopOf(body));
+    hollow.SetOpeningFacesPropagation(0);
+    ASSERT_EQ(hollow.Run(), 1);
+    BRepClass3d_SolidClassifier inWall(ZorGetShapeOfBody(hollow.GetResult()));
+    for (const double fromBorder : {0.1, 0.5, 0.9, 1.1, 1.5})
+      for (const double x : {size + fromBorder, 40 - size - fromBorder}) {
+        inWall.Perform({x, 20, 19.99}, 1e-7);
+        EXPECT_EQ(inWall.State(), fromBorder < 1 ? TopAbs_IN : TopAbs_OUT) << x;
+      }
+  }
 }
 
 // On the low half of a step the floor is as thick as the wall: the cavity lies within the high half alone.

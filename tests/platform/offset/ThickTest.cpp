@@ -30,6 +30,7 @@
 
 #include "build/ZorTopSkin.h"
 #include "support/JournalCheck.h"
+#include "support/Models.h"
 #include "support/Operators.h"
 #include "support/Solids.h"
 #include "topology/ZorBodyFigures.h"
@@ -91,6 +92,29 @@ TEST_F(Thick, SolidsGrowAndShrinkByTheirFormulas) {
     EXPECT_NEAR(VolumeOf(moved), volume, 1e-5 * volume);
     EXPECT_NEAR(VolumeOf(Offset(moved, -offset)), VolumeOf(body), 1e-5 * volume);
   }
+}
+
+// Tubes round corners that shrink until they touch their axes. Files are written from them, too, which may change the shape.
+TEST_F(Thick, RoundCornersShrinkUntilTheyTouchTheirAxes) {
+  const auto round = [](const TopoDS_Shape& iBox, double iRadius, double iSlope) {
+    BRepFilletAPI_MakeFillet fillet(iBox);
+    TopTools_IndexedMapOfShape edges;
+    TopExp::MapShapes(iBox, TopAbs_EDGE, edges);
+    for (int i = 1; i <= edges.Extent(); i++) {
+      const TopoDS_Edge edge = TopoDS::Edge(edges(i));
+      const double first = BRep_Tool::Pnt(TopExp::FirstVertex(edge)).Z(), last = BRep_Tool::Pnt(TopExp::LastVertex(edge)).Z();
+      if (std::abs(first - last) > 1 ? iSlope > 0 : iSlope == 0 && first < 2) fillet.Add(iRadius, edge);
+    }
+    return fillet.Shape();
+  };
+  const TopoDS_Shape box = round(round(MakeBox({0, 0, 0}, {40, 30, 10}), 6, 1), 3.5, 0),
+                     inner = round(round(MakeBox({1, 1, 1}, {39, 29, 9}), 5, 1), 2.5, 0);
+  const std::string path = testing::TempDir() + "shrunk.stp";
+  ASSERT_TRUE(WriteStepFile(box, path));
+  const TopoDS_Shape shrunk = ZorGetShapeOfBody(Offset(Enter(ReadStepFile(path)), -1));
+  ASSERT_TRUE(WriteStepFile(shrunk, path));
+  EXPECT_NEAR(::VolumeOf(shrunk), ::VolumeOf(inner), 0.1);
+  EXPECT_NEAR(::VolumeOf(ReadStepFile(path)), ::VolumeOf(inner), 0.1);
 }
 
 // What stands on an arch of a parabola, 20 wide and 10 high. Its wall goes on straight until it meets the flat one.
