@@ -163,7 +163,7 @@ int TrimSewRun::FindFaceUnder(const Border& iBorder, const std::vector<gp_Pnt>& 
   if (face >= 0 || (IsOpenAt(first) && IsOpenAt(last))) return face;
   // The one that holds it between its edges, most likely; else any whose surface does.
   const int inside = FindFaceAmong(FindFacesRound(iSamples), atEnds, iBorder, iSamples);
-  if (inside >= 0) return inside;
+  if (inside >= 0 && !IsOutside(_Faces[inside], _Faces[inside].Surface->ValueOfUV(iSamples[0], 1e-7))) return inside;
   std::vector<int> all(_Faces.size());
   std::iota(all.begin(), all.end(), 0);
   return FindFaceAmong(all, atEnds, iBorder, iSamples);
@@ -211,18 +211,46 @@ int TrimSewRun::FindFaceAmong(const std::vector<int>& iCandidates, const std::ve
     if (next.Gap <= iBorder.Reach) found.push_back(next);
   }
   // Halves of one closed surface, or faces in one plane, may all fit: the one it meets, lies in or is nearest to.
-  using Rank = std::tuple<long, bool, bool, double>;
+  using Rank = std::tuple<long, int, bool, double>;
   Rank best;
   int face = -1;
   for (const Found& one : found) {
-    Rank rank(-std::ranges::count(iAtEnds, one.Face), false, !_Replaced.Contains(_Faces[one.Face].Shape), one.Gap);
+    Rank rank(-std::ranges::count(iAtEnds, one.Face), 0, !_Replaced.Contains(_Faces[one.Face].Shape), one.Gap);
+    const auto isAcross = [&](const Found& iOther) { return IsAcross(one.Face, iOther.Face, iSamples[0]); };
     if (found.size() > 1 && IsOutside(_Faces[one.Face], one.Middle))
-      rank = {std::get<0>(rank), true, std::get<2>(rank), DistanceTo(_Faces[one.Face], iSamples[0])};
+      rank = {std::get<0>(rank), std::ranges::any_of(found, isAcross) ? 2 : 1, std::get<2>(rank),
+              DistanceTo(_Faces[one.Face], iSamples[0])};
     if (face >= 0 && rank >= best) continue;
     best = rank;
     face = one.Face;
   }
   return face;
+}
+
+// Whether a place beyond the end of a common edge lies on the other face's side of that, drawn out.
+bool TrimSewRun::IsAcross(int iFace, int iOther, const gp_Pnt& iPoint) const {
+  const TopoDS_Face& face = _Faces[iFace].Shape;
+  double nearest = 1e100;
+  bool isAcross = false;
+  for (const Use& use : _Faces[iFace].Edges) {
+    const TargetEdge& edge = _Edges[use.Place];
+    if (iFace == iOther || edge.Curve.IsNull() || std::ranges::find(edge.Faces, iOther) == edge.Faces.end()) continue;
+    for (const bool isEnd : {false, true}) {
+      gp_Pnt end, point;
+      gp_Vec along, u, v;
+      edge.Curve->D1(isEnd ? edge.To : edge.From, end, along);
+      const gp_Vec way(end, iPoint);
+      const double away = (way ^ along).Magnitude() / along.Magnitude();
+      if (way * along * (isEnd ? 1 : -1) < 0 || away >= nearest || !IsSmooth(edge, isEnd)) continue;
+      double low = 0, high = 0;
+      const gp_Pnt2d place = BRep_Tool::CurveOnSurface(edge.Shape, face, low, high)->Value(isEnd ? edge.To : edge.From);
+      BRep_Tool::Surface(face)->D1(place.X(), place.Y(), point, u, v);
+      const double sign = (face.Orientation() == TopAbs_REVERSED ? -1 : 1) * use.Sign;
+      nearest = away;
+      isAcross = way * ((u ^ v) ^ along) * sign < 0;
+    }
+  }
+  return isAcross;
 }
 
 Bnd_Box TrimSewRun::BoxOf(const TargetFace& iFace) const {

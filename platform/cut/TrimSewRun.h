@@ -140,6 +140,7 @@ class TrimSewRun {
   void ReadSurface(TargetFace& ioFace);
   const Handle(ShapeAnalysis_Surface) & FinderOn(const Handle(Geom_Surface) & iSurface);
   bool IsOutside(const TargetFace& iFace, const gp_Pnt2d& iPlace) const;
+  bool IsAcross(int iFace, int iOther, const gp_Pnt& iPoint) const;
   Bnd_Box BoxOf(const TargetFace& iFace) const;  // of its edges
   std::vector<int> FindFacesRound(const std::vector<gp_Pnt>& iPoints);
   double DistanceTo(const TargetFace& iFace, const gp_Pnt& iPoint) const;

@@ -1,6 +1,8 @@
 #include "round/BallKind.h"
 
 #include <algorithm>
+#include <array>
+#include <utility>
 
 #include "round/BallCorners.h"
 #include "round/ChainStrips.h"
@@ -10,7 +12,8 @@ bool BallKind::Roll(StripChain& ioChain) const {
   const std::vector<RadiusPlace> places = _View.FindPlaces(ioChain);
   RolledStrips::Way way{{}, ioChain.Radius, ioChain.IsClosed};
   for (const int edge : ioChain.Of.Edges) way.Edges.push_back(_Solid.Net().GetEdge(edge));
-  for (const TopTools_MapOfShape* const marks : {&_View.Progress.Long, &_View.Progress.Narrow, &_View.Progress.Shut})
+  const RoundingProgress& progress = _View.Progress;
+  for (const TopTools_MapOfShape* const marks : {&progress.Long, &progress.Narrow, &progress.Shut, &progress.Past})
     way.Options = 2 * way.Options + _Solid.IsMarked(*marks, ioChain.Of);
   if (const std::optional<RolledStrips::Strip> known = _Rolled.Find(_Solid.Net(), way)) {
     ioChain.Way = known->Rolled;
@@ -31,7 +34,9 @@ bool BallKind::RollAnew(StripChain& ioChain, const std::vector<RadiusPlace>& iPl
   for (const RadiusPlace& place : iPlaces) size += place.Radius / double(iPlaces.size());
   BallRoller roller = MakeRoller(ioChain, size);
   roller.Overrun = ioChain.IsClosed ? 0 : (_Solid.IsMarked(_View.Progress.Long, ioChain.Of) ? 16 : 4) * ioChain.Radius;
-  if (iPlaces.empty() && !_Solid.IsMarked(_View.Progress.Shut, ioChain.Of)) roller.LongestOpening = 3 * ioChain.Radius;
+  if (iPlaces.empty() && !_Solid.IsMarked(_View.Progress.Shut, ioChain.Of))
+    roller.LongestOpening = BallRoller::UsualOpening * ioChain.Radius;
+  roller.IsPastAnyWall = _Solid.IsMarked(_View.Progress.Past, ioChain.Of);
   std::vector<std::pair<double, int>> edges;
   for (const int edge : ioChain.Of.Edges) edges.emplace_back(-_Solid.LengthOf(edge), edge);
   std::ranges::sort(edges);
@@ -75,6 +80,11 @@ bool BallKind::RollAnew(StripChain& ioChain, const std::vector<RadiusPlace>& iPl
     return iPlaces.empty() ? roller.Roll(start) : RollThrough(roller, startWith, iPlaces, _View.FindVarying(ioChain)->IsLinear);
   };
   ioChain.Way = roll();
+  if (roller.LongestOpening > 0 && !roller.IsPastAnyWall && IsHeldUp(ioChain)) {
+    roller.IsPastAnyWall = true;
+    const BallStrip held = std::exchange(ioChain.Way, roll());
+    if (ioChain.Way.Openings.size() <= held.Openings.size()) ioChain.Way = held;
+  }
   // Past openings only where the ball has room beside them.
   const auto findLengthWithRoom = [&] {
     double sum = 0;
@@ -93,6 +103,18 @@ bool BallKind::RollAnew(StripChain& ioChain, const std::vector<RadiusPlace>& iPl
     ioChain.Way = roll();
   }
   return !ioChain.Way.Patches.empty();
+}
+
+// Whether something ends its way before an end of its chain.
+bool BallKind::IsHeldUp(const StripChain& iChain) const {
+  if (iChain.Way.IsClosed || iChain.Way.Patches.empty()) return false;
+  const double away = 6 * iChain.Radius;  // farther than it overruns its ends
+  return std::ranges::any_of(std::array{0, 1}, [&](int iEnd) {
+    const gp_Vec& last = iChain.BallAt(iEnd).Centre;
+    return iChain.Way.Ends[iEnd] == BallEnd::Border && std::ranges::all_of(iChain.Tips, [&](const StripTip& iTip) {
+             return iChain.IsClosed || (last - _Solid.PointOf(iTip.Vertex)).Magnitude() > away;
+           });
+  });
 }
 
 BallRoller BallKind::MakeRoller(const StripChain& iChain, double iRadius) const {

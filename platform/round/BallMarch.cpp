@@ -5,6 +5,7 @@
 
 #include "round/BallStrip.h"
 #include "round/BallSystem.h"
+#include "round/GrownWalls.h"
 #include "stream/ZorWatchedRun.h"
 
 static void PutSize(BallStation& ioStation, const BallSize& iSize) {
@@ -56,7 +57,8 @@ class BallMarch {
     int Contact;
     std::vector<BallPatch> Before;
     BallStation From;
-    bool IsTight;  // begins where another fillet does
+    bool IsTight;      // begins where another fillet does
+    bool IsOfAnyWall;  // see BallRoller
     Bnd_Box Place;
   };
 
@@ -110,10 +112,10 @@ class BallMarch {
       } else if (++idle > mostIdleSteps) {
         return BallEnd::Lost;
       }
-      if (isBack && _Opening) LeaveOpening();
+      if (isBack && _Opening && !LeaveOpening(_Now, next)) return BallEnd::Border;
       if (isBack) return BallEnd::Closed;
-      _Now = next;
-      if (_Opening) PassOpening();
+      const BallStation before = std::exchange(_Now, next);
+      if (_Opening && !EnterBeyond(before, length) && !PassOpening(before)) return BallEnd::Border;
       if (exit.Contact < 0) continue;
       const BallStation there = _Now;
       const bool isSmooth = _Roller.MayEnter(exit.Contact, exit.Border);
@@ -133,8 +135,8 @@ class BallMarch {
       }
       _Now = there;
       if (isPassing) {
-        _Opening = Opening{exit.Contact, _Patches, there, isSmooth, {}};
-        PassOpening();
+        _Opening = Opening{exit.Contact, _Patches, there, isSmooth, !isSmooth && !_Roller.HasStraightWall(exit.Border), {}};
+        PassOpening(there);
       }
       if (!_Opening && _Roller.Overrun <= 0) return BallEnd::Border;
       _IsBeyond[exit.Contact] = true;  // the same patch goes on, on the surface alone
@@ -142,18 +144,75 @@ class BallMarch {
     return BallEnd::Lost;
   }
 
-  // Until the contact is back on its face.
-  void PassOpening() {
+  // Until the contact is back on its face. False where it comes back over a wall that can't go on.
+  bool PassOpening(const BallStation& iBefore) {
     for (const gp_Vec& point : {_Now.Point[0], _Now.Point[1]}) _Opening->Place.Add(gp_Pnt(point.XYZ()));
     const BallContact& contact = _Now.On[_Opening->Contact];
-    if (_Run < _Left + 1e-3 * _Size || !_Net.IsInside(contact.Face, contact.Params, 0)) return;
-    LeaveOpening();
+    if (_Run < _Left + 1e-3 * _Size || !_Net.IsInside(contact.Face, contact.Params, 0)) return true;
+    return LeaveOpening(iBefore, _Now);
   }
-  void LeaveOpening() {
-    _Openings.push_back({_Now.On[_Opening->Contact].Face, _Opening->Place});
+
+  // A wall that the opening parts goes on as another face of one surface. The patch on that begins within the opening. False
+  // where there is none yet.
+  bool EnterBeyond(const BallStation& iBefore, double iStep) {
+    const int contact = _Opening->Contact, face = _Now.On[contact].Face;
+    const int beyond = _Roller.IsPastAnyWall ? FindFaceBeyond(_Now.Point[contact], face, _Now.On[1 - contact].Face) : -1;
+    if (beyond < 0) return false;
+    const gp_Vec now = std::exchange(_Now, iBefore).Point[contact];
+    _Run -= iStep;
+    _Patches.back().Stations.pop_back();
+    _Patches.back().Length.pop_back();
+    const gp_Pnt2d params = _Net.FindFoot(beyond, _Now.Point[contact]);
+    const int rim = NearestBorder(beyond, FindEntry(beyond, params, _Net.FindFoot(beyond, now)));
+    const bool isTooLong = _Run < _Left + 1e-3 * _Size || _Net.IsSmooth(rim);  // still at the rim, or past a narrow face
+    if (isTooLong && iStep > 4e-3 * _Size) {
+      _Step = iStep / 4;
+      return true;
+    }
+    _Now.On[contact] = {beyond, params};
+    _Roller.Complete(_Now);
+    if (_Patches.back().Stations.size() < 2) _Patches.pop_back();
+    _Patches.emplace_back().Append(_Now, 0);
+    return true;
+  }
+  // Where the way from outside gets into a face.
+  gp_Pnt2d FindEntry(int iFace, gp_Pnt2d iOut, gp_Pnt2d iIn) const {
+    constexpr int halvings = 10;
+    for (int turn = 0; turn < halvings; ++turn) {
+      const gp_Pnt2d middle((iOut.XY() + iIn.XY()) / 2);
+      (_Net.IsInside(iFace, middle, 0) ? iIn : iOut) = middle;
+    }
+    return iIn;
+  }
+  int NearestBorder(int iFace, const gp_Pnt2d& iParams) const {
+    return *std::ranges::min_element(_Net.GetFace(iFace).Borders, {},
+                                     [&](int iBorder) { return _Net.DistanceTo(iBorder, iParams); });
+  }
+  // Of the surface of a face, among the neighbours of the other support.
+  int FindFaceBeyond(const gp_Vec& iPoint, int iFace, int iOther) const {
+    for (const int border : _Net.GetFace(iOther).Borders) {
+      const int mate = _Net.GetBorder(border).Mate, face = mate < 0 ? iFace : _Net.GetBorder(mate).Face;
+      if (face == iFace || _Net.GetFace(face).Surface->GetType() != _Net.GetFace(iFace).Surface->GetType() ||
+          _Net.GetBox(face).IsOut(gp_Pnt(iPoint.XYZ())))
+        continue;
+      const gp_Pnt2d foot = _Net.FindFoot(face, iPoint);
+      if ((_Net.Evaluate(face, foot).Point - iPoint).Magnitude() < 1e-5 * _Size && _Net.IsInside(face, foot, 0)) return face;
+    }
+    return -1;
+  }
+
+  bool LeaveOpening(const BallStation& iBefore, const BallStation& iNow) {
+    const int contact = _Opening->Contact;
+    const BallStation& from = _Opening->From;
+    const BallContact& now = iNow.On[contact];
+    const gp_Pnt2d back = FindEntry(now.Face, iBefore.On[contact].Params, now.Params);
+    if (_Opening->IsOfAnyWall && !CanGrow(_Net, NearestBorder(now.Face, back), _Roller.GetSign())) return false;
+    _Openings.push_back(
+        {from.On[contact].Face, _Opening->Place, now.Face, {from.Point[contact], _Net.Evaluate(now.Face, back).Point}});
     _IsBeyond[_Opening->Contact] = false;
     _Opening.reset();
     _EndBorder = -1;
+    return true;
   }
 
   // Where the edge between both supports fades out the contacts may meet on it before the faces are one.

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "round/BallSystem.h"
+#include "round/GrownWalls.h"
 #include "round/LongerWalls.h"
 
 void BallStation::Reverse() {
@@ -248,6 +249,9 @@ bool BallRoller::MayEnter(int iContact, int iBorder) const {
 // A hole in a wall whose rim is rounded, or what stands on a wall whose foot is. The other way round their walls have to go on up
 // to the strip.
 bool BallRoller::IsOpening(int iBorder) const {
+  return HasStraightWall(iBorder) || (IsPastAnyWall && CanGrow(_Net, iBorder, _Sign));
+}
+bool BallRoller::HasStraightWall(int iBorder) const {
   return _Net.KindOf(_Net.GetBorder(iBorder).Edge) * _Sign < 0 || CanGoOn(_Net, iBorder, _Sign);
 }
 

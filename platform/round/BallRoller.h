@@ -72,6 +72,8 @@ struct BallStrip {
   struct Opening {      // of a support, that it passes
     int Face;
     Bnd_Box Place;
+    int Beyond = -1;      // another face where the support goes on, or the same
+    gp_Vec Rims[2] = {};  // where the ball leaves it and comes back
   };
   std::vector<Opening> Openings;
 };
@@ -103,8 +105,11 @@ class ZorPlatformAPI BallRoller {
   BallRoller(const FaceNet& iNet, double iRadius, double iSign, int iContacts = 2)
       : _Net(iNet), _Radius(iRadius), _Sign(iSign), _Contacts(iContacts) {}
 
+  static constexpr double UsualOpening = 3;  // in radii: strips along edges pass it
+
   double Overrun = 0;                          // how far to go on past the end of a support, for a later cut
   double LongestOpening = 0;                   // of a support, that it rolls past as if there were none
+  bool IsPastAnyWall = false;                  // also where the walls there go on on their own surfaces alone, see GrownWalls.h
   double LongestWay = 1e300;                   // to each side of the start
   std::function<bool(const gp_Vec&)> IsClear;  // no part of the supports within the ball there; none: not asked
   std::vector<char> Allowed[3];                // by face, for each contact; empty: all that follow smoothly
@@ -149,7 +154,8 @@ class ZorPlatformAPI BallRoller {
   bool CompleteContacts(BallStation& ioStation, const SurfacePoint (&iPoints)[3]) const;
   BallStation FindTip(const BallStation& iLast) const;
   bool MayEnter(int iContact, int iBorder) const;
-  bool IsOpening(int iBorder) const;  // the border of one may be
+  bool IsOpening(int iBorder) const;        // the border of one may be
+  bool HasStraightWall(int iBorder) const;  // as LongerWalls.h has it
   void FindExit(int iContact, int iFace, const std::vector<gp_Pnt2d>& iWay, Exit& ioExit, double iSlack) const;
   double Slack() const { return 1e-4 * _Radius + 2 * _Net.GetDeflection(); }
 

@@ -46,6 +46,7 @@ bool FailedClusters::Retry(const StripCluster& iCluster) {
       if (_View.Task.IsOneKindLast() && tip.How == StripFinish::Mitre && _Notes.Early.Add(_Solid.GetVertex(tip.Vertex))) continue;
       if (tip.IsShort && _Solid.Mark(_Progress.Long, chain.Of)) continue;
       if (tip.How == StripFinish::Mitre && PartMitre(tip.Vertex)) continue;
+      if (tip.How == StripFinish::Cap && LeadsPast(chain) && _Solid.Mark(_Progress.Past, chain.Of)) continue;
       if ((tip.How != StripFinish::Cap && tip.How != StripFinish::Border) || !_Solid.Mark(_Progress.Narrow, chain.Of))
         LetStop(chain, tip);
     }
@@ -134,6 +135,18 @@ void FailedClusters::LearnFrom(const StripCluster& iCluster, std::vector<Bnd_Box
     if (tip.Edge >= 0 && tip.How != StripFinish::Stop && !beside.IsOut(gp_Pnt(_Solid.PointOf(tip.Vertex).XYZ())))
       isAnyNew = LetStop(*worst, tip) || isAnyNew;
   if (!isAnyNew) RefuseAt(*worst, iBadPlaces[place - 1]);
+}
+
+// Whether the ball gets past openings whose walls go on on their own surfaces.
+bool FailedClusters::LeadsPast(const StripChain& iChain) const {
+  StripSpot start;
+  if (_View.Task.HasVarying || iChain.Way.IsFlat || _Solid.IsMarked(_Progress.Shut, iChain.Of) ||
+      !SpotAt(iChain.Way, iChain.Way.StartLength, false, start))
+    return false;
+  BallRoller roller(_Solid.Net(), iChain.Radius, iChain.Of.Sign);
+  roller.LongestOpening = BallRoller::UsualOpening * iChain.Radius;
+  roller.IsPastAnyWall = true;
+  return roller.Roll(iChain.Way.Patches[start.Patch].Stations[start.Interval]).Openings.size() > iChain.Way.Openings.size();
 }
 
 // False where no strip runs past an opening.

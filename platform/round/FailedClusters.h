@@ -29,6 +29,7 @@ class FailedClusters {
     bool IsOf(const Failure& iOther) const;  // the same cluster
   };
   Failure Describe(const StripCluster& iCluster) const;
+  bool LeadsPast(const StripChain& iChain) const;
   bool ShutOpenings(const StripCluster& iCluster);
   bool StopAtCuts(const StripCluster& iCluster);
   bool StopAtCorner(const StripCluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces);

@@ -16,7 +16,10 @@ void VisitFacesOf(BallStrip& ioStrip, const Visit& iVisit) {
     for (BallStation& station : patch.Stations)
       for (BallContact& contact : station.On)
         if (contact.Face >= 0) iVisit(contact.Face);
-  for (BallStrip::Opening& opening : ioStrip.Openings) iVisit(opening.Face);
+  for (BallStrip::Opening& opening : ioStrip.Openings) {
+    iVisit(opening.Face);
+    if (opening.Beyond >= 0) iVisit(opening.Beyond);
+  }
 }
 
 // Boxes round the balls along it, and all that may touch these.

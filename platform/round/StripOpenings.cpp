@@ -12,6 +12,7 @@
 #include <set>
 
 #include "engine/ZorShapeParts.h"
+#include "round/GrownWalls.h"
 #include "round/LongerWalls.h"
 #include "round/StripSplitting.h"
 #include "round/StripSpots.h"
@@ -223,6 +224,7 @@ struct OpeningWalls {
 OpeningWalls FindOpeningWalls(const SharpSolid& iSolid, const StripChain& iChain) {
   const FaceNet& net = iSolid.Net();
   const auto canGoOn = [&](int iRim) { return CanGoOn(net, iRim, iChain.Of.Sign); };
+  OpeningWalls result;
   std::set<int> walls, faces, rims;
   for (const BallPatch& patch : iChain.Way.Patches)
     for (int i = 0; i < 2; ++i) walls.insert(patch.Stations[0].On[i].Face);
@@ -232,6 +234,8 @@ OpeningWalls FindOpeningWalls(const SharpSolid& iSolid, const StripChain& iChain
     const std::vector<int> near = FindSharpBorders(net, opening.Face, place);
     if (std::ranges::any_of(near, canGoOn))
       std::ranges::copy_if(near, std::inserter(rims, rims.end()), canGoOn);
+    else if (const std::vector<TopoDS_Face> grown = MakeGrownWalls(net, opening, iChain.Of.Sign); !grown.empty())
+      result.Through.insert(result.Through.end(), grown.begin(), grown.end());
     else
       faces.merge(FacesWithin(iSolid, opening));
   }
@@ -244,7 +248,6 @@ OpeningWalls FindOpeningWalls(const SharpSolid& iSolid, const StripChain& iChain
     for (const int rim : loop) BRepBndLib::Add(net.GetEdge(net.GetBorder(rim).Edge), opening.Place);
     faces.merge(FacesWithin(iSolid, opening));
   }
-  OpeningWalls result;
   for (const StripTip& tip : iChain.Tips) {
     if (!tip.IsCut) continue;
     const std::vector<int> ends = FindRimsAtEnd(iSolid, iChain, tip);

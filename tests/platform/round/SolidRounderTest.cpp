@@ -808,7 +808,8 @@ TEST(SolidRounder, PinsBesideAnEdgeStay) {
   const gp_Pnt top(0, 4.1, 15.4);
   const TopoDS_Shape plate = Cut(MakeBox({-20, -20, 0}, {20, 20, 10}), MakeCylinder({0, 0, -1}, 2.2, 12));
   const TopoDS_Shape solid = Divide(Fuse(plate, MakeCylinder({top.X(), top.Y(), 10}, 0.9, top.Z() - 10)));
-  const RoundedSolid rounded = Round(solid, 2, [](const gp_Pnt&) { return true; }, true);
+  const RoundedSolid rounded = Round(
+      solid, 2, [](const gp_Pnt&) { return true; }, true);
   EXPECT_TRUE(IsValid(rounded.Shape));
   EXPECT_LT(BRepExtrema_DistShapeShape(BRepBuilderAPI_MakeVertex(top).Vertex(), rounded.Shape).Value(), 1e-3);
 }
@@ -974,6 +975,36 @@ TEST(SolidRounder, WallsBesideAnEdgeGoOnUpToTheStrip) {
       change -= (radius - std::sqrt(radius * radius - in * in)) * width(y) * step;
     }
     EXPECT_NEAR(VolumeOf(rounded.Shape) - VolumeOf(solid), sign * change, 0.01);
+  }
+}
+
+// The fillet at the foot of a round wall passes the grooves in that, whether they part the wall or end above the foot. They go on
+// through it, as if they were cut last.
+TEST(SolidRounder, GroovesInARoundWallGoOnThroughItsFoot) {
+  const double radius = 2, wall = 10;
+  const auto isAsked = [&](const gp_Pnt& iMiddle) {
+    return std::abs(iMiddle.Z()) < 1e-6 && std::abs(std::hypot(iMiddle.X(), iMiddle.Y()) - wall) < 1e-3;
+  };
+  const auto round = [&](const TopoDS_Shape& iSolid) {
+    const RoundedSolid rounded = Round(Divide(iSolid), radius, isAsked, true);
+    EXPECT_TRUE(rounded.Left.empty());
+    EXPECT_TRUE(IsValid(rounded.Shape));
+    return rounded.Shape;
+  };
+  const TopoDS_Shape flange = MakeCylinder({0, 0, -2}, 16, 2);
+  for (const bool isTapered : {false, true}) {
+    const TopoDS_Shape drum = isTapered ? BRepPrimAPI_MakeCone(wall, wall - 1, 10).Shape() : MakeCylinder({0, 0, 0}, wall, 10);
+    const TopoDS_Shape plain = Fuse(flange, drum);
+    for (const double from : {-5.0, 0.5}) {
+      SCOPED_TRACE(testing::Message() << (isTapered ? "tapered" : "straight") << ", grooves from " << from);
+      TopoDS_Shape grooved = plain, expected = round(plain);
+      for (const double angle : {0.2, 1.0, 2.5, 4.0}) {
+        const TopoDS_Shape groove = MakeCylinder({wall * std::cos(angle), wall * std::sin(angle), from}, 1.2, 20);
+        grooved = Cut(grooved, groove);
+        expected = Cut(expected, groove);
+      }
+      EXPECT_NEAR(VolumeOf(round(grooved)), VolumeOf(expected), 0.01);
+    }
   }
 }
 

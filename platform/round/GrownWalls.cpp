@@ -1,0 +1,103 @@
+#include "round/GrownWalls.h"
+
+#include <BOPTools_AlgoTools3D.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRep_Tool.hxx>
+#include <Precision.hxx>
+#include <TopExp.hxx>
+#include <algorithm>
+#include <cmath>
+
+#include "cut/ShapeSplitting.h"
+
+bool CanGrow(const FaceNet& iNet, int iRim, double iSign) {
+  return iNet.GetBorder(iRim).Mate >= 0 && iNet.KindOf(iNet.GetBorder(iRim).Edge) * iSign > 0;
+}
+
+// From where the ball leaves the support, and comes back to it, on, as far as the strip's place reaches.
+static std::vector<int> FindRims(const FaceNet& iNet, const BallStrip::Opening& iOpening, double iSign) {
+  std::vector<int> rims;
+  for (const int side : {0, 1}) {
+    const int face = side == 0 ? iOpening.Face : iOpening.Beyond;
+    const std::vector<int>& borders = iNet.GetFace(face).Borders;
+    const auto gapTo = [&](int iBorder) { return iNet.GapToLine(iNet.GetBorder(iBorder).Edge, iOpening.Rims[side]); };
+    rims.push_back(*std::ranges::min_element(borders, {}, gapTo));
+    if (!CanGrow(iNet, rims.back(), iSign)) return {};
+    for (std::size_t k = rims.size() - 1; k < rims.size(); ++k)
+      for (const int border : borders) {
+        TopoDS_Vertex common;
+        const int edge = iNet.GetBorder(border).Edge;
+        if (std::ranges::find(rims, border) == rims.end() && CanGrow(iNet, border, iSign) &&
+            !iNet.GetBoxOfEdge(edge).IsOut(iOpening.Place) &&
+            TopExp::CommonVertex(iNet.GetEdge(edge), iNet.GetEdge(iNet.GetBorder(rims[k]).Edge), common))
+          rims.push_back(border);
+      }
+  }
+  return rims;
+}
+
+// All of its surface there. The seam of a round one lies on the side that looks away.
+static TopoDS_Face MakeGrownWall(const FaceNet& iNet, int iWall, const Bnd_Box& iPlace) {
+  constexpr int samples = 32;
+  const Handle(Geom_Surface) surface = BRep_Tool::Surface(iNet.GetFace(iWall).Face);
+  const gp_Vec middle((iPlace.CornerMin().XYZ() + iPlace.CornerMax().XYZ()) / 2);
+  const double reach = iPlace.CornerMin().Distance(iPlace.CornerMax());
+  const gp_Pnt2d foot = iNet.FindFoot(iWall, middle);
+  double low[2], high[2];
+  surface->Bounds(low[0], high[0], low[1], high[1]);
+  for (const int way : {0, 1}) {
+    if (!Precision::IsInfinite(low[way]) && !Precision::IsInfinite(high[way])) continue;
+    low[way] = foot.Coord(way + 1) - reach;
+    high[way] = foot.Coord(way + 1) + reach;
+  }
+  if (surface->IsUPeriodic()) {
+    const double period = surface->UPeriod();
+    double farthest = 0, start = 0;
+    for (int k = 0; k < samples; ++k) {
+      const double u = low[0] + period * k / samples, away = surface->Value(u, foot.Y()).Distance(gp_Pnt(middle.XYZ()));
+      if (away <= farthest) continue;
+      farthest = away;
+      start = u;
+    }
+    low[0] = start;
+    high[0] = start + period;
+  }
+  return BRepBuilderAPI_MakeFace(surface, low[0], high[0], low[1], high[1], 1e-7).Face();
+}
+
+std::vector<TopoDS_Face> MakeGrownWalls(const FaceNet& iNet, const BallStrip::Opening& iOpening, double iSign) {
+  const double hair = 1e-5 * std::sqrt(iOpening.Place.SquareExtent());
+  const auto heightOver = [&](int iWall, const gp_Vec& iPoint) {
+    const SurfacePoint at = iNet.Evaluate(iWall, iNet.FindFoot(iWall, iPoint));
+    return (iPoint - at.Point) * at.Normal;
+  };
+  std::vector<int> walls;  // one of each surface
+  for (const int rim : FindRims(iNet, iOpening, iSign)) {
+    const FaceBorder& own = iNet.GetBorder(iNet.GetBorder(rim).Mate);
+    const auto liesOn = [&](int iWall) {
+      return std::ranges::all_of(std::array{0.0, 0.5, 1.0}, [&](double iRatio) {
+        const gp_Vec point = iNet.Evaluate(own.Face, own.Curve->Value(own.First + iRatio * (own.Last - own.First))).Point;
+        return std::abs(heightOver(iWall, point)) < hair;
+      });
+    };
+    if (std::ranges::none_of(walls, liesOn)) walls.push_back(own.Face);
+  }
+  std::vector<TopoDS_Face> grown;
+  for (const int wall : walls) grown.push_back(MakeGrownWall(iNet, wall, iOpening.Place));
+  if (walls.size() < 2) return grown;
+  TopTools_ListOfShape arguments;
+  for (const TopoDS_Face& face : grown) arguments.Append(face);
+  ShapeSplitting splitting(arguments, {}, hair);
+  if (!splitting.IsDone()) return {};
+  const Handle(IntTools_Context) context = new IntTools_Context;
+  std::vector<TopoDS_Face> pieces;
+  for (std::size_t k = 0; k < walls.size(); ++k)
+    for (const TopoDS_Shape& piece : splitting.PiecesOf(grown[k])) {
+      gp_Pnt inside;
+      gp_Pnt2d params;
+      if (BOPTools_AlgoTools3D::PointInFace(TopoDS::Face(piece), inside, params, context) != 0) continue;
+      const auto isInFront = [&](int iWall) { return iWall == walls[k] || heightOver(iWall, gp_Vec(inside.XYZ())) > -hair; };
+      if (std::ranges::all_of(walls, isInFront)) pieces.push_back(TopoDS::Face(piece));
+    }
+  return pieces;
+}

@@ -1,0 +1,10 @@
+#pragma once
+
+#include "round/BallRoller.h"
+
+// Where a strip passes an opening of a support, the walls in it may be unable to go on straight up to the strip, as LongerWalls.h
+// has it: the support is round, or the opening cuts both supports. They then go on on their own surfaces.
+bool CanGrow(const FaceNet& iNet, int iRim, double iSign);
+
+// What parts the opening from the strip, near it: all that lies in front of its walls is open. Empty where a wall can't grow.
+std::vector<TopoDS_Face> MakeGrownWalls(const FaceNet& iNet, const BallStrip::Opening& iOpening, double iSign);
