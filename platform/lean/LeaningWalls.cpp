@@ -32,7 +32,7 @@ constexpr double Near = WallProfile::Near, Inexact = WallProfile::Inexact;
 class WallLeaner {
  public:
   WallLeaner(const TopoDS_Shape& iSolids, const TopTools_MapOfShape& iWalls, const TopTools_MapOfShape& iKept,
-             const DraftWay& iWay, bool iIsExact, double iMostCovered, bool iIsAboveParting, const TopTools_MapOfShape& iLeaning)
+             const DraftWay& iWay, bool iIsExact, double iMostCovered, bool iIsAboveParting)
       : _Way(iWay),
         _Sign(iWay.Along * iWay.Pull < 0 ? 1 : -1),
         _IsExact(iIsExact),
@@ -41,7 +41,6 @@ class WallLeaner {
         _Kept(iKept),
         _Maps(iSolids) {
     _Result.Shape = iSolids;
-    _Result.Leaning = iLeaning;
     for (int face = 1; face <= _Maps.Faces.Extent(); ++face)
       if (iWalls.Contains(_Maps.Faces(face)))
         if (const auto profile = WallProfile::Find(TopoDS::Face(_Maps.Faces(face)), _Way))
@@ -88,7 +87,7 @@ class WallLeaner {
     double leaning = 0;
     for (TopTools_MapOfShape::Iterator face(_Result.Leaning); face.More(); face.Next()) leaning += AreaOf(face.Value());
     std::set<int> covered;
-    Overhangs overhangs(_Result.Shape, _Way.Pull);
+    Overhangs overhangs(_Result.Shape, _Way.Pull, *_FacesForLines);
     for (int wall = 0; wall < std::ssize(_Walls); ++wall)
       if (const TopoDS_Shape& face = _Walls[wall].Face; !face.IsNull() && !_Result.Leaning.Contains(face) &&
                                                         !_Shaded.Contains(face) && AreaOf(face) > small * leaning &&
@@ -150,7 +149,7 @@ class WallLeaner {
 
   // Walls under something. Those that are open for a good part lean with what stands on them.
   void LeaveCovered() {
-    Overhangs overhangs(_Result.Shape, _Way.Pull);
+    Overhangs overhangs(_Result.Shape, _Way.Pull, *_FacesForLines);
     std::erase_if(_Walls, [&](const Wall& iWall) {
       const TopoDS_Face& face = TopoDS::Face(iWall.Face);
       if (!CarriesFeature(face, _Maps.OfEdge, _Way.Pull) && !overhangs.Cover(face)) return false;
@@ -712,14 +711,14 @@ class WallLeaner {
     };
     TopTools_MapOfShape leaning = ImagesOf(turned, iMoved.Images);
     leaning.Subtract(shaded);
-    Overhangs overhangs(iMoved.Shape, _Way.Pull);
+    Overhangs overhangs(iMoved.Shape, _Way.Pull, *_FacesForLines);
     _Grazed.Clear();
     for (TopTools_MapOfShape::Iterator face(leaning); face.More(); face.Next())
       if (IsGrazed(face.Value(), overhangs))
         _Grazed.Add(face.Value());
       else if (isLost(face.Value(), overhangs))
         return false;
-    Overhangs above(iMoved.Changed, _Way.Pull);
+    Overhangs above(iMoved.Changed, _Way.Pull, *_FacesForLines);
     TopTools_MapOfShape open;
     for (const int guarded : _Guarded)
       if (const TopoDS_Shape& wall = _Walls[guarded].Face; !wall.IsNull() && !turned.Contains(wall)) open.Add(wall);
@@ -743,7 +742,7 @@ class WallLeaner {
   // Sides of wedges, too.
   bool AreNewFacesOpen(const Resurfaced& iMoved) const {
     if (iMoved.Shape.IsNull()) return false;
-    Overhangs above(iMoved.Shape, _Way.Pull);
+    Overhangs above(iMoved.Shape, _Way.Pull, *_FacesForLines);
     for (TopExp_Explorer face(iMoved.Changed, TopAbs_FACE); face.More(); face.Next())
       if (!_Maps.Faces.Contains(face.Current()) && above.Cover(TopoDS::Face(face.Current()))) return false;
     return true;
@@ -783,6 +782,7 @@ class WallLeaner {
   bool _MayWallsFollow = false;  // rounds among them, until they lean themselves
   int _FailedWedges = 0;
   std::shared_ptr<std::vector<KnownMove>> _KnownMoves = std::make_shared<std::vector<KnownMove>>();  // of all copies
+  std::shared_ptr<FacesForLines> _FacesForLines = std::make_shared<FacesForLines>();                 // the same
   std::vector<Group> _Stepped;                                                                       // of one plane each
   struct HiddenGroup {
     Group Walls;
@@ -801,9 +801,8 @@ class WallLeaner {
 }  // namespace
 
 LeaningWalls LeanWalls(const TopoDS_Shape& iSolids, const TopTools_MapOfShape& iWalls, const TopTools_MapOfShape& iKept,
-                       const DraftWay& iWay, bool iIsExact, double iMostCovered, bool iIsAboveParting,
-                       const TopTools_MapOfShape& iLeaning) {
-  const WallLeaner start(iSolids, iWalls, iKept, iWay, iIsExact, iMostCovered, iIsAboveParting, iLeaning);
+                       const DraftWay& iWay, bool iIsExact, double iMostCovered, bool iIsAboveParting) {
+  const WallLeaner start(iSolids, iWalls, iKept, iWay, iIsExact, iMostCovered, iIsAboveParting);
   // Walls may come to stand over others that lean later. Where those don't, they are guarded next time, and all in the end.
   std::set<int> guarded;
   for (bool isFirst = true;; isFirst = false) {

@@ -18,7 +18,6 @@ struct LeaningWalls {
 // together from one height, at which they keep their place: where the highest of them begins, to add matter, or the lowest to
 // remove it. Rounds beside them follow where they have to. Walls whose neighbours can't follow stay, and so do those that
 // something would cover, but for those that are covered by what stands on them up to a share. A round that follows may lean more
-// than by the angle; exactly, none does that leans less before. Faces that lean already are among those of the result.
+// than by the angle; exactly, none does that leans less before.
 LeaningWalls LeanWalls(const TopoDS_Shape& iSolids, const TopTools_MapOfShape& iWalls, const TopTools_MapOfShape& iKept,
-                       const DraftWay& iWay, bool iIsExact, double iMostCovered, bool iIsAboveParting,
-                       const TopTools_MapOfShape& iLeaning = {});
+                       const DraftWay& iWay, bool iIsExact, double iMostCovered, bool iIsAboveParting);

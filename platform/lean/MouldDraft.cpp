@@ -78,7 +78,7 @@ static MouldDraft TryRest(const TopoDS_Shape& iSolid, const MouldDraftRequest& i
     if (drafter.FillUndercuts()) drafter.HangStrips();
     if (!iRequest.Parting.IsNull() && drafter.IsUntouched()) drafter.HangPartialStrips();
     if (drafter.FillUndercuts()) drafter.HangPartialStrips();
-    if (known.empty() && drafter.GetShape().IsSame(ioWalls.GetShape())) return Result{drafter.GetDraft()};
+    if (known.empty() && drafter.GetShape().IsSame(ioWalls.GetShape())) return Result{drafter.GetDraft(), 1, 1e300, {}};
     Result result = measure(drafter);
     // No wall has to stay for strips that leave something wrong.
     if (result.Inexact > 0 && !whole.IsUntouched())

@@ -113,7 +113,7 @@ void MouldDrafter::FindRest() {
 
 double MouldDrafter::GetOpenArea() const {
   double open = 0;
-  FacesAlong solid(_Shape, _Request.Pull);
+  FacesAlong solid(_Shape, _Request.Pull, *_FacesForLines);
   for (TopExp_Explorer face(_Shape, TopAbs_FACE); face.More(); face.Next()) {
     if (_Leaning.Contains(face.Current()) || _Kept.Contains(face.Current())) continue;
     open += MeasureOpen(TopoDS::Face(face.Current()), solid);
@@ -228,7 +228,7 @@ void MouldDrafter::ImprintIsoclines() {
 
 void MouldDrafter::ImprintIsoclines(double iAngle) {
   std::vector<TopoDS_Face> faces;
-  FacesAlong solid(_Shape, _Request.Pull);
+  FacesAlong solid(_Shape, _Request.Pull, *_FacesForLines);
   for (TopExp_Explorer face(_Shape, TopAbs_FACE); face.More(); face.Next())
     if (!_Leaning.Contains(face.Current()) && IsAboveParting(TopoDS::Face(face.Current())) &&
         HasOpenStrip(TopoDS::Face(face.Current()), std::sin(iAngle), solid))
@@ -331,7 +331,7 @@ bool MouldDrafter::IsThin(const TopoDS_Face& iFace, const TopoDS_Shape& iOthers,
   std::optional<FacesAlong> behind;
   int all = 0, thin = 0;
   const bool isThinAtTop = AnyPlace(iFace, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
-    if (!behind) behind.emplace(iOthers, gp_Dir(iNormal));
+    if (!behind) behind.emplace(iOthers, gp_Dir(iNormal), *_FacesForLines);
     // All places lie below the top. The highest ones stand for it.
     const double height = heightOf(iPoint);
     const bool isAtTop = height > highest - Apart;
@@ -415,7 +415,7 @@ void MouldDrafter::CollectWalls() {
   _Walls.clear();
   _AllWalls.Clear();
   Walls thin;  // those that can't lean with the one behind them
-  FacesAlong solid(_Shape, _Request.Pull);
+  FacesAlong solid(_Shape, _Request.Pull, *_FacesForLines);
   for (TopExp_Explorer each(_Shape, TopAbs_FACE); each.More(); each.Next()) {
     const TopoDS_Face face = TopoDS::Face(each.Current());
     const double rise = FindRise(face, _Way.Pull);  // each piece lies on one side of its isoclines
@@ -513,49 +513,31 @@ bool MouldDrafter::ReachBelowParting(const LeaningWalls& iLeaning) const {
 }
 
 LeaningWalls MouldDrafter::LeanOnFloor(const Halves& iHalves) {
-  const LeaningWalls plain = LeanAbove(iHalves, ImagesOf(_AllWalls, iHalves.Images), {});
-  // Where faces of the solid lie on the parting, too, walls may end at seams of the floor and stay. They go on without these.
-  if (const TopTools_MapOfShape left = FindWallsLeftAtSeams(iHalves, plain); !left.IsEmpty()) {
-    Halves joined{{}, iHalves.Below, iHalves.Images};
-    for (TopoDS_Iterator solid(plain.Shape); solid.More(); solid.Next()) joined.Above.Append(solid.Value());
-    FollowImages(joined.Images, plain.Images);
-    if (TopTools_DataMapOfShapeListOfShape images; JoinFloors(joined, images)) {
-      const TopTools_MapOfShape leaning = ImagesOf(plain.Leaning, images);
-      LeaningWalls more = LeanAbove(joined, ImagesOf(left, images), leaning);
-      more.Rounds.Unite(ImagesOf(ImagesOf(plain.Rounds, images), more.Images));
-      if (SumAreas(more.Leaning) > SumAreas(leaning) + Apart)
-        if (const LeaningWalls whole = JoinHalves(joined, more); !whole.Leaning.IsEmpty()) return whole;
-    }
-  }
-  const LeaningWalls whole = JoinHalves(iHalves, plain);
-  if (!whole.Leaning.IsEmpty()) return whole;
-  Halves joined = iHalves;  // the engine can't join them
-  TopTools_DataMapOfShapeListOfShape images;
-  return JoinFloors(joined, images) ? JoinHalves(joined, LeanAbove(joined, ImagesOf(_AllWalls, joined.Images), {}))
-                                    : LeaningWalls();
+  // Where faces of the solid lie on the parting, too, walls would end at seams of the floor, and stay.
+  Halves joined = iHalves;
+  const bool isJoined = HasSeamsAtWalls(iHalves) && JoinFloors(joined);
+  if (isJoined)
+    if (const LeaningWalls whole = JoinHalves(joined, LeanAbove(joined)); !whole.Leaning.IsEmpty()) return whole;
+  const LeaningWalls whole = JoinHalves(iHalves, LeanAbove(iHalves));
+  if (!whole.Leaning.IsEmpty() || isJoined || !JoinFloors(joined)) return whole;
+  return JoinHalves(joined, LeanAbove(joined));  // the engine may join them then
 }
 
-TopTools_MapOfShape MouldDrafter::FindWallsLeftAtSeams(const Halves& iHalves, const LeaningWalls& iLeaning) const {
-  constexpr double most = 0.95;
-  if (SumAreas(iLeaning.Leaning) >= most * SumAreas(_AllWalls)) return {};
+bool MouldDrafter::HasSeamsAtWalls(const Halves& iHalves) const {
   std::vector<Bnd_Box> seams;
   for (const TopoDS_Shape& half : iHalves.Above) {
     const TopTools_MapOfShape edges = FindEdgesWithinFloor(half);
     for (TopTools_MapOfShape::Iterator edge(edges); edge.More(); edge.Next()) BRepBndLib::Add(edge.Value(), seams.emplace_back());
   }
-  TopTools_MapOfShape left;
+  if (seams.empty()) return false;
   const TopTools_MapOfShape walls = ImagesOf(_AllWalls, iHalves.Images);
-  for (TopTools_MapOfShape::Iterator wall(walls); wall.More() && !seams.empty(); wall.Next()) {
-    TopTools_MapOfShape now;
-    now.Add(wall.Value());
-    now = ImagesOf(now, iLeaning.Images);
-    if (now.HasIntersection(iLeaning.Leaning)) continue;
+  for (TopTools_MapOfShape::Iterator wall(walls); wall.More(); wall.Next()) {
     Bnd_Box place;  // up to where it would stand on the floor
     BRepBndLib::Add(wall.Value(), place);
     place.Enlarge(std::sqrt(place.SquareExtent()) * _Way.Sine / _Way.Cosine);
-    if (std::ranges::any_of(seams, [&](const Bnd_Box& iSeam) { return !place.IsOut(iSeam); })) left.Unite(now);
+    if (std::ranges::any_of(seams, [&](const Bnd_Box& iSeam) { return !place.IsOut(iSeam); })) return true;
   }
-  return left;
+  return false;
 }
 
 bool MouldDrafter::IsOneFace(const TopoDS_Shape& iShape) {
@@ -588,13 +570,12 @@ bool MouldDrafter::CutAtParting(Halves& oHalves) const {
   return true;
 }
 
-bool MouldDrafter::JoinFloors(Halves& ioHalves, TopTools_DataMapOfShapeListOfShape& oImages) const {
+bool MouldDrafter::JoinFloors(Halves& ioHalves) const {
   bool hasJoined = false;
   for (TopoDS_Shape& half : ioHalves.Above)
     if (const TopTools_MapOfShape edges = FindEdgesWithinFloor(half); !edges.IsEmpty()) {
       const JoinedPieces whole = JoinAcross(half, edges);
       FollowImages(ioHalves.Images, whole.Images);
-      FollowImages(oImages, whole.Images);
       half = whole.Shape;
       hasJoined = true;
     }
@@ -628,10 +609,9 @@ static TopoDS_Compound Gather(const TopTools_ListOfShape& iSolids) {
   return all;
 }
 
-LeaningWalls MouldDrafter::LeanAbove(const Halves& iHalves, const TopTools_MapOfShape& iWalls,
-                                     const TopTools_MapOfShape& iLeaning) {
-  const LeaningWalls leaning = ::LeanWalls(Gather(iHalves.Above), iWalls, ImagesOf(_Kept, iHalves.Images), _Way, _IsExact,
-                                           MostCovered(), !_Parting.IsNull(), iLeaning);
+LeaningWalls MouldDrafter::LeanAbove(const Halves& iHalves) {
+  const LeaningWalls leaning = ::LeanWalls(Gather(iHalves.Above), ImagesOf(_AllWalls, iHalves.Images),
+                                           ImagesOf(_Kept, iHalves.Images), _Way, _IsExact, MostCovered(), !_Parting.IsNull());
   _HasLeftWalls = _HasLeftWalls || leaning.HasLeftWalls;
   return leaning;
 }
@@ -727,7 +707,7 @@ void MouldDrafter::DraftIslands(std::size_t iLeast) {
 
 std::vector<MouldDrafter::Wall> MouldDrafter::FindPlanesToTurn() const {
   std::vector<Wall> walls;
-  Overhangs overhangs(_Shape, _Request.Pull);
+  Overhangs overhangs(_Shape, _Request.Pull, *_FacesForLines);
   for (TopExp_Explorer each(_Shape, TopAbs_FACE); each.More(); each.Next()) {
     const TopoDS_Face face = TopoDS::Face(each.Current());
     if (_AllWalls.Contains(face) && IsSteepPlane(face) && overhangs.LeaveOpen(face, _Request.IsAdding ? MostCovered() : 0.5))
@@ -804,7 +784,7 @@ bool MouldDrafter::Turn(const TopoDS_Face& iWall, const TopoDS_Face& iOrigin) {
   TopTools_MapOfShape leaning;
   for (const TopoDS_Shape& face : turned.Leaning) leaning.Add(face);
   // Nor may the wall come to lie under something, or cover what leans already.
-  Overhangs before(_Shape, _Request.Pull), overhangs(turned.Shape, _Request.Pull);
+  Overhangs before(_Shape, _Request.Pull, *_FacesForLines), overhangs(turned.Shape, _Request.Pull, *_FacesForLines);
   TopTools_IndexedDataMapOfShapeListOfShape owners;
   TopExp::MapShapesAndAncestors(_Shape, TopAbs_EDGE, TopAbs_FACE, owners);
   const auto wasCovered = [&](const TopoDS_Shape& iFace) {
@@ -830,7 +810,7 @@ bool MouldDrafter::Turn(const TopoDS_Face& iWall, const TopoDS_Face& iOrigin) {
 }
 
 bool MouldDrafter::StandsOnGround(const TurnedWall& iTurned, const TopoDS_Face& iWall) const {
-  FacesAlong solid(_Shape, _Request.Pull);
+  FacesAlong solid(_Shape, _Request.Pull, *_FacesForLines);
   const gp_Pln wall = BRepAdaptor_Surface(iWall, false).Plane();
   double with = 0, without = 0;  // ground: what is taken
   for (const TopoDS_Shape& face : iTurned.Leaning) {

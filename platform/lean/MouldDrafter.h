@@ -178,17 +178,17 @@ class MouldDrafter {
   // False when the engine can't do it.
   bool CutAtParting(Halves& oHalves) const;
   // False when there is nothing to join.
-  bool JoinFloors(Halves& ioHalves, TopTools_DataMapOfShapeListOfShape& oImages) const;
+  bool JoinFloors(Halves& ioHalves) const;
   TopTools_MapOfShape FindEdgesWithinFloor(const TopoDS_Shape& iHalf) const;
 
   // As a round corner does that gets narrower upwards.
   bool ReachBelowParting(const LeaningWalls& iLeaning) const;
-  // Walls that still stand where seams of the floor lie at their new places, unless nearly all lean.
-  TopTools_MapOfShape FindWallsLeftAtSeams(const Halves& iHalves, const LeaningWalls& iLeaning) const;
+  // Whether seams of the floor lie where walls would come to stand.
+  bool HasSeamsAtWalls(const Halves& iHalves) const;
   // Of both halves together.
   LeaningWalls LeanOnFloor(const Halves& iHalves);
-  // Some walls of the upper half alone, beside those that lean by now.
-  LeaningWalls LeanAbove(const Halves& iHalves, const TopTools_MapOfShape& iWalls, const TopTools_MapOfShape& iLeaning);
+  // The upper half alone.
+  LeaningWalls LeanAbove(const Halves& iHalves);
   // Nothing leans when the engine can't do it.
   static LeaningWalls JoinHalves(const Halves& iHalves, const LeaningWalls& iLeaning);
 
@@ -274,6 +274,7 @@ class MouldDrafter {
     TurnedWall Turned;
   };
   std::shared_ptr<std::vector<KnownTurn>> _KnownTurns = std::make_shared<std::vector<KnownTurn>>();  // of all copies
+  std::shared_ptr<FacesForLines> _FacesForLines = std::make_shared<FacesForLines>();                 // the same
   bool _IsInPieces = false;       // strips may hang from parts of walls
   bool _TakesThinWalls = false;   // as those may have room enough
   TopTools_MapOfShape _Rims;      // if any are chosen, strips hang from no others

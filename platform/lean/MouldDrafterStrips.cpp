@@ -307,7 +307,7 @@ TopTools_MapOfShape MouldDrafter::FindCovered(const TopoDS_Shape& iDrafted, cons
                                               DraftCells& iCells) const {
   TopTools_IndexedMapOfShape result;
   TopExp::MapShapes(iDrafted, TopAbs_FACE, result);
-  Overhangs overhangs(iDrafted, _Request.Pull);
+  Overhangs overhangs(iDrafted, _Request.Pull, *_FacesForLines);
   TopTools_MapOfShape covered;
   for (const Strip& strip : iStrips)
     for (const TopoDS_Shape& face : PartsIn(result, iCells.ImagesOf(strip.Face)))

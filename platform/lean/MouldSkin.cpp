@@ -21,14 +21,18 @@
 #include "offset/MovedSheet.h"
 #include "stream/ZorWatchedRun.h"
 
-FacesAlong::FacesAlong(const TopoDS_Shape& iShape, const gp_Dir& iDirection) : _Direction(iDirection) {
+FacesAlong::FacesAlong(const TopoDS_Shape& iShape, const gp_Dir& iDirection, FacesForLines& ioKnown) : _Direction(iDirection) {
   _ToFrame.SetTransformation(gp_Ax3(gp::Origin(), iDirection));
   for (TopExp_Explorer each(iShape, TopAbs_FACE); each.More(); each.Next()) {
-    Bnd_Box box;
-    BRepBndLib::Add(each.Current(), box);
-    _Faces.push_back({box.Transformed(_ToFrame), TopoDS::Face(each.Current())});
+    if (!ioKnown.IsBound(each.Current()))
+      BRepBndLib::Add(each.Current(), (*ioKnown.Bound(each.Current(), std::make_shared<FaceForLines>()))->Box);
+    const std::shared_ptr<FaceForLines>& known = ioKnown.Find(each.Current());
+    _Faces.push_back({known->Box.Transformed(_ToFrame), TopoDS::Face(each.Current()), known});
   }
 }
+
+FacesAlong::FacesAlong(const TopoDS_Shape& iShape, const gp_Dir& iDirection)
+    : FacesAlong(iShape, iDirection, *std::make_unique<FacesForLines>()) {}
 
 bool FacesAlong::Meet(const gp_Pnt& iPoint, double iLow, double iHigh) {
   ZorGoOn();
@@ -68,23 +72,25 @@ bool FacesAlong::AnyPlaceOn(Face& ioFace, const gp_Pnt& iPoint, double iLow, dou
   for (const int k : {0, 1})
     if (inFrame.Coord(k + 1) < low[k] || inFrame.Coord(k + 1) > high[k]) return false;
   if (inFrame.Z() + iHigh < low[2] || inFrame.Z() + iLow > high[2]) return false;
-  if (!ioFace.Border && !ioFace.Intersector) {
-    ioFace.Border = FlatBorder::Find(ioFace.Shape);
-    if (!ioFace.Border) ioFace.Intersector = std::make_unique<IntCurvesFace_Intersector>(ioFace.Shape, 1e-6, true, false);
+  auto& [box, intersector, border] = *ioFace.ForLines;
+  if (!border && !intersector) {
+    border = FlatBorder::Find(ioFace.Shape);
+    if (!border) intersector = std::make_unique<IntCurvesFace_Intersector>(ioFace.Shape, 1e-6, true, false);
   }
-  if (ioFace.Border) return ioFace.Border->AnyPlaceOn(gp_Lin(iPoint, _Direction), iLow, iHigh, iVisit);
+  if (border) return border->AnyPlaceOn(gp_Lin(iPoint, _Direction), iLow, iHigh, iVisit);
   try {
-    ioFace.Intersector->Perform(gp_Lin(iPoint, _Direction), iLow, iHigh);
+    intersector->Perform(gp_Lin(iPoint, _Direction), iLow, iHigh);
   } catch (const Standard_NullObject&) {  // beside the pole of a ball
     return false;
   }
   // Beside a border it may be the tolerance alone that is met.
-  for (int hit = 1; ioFace.Intersector->IsDone() && hit <= ioFace.Intersector->NbPnt(); ++hit)
-    if (ioFace.Intersector->State(hit) == TopAbs_IN && iVisit(ioFace.Intersector->WParameter(hit))) return true;
+  for (int hit = 1; intersector->IsDone() && hit <= intersector->NbPnt(); ++hit)
+    if (intersector->State(hit) == TopAbs_IN && iVisit(intersector->WParameter(hit))) return true;
   return false;
 }
 
-Overhangs::Overhangs(const TopoDS_Shape& iSolid, const gp_Dir& iPull) : _Solid(iSolid, iPull), _Pull(iPull) {
+Overhangs::Overhangs(const TopoDS_Shape& iSolid, const gp_Dir& iPull, FacesForLines& ioKnown)
+    : _Solid(iSolid, iPull, ioKnown), _Pull(iPull) {
   constexpr double inside = 1e-2;
   for (TopExp_Explorer face(iSolid, TopAbs_FACE); face.More(); face.Next())
     VisitBorders(TopoDS::Face(face.Current()), [&](const WallBorder& iBorder) {

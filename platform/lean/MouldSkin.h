@@ -5,6 +5,8 @@
 #include <Bnd_Box.hxx>
 #include <GeomAdaptor_Surface.hxx>
 #include <IntCurvesFace_Intersector.hxx>
+#include <NCollection_DataMap.hxx>
+#include <TopTools_ShapeMapHasher.hxx>
 #include <TopoDS_Face.hxx>
 #include <functional>
 #include <gp_Trsf.hxx>
@@ -47,10 +49,20 @@ bool AnyPlaceIfNarrow(const TopoDS_Face& iFace, const Visit& iVisit) {
   return AnyPlace(iFace, iVisit, true);
 }
 
+// Where lines meet a face.
+struct FaceForLines {
+  Bnd_Box Box;
+  std::unique_ptr<IntCurvesFace_Intersector> Intersector;
+  std::unique_ptr<FlatBorder> Border;  // of a face that needs no more
+};
+// Kept where solids are looked at one after the other that have most faces in common.
+using FacesForLines = NCollection_DataMap<TopoDS_Shape, std::shared_ptr<FaceForLines>, TopTools_ShapeMapHasher>;
+
 // What lies on lines along a direction. Most faces are left out by their boxes.
 class FacesAlong {
  public:
   FacesAlong(const TopoDS_Shape& iShape, const gp_Dir& iDirection);
+  FacesAlong(const TopoDS_Shape& iShape, const gp_Dir& iDirection, FacesForLines& ioKnown);
   // Between two places of the line, seen from the point.
   bool Meet(const gp_Pnt& iPoint, double iLow, double iHigh);
   // Whether the line meets a face behind the point, no farther away than told for that face.
@@ -62,8 +74,7 @@ class FacesAlong {
   struct Face {
     Bnd_Box Box;
     TopoDS_Face Shape;
-    std::unique_ptr<IntCurvesFace_Intersector> Intersector = nullptr;
-    std::unique_ptr<FlatBorder> Border = nullptr;  // of a face that needs no more
+    std::shared_ptr<FaceForLines> ForLines;
   };
   // Calls iVisit(place) for all that are met, until that answers true.
   using Visit = std::function<bool(double)>;
@@ -78,7 +89,7 @@ class FacesAlong {
 // Tells whether anything stands over faces of a solid, so that they can't leave the mould.
 class Overhangs {
  public:
-  Overhangs(const TopoDS_Shape& iSolid, const gp_Dir& iPull);
+  Overhangs(const TopoDS_Shape& iSolid, const gp_Dir& iPull, FacesForLines& ioKnown);
   bool Cover(const TopoDS_Face& iFace);
   // Whether no more than a share of a face is covered, as by what stands on a wall.
   bool LeaveOpen(const TopoDS_Face& iFace, double iMost);
