@@ -828,11 +828,14 @@ class WallsOnWedges {
   }
   // Leaning too little, or looking down, too.
   double FindSteepShare(const TopoDS_Face& iFace, bool iIsUpright) const {
+    constexpr double exact = 1e-3;
+    const bool isFlat = BRepAdaptor_Surface(iFace, false).GetType() == GeomAbs_Plane;
     int all = 0, steep = 0;
     AnyPlaceIfNarrow(iFace, [&](const gp_Pnt&, const gp_Vec& iNormal) {
       const double rise = iNormal * _Way.Pull;
       ++all;
-      steep += (iIsUpright ? std::abs(rise) : rise) < _Way.Sine - LeastRise;
+      const bool isOther = isFlat && iIsUpright && std::abs(rise) < 2 * _Way.Sine && std::abs(rise - _Way.Sine) > exact;
+      steep += isOther || (iIsUpright ? std::abs(rise) : rise) < _Way.Sine - LeastRise;
       return false;
     });
     return all == 0 ? 1 : double(steep) / all;
