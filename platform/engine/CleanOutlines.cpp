@@ -148,9 +148,23 @@ bool HasNoLength(const TopoDS_Edge& iEdge) {
   return GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(iEdge)) < leastLength;
 }
 
+// Whether the edge between two faces goes on from both of its ends.
+bool IsPieceOfLongerEdge(const TopoDS_Edge& iEdge, const std::vector<TopoDS_Edge>& iOutline,
+                         const TopTools_IndexedDataMapOfShapeListOfShape& iFaces) {
+  const auto goesOnFrom = [&](const TopoDS_Vertex& iEnd) {
+    return std::ranges::any_of(iOutline, [&](const TopoDS_Edge& iOther) {
+      if (iOther.IsSame(iEdge)) return false;
+      const TopTools_ListOfShape &own = iFaces.FindFromKey(iEdge), &others = iFaces.FindFromKey(iOther);
+      return (TopExp::FirstVertex(iOther).IsSame(iEnd) || TopExp::LastVertex(iOther).IsSame(iEnd)) && own.Extent() == 2 &&
+             others.Extent() == 2 && others.Contains(own.First()) && others.Contains(own.Last());
+    });
+  };
+  return goesOnFrom(TopExp::FirstVertex(iEdge)) && goesOnFrom(TopExp::LastVertex(iEdge));
+}
+
 // Closed faces can't be cut beside such edges. Where a face has two between the same ends, two of its outlines touch: they would
-// be taken for a single one with a slit. A narrow notch has one alone, and needs it.
-std::vector<TopoDS_Edge> FindNeedlessEdges(const TopoDS_Face& iFace) {
+// be taken for a single one with a slit. A narrow notch has one alone, and needs it, unless a longer edge goes on beside it.
+std::vector<TopoDS_Edge> FindNeedlessEdges(const TopoDS_Face& iFace, const TopTools_IndexedDataMapOfShapeListOfShape& iFaces) {
   const std::vector<TopoDS_Edge> edges = EdgesIn(iFace);
   std::vector<TopoDS_Edge> needless = edges;
   std::erase_if(needless, [](const TopoDS_Edge& iEdge) { return !HasNoLength(iEdge); });
@@ -158,16 +172,21 @@ std::vector<TopoDS_Edge> FindNeedlessEdges(const TopoDS_Face& iFace) {
       std::ranges::any_of(edges, [&](const TopoDS_Edge& iEdge) { return BRepTools::IsReallyClosed(iEdge, iFace); }))
     return needless;
   const std::vector<TopoDS_Edge> all = needless;
-  std::erase_if(needless, [&](const TopoDS_Edge& iEdge) { return std::ranges::count(all, EndsOf(iEdge), EndsOf) < 2; });
+  std::erase_if(needless, [&](const TopoDS_Edge& iEdge) {
+    return std::ranges::count(all, EndsOf(iEdge), EndsOf) < 2 && !IsPieceOfLongerEdge(iEdge, edges, iFaces);
+  });
   return needless;
 }
 
 // Two outlines that meet almost in a point leave edges there that are no longer than the gaps between others. Their ends become
 // one vertex.
 TopoDS_Shape DropEdgesWithoutLength(const TopoDS_Shape& iShape) {
+  if (std::ranges::none_of(EdgesIn(iShape), HasNoLength)) return iShape;
+  TopTools_IndexedDataMapOfShapeListOfShape faces;
+  TopExp::MapShapesAndUniqueAncestors(iShape, TopAbs_EDGE, TopAbs_FACE, faces);
   std::vector<TopoDS_Edge> dropped;
   for (const TopoDS_Face& face : FacesIn(iShape))
-    for (const TopoDS_Edge& edge : FindNeedlessEdges(face)) dropped.push_back(edge);
+    for (const TopoDS_Edge& edge : FindNeedlessEdges(face, faces)) dropped.push_back(edge);
   if (dropped.empty()) return iShape;
   const Handle(ShapeBuild_ReShape) context = new ShapeBuild_ReShape;
   for (const TopoDS_Edge& edge : dropped) {

@@ -70,7 +70,7 @@ class BallMarch {
       if (_Run > _Roller.LongestWay) return BallEnd::Full;
       if (IsOver()) {
         const double most = _Opening ? _Roller.LongestOpening : _Roller.Overrun;
-        if (_Run > _Left + most * (1 - 1e-6)) return BallEnd::Border;
+        if (_Run > _Left + most * (1 - 1e-6) || _Turned > 2 * M_PI) return BallEnd::Border;
         _Step = std::min(_Step, _Left + most - _Run);
         if (_Opening) _Step = std::min(_Step, 0.2 * _Size);
       }
@@ -107,6 +107,7 @@ class BallMarch {
       if (length > 1e-6 * _Size) {
         _Patches.back().Append(next, length);
         _Run += length;
+        if (IsOver() && !_Opening) _Turned += _Now.Along.Angle(next.Along);
         idle = 0;
         _Step = std::max(_Step, length) * std::clamp(0.9 * std::pow(Tolerance() / (error + 1e-300), 0.25), 0.5, 4.0);
       } else if (++idle > mostIdleSteps) {
@@ -419,6 +420,7 @@ class BallMarch {
   const BallStation _First;
   BallStation _Now;
   double _Size, _Step, _Run = 0, _Left = 0;  // _Left: where it left its support
+  double _Turned = 0;                        // since then: in a narrow hollow it would come back again and again
   bool _IsBeyond[3] = {false, false, false};
   std::optional<Opening> _Opening;
   std::vector<BallStrip::Opening> _Openings;  // passed

@@ -5,6 +5,7 @@
 #include <Geom2dAPI_Interpolate.hxx>
 #include <Geom2d_BSplineCurve.hxx>
 #include <GeomAPI_Interpolate.hxx>
+#include <Geom_BSplineCurve.hxx>
 #include <Geom_BSplineSurface.hxx>
 #include <Geom_Circle.hxx>
 #include <Geom_CylindricalSurface.hxx>
@@ -502,6 +503,9 @@ class StripMaker {
     track.Face = iPatch.Stations[0].On[iWall].Face;
     track.OnSupport = MakeTrackOnSupport(iPatch, iWall, iSurface.Scale);
     const Handle(Geom_Curve) curve = iSurface.CurveAt(iWall);
+    // Beyond a slanted end it may come back to the edge's own ends: who reads a file takes them for places there.
+    if (const auto spline = Handle(Geom_BSplineCurve)::DownCast(curve); !spline.IsNull() && iFrom < iTo)
+      spline->Segment(std::max(iFrom, spline->FirstParameter()), std::min(iTo, spline->LastParameter()));
     const BRepAdaptor_Surface& support = *_Net.GetFace(track.Face).Surface;
     for (int j = 0; j <= samples; ++j) {
       const double param = iFrom + (iTo - iFrom) * j / samples;

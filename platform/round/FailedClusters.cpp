@@ -4,6 +4,7 @@
 #include <BRep_Tool.hxx>
 #include <algorithm>
 
+#include "cut/SewnFaces.h"
 #include "round/ChainStrips.h"
 #include "round/ClusterSewer.h"
 #include "round/PlaceBoxes.h"
@@ -12,6 +13,17 @@ bool FailedClusters::Failure::IsOf(const Failure& iOther) const {
   return Ends == iOther.Ends && std::ranges::equal(Edges, iOther.Edges, [](const TopoDS_Shape& iOne, const TopoDS_Shape& iTwo) {
            return iOne.IsSame(iTwo);
          });
+}
+
+// Bad cells are told by their boxes.
+static bool IsCellOf(const StripFaces& iStrip, const Bnd_Box& iPlace) {
+  const auto isIt = [&](const TopoDS_Shape& iCell) {
+    const Bnd_Box box = FindBoxOfCell(iCell);
+    if (box.IsVoid() || iPlace.IsVoid() || iPlace.IsWhole()) return false;
+    constexpr double same = 1e-6;
+    return box.CornerMin().Distance(iPlace.CornerMin()) < same && box.CornerMax().Distance(iPlace.CornerMax()) < same;
+  };
+  return std::ranges::any_of(iStrip.Faces, isIt) || std::ranges::any_of(iStrip.Tracks, isIt, &StripTrack::Edge);
 }
 
 FailedClusters::Failure FailedClusters::Describe(const StripCluster& iCluster) const {
@@ -113,16 +125,20 @@ void FailedClusters::LearnFrom(const StripCluster& iCluster, std::vector<Bnd_Box
         isAnyRisky = LetStop(_View.Plan.Chains[chain], tip) || isAnyRisky;
   if (isAnyRisky) return;
   if (StopAtCorner(iCluster, iBadPlaces)) return;
-  // Of those at the smallest bad cell the shortest stays sharp.
+  // Of those whose own cell is the smallest bad one, else of those at it, the shortest stays sharp.
   if (iBadPlaces.empty()) iBadPlaces.emplace_back().SetWhole();
   std::ranges::sort(iBadPlaces, {}, ExtentOf);
   const StripChain* worst = nullptr;
   std::size_t place = 0;
-  for (; place < iBadPlaces.size() && !worst; ++place)
+  for (; place < iBadPlaces.size() && !worst; ++place) {
+    const auto rankOf = [&](const StripChain& iChain) {
+      return std::pair(!IsCellOf(iChain.Cells, iBadPlaces[place]), _Solid.LengthOf(iChain.Of));
+    };
     for (const int index : iCluster.Chains)
       if (const StripChain& chain = _View.Plan.Chains[index];
-          IsAnyAt(chain.Cells.Faces, iBadPlaces[place]) && (!worst || _Solid.LengthOf(chain.Of) < _Solid.LengthOf(worst->Of)))
+          IsAnyAt(chain.Cells.Faces, iBadPlaces[place]) && (!worst || rankOf(chain) < rankOf(*worst)))
         worst = &chain;
+  }
   if (!worst) {
     for (const int chain : iCluster.Chains) Refuse(_View.Plan.Chains[chain]);
     return;
@@ -131,9 +147,13 @@ void FailedClusters::LearnFrom(const StripCluster& iCluster, std::vector<Bnd_Box
   Bnd_Box beside = iBadPlaces[place - 1];
   if (!beside.IsWhole()) beside.Enlarge(10 * worst->Radius);
   bool isAnyNew = false;
-  for (const StripTip& tip : worst->Tips)
-    if (tip.Edge >= 0 && tip.How != StripFinish::Stop && !beside.IsOut(gp_Pnt(_Solid.PointOf(tip.Vertex).XYZ())))
-      isAnyNew = LetStop(*worst, tip) || isAnyNew;
+  for (const bool isShared : {false, true}) {  // with others at a corner, which would have to end there, too
+    if (isAnyNew) break;
+    for (const StripTip& tip : worst->Tips)
+      if (tip.Edge >= 0 && tip.How != StripFinish::Stop && isShared == (tip.How == StripFinish::Ball) &&
+          !beside.IsOut(gp_Pnt(_Solid.PointOf(tip.Vertex).XYZ())))
+        isAnyNew = LetStop(*worst, tip) || isAnyNew;
+  }
   if (!isAnyNew) RefuseAt(*worst, iBadPlaces[place - 1]);
 }
 

@@ -2,9 +2,13 @@
 
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
+#include <BRepBuilderAPI_Copy.hxx>
+#include <BRepCheck_Analyzer.hxx>
 #include <BRepTools_WireExplorer.hxx>
 #include <BRep_Tool.hxx>
 #include <GCPnts_AbscissaPoint.hxx>
+#include <ShapeFix_Shape.hxx>
+#include <ShapeFix_ShapeTolerance.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS_Iterator.hxx>
@@ -70,13 +74,16 @@ bool HasBrokenLoop(const TopoDS_Shape& iFace) {
   return false;
 }
 
-// An edge that has shrunk into its vertex: the solid couldn't be handed over with it.
-bool HasVanishedEdge(const TopoDS_Shape& iFace, double iDeflection) {
+// A new edge that has shrunk into one place, from which it may still come back in a tiny loop: the solid couldn't be handed over
+// with it.
+bool HasVanishedEdge(const TopoDS_Shape& iFace, const FaceNet& iBefore) {
+  constexpr double onePlace = 1e-6;
   return std::ranges::any_of(EdgesIn(iFace), [&](const TopoDS_Edge& iEdge) {
     TopoDS_Vertex ends[2];
     TopExp::Vertices(iEdge, ends[0], ends[1]);
-    return !BRep_Tool::Degenerated(iEdge) && !ends[0].IsNull() && ends[0].IsSame(ends[1]) &&
-           GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(iEdge)) < 4 * iDeflection;
+    return !BRep_Tool::Degenerated(iEdge) && !ends[0].IsNull() && !ends[1].IsNull() &&
+           BRep_Tool::Pnt(ends[0]).Distance(BRep_Tool::Pnt(ends[1])) < onePlace && iBefore.FindEdge(iEdge) < 0 &&
+           GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(iEdge)) < 4 * iBefore.GetDeflection();
   });
 }
 
@@ -90,17 +97,31 @@ bool HasNoArea(const TopoDS_Shape& iFace, double iDeflection) {
   return std::abs(AreaOfFlat(TopoDS::Face(face.Oriented(TopAbs_FORWARD)))) < 1e-3 * iDeflection * length;
 }
 
-// Where loops of one face touch each other. Where they do so along their common tangent a file doesn't keep them apart.
+// Whether the healing of one who reads a file with the face leaves it as it is.
+bool StaysInFile(const TopoDS_Shape& iFace) {
+  const auto countEdges = [](const TopoDS_Shape& iShape) { return EdgesIn(iShape).size(); };
+  const TopoDS_Shape copy = BRepBuilderAPI_Copy(iFace, false, false);
+  ShapeFix_ShapeTolerance().SetTolerance(copy, Precision::Confusion());  // a file doesn't tell it
+  ShapeFix_Shape healing(copy);
+  healing.SetPrecision(Precision::Confusion());
+  healing.SetMaxTolerance(1);
+  healing.Perform();
+  return countEdges(healing.Shape()) == countEdges(iFace) && BRepCheck_Analyzer(healing.Shape()).IsValid();
+}
+
+// Where loops of one face touch each other and a file doesn't keep them apart, as they have a common tangent there.
 std::vector<TopoDS_Shape> FindTouchingCorners(const std::vector<TopoDS_Shape>& iFaces) {
   std::vector<TopoDS_Shape> touching;
   for (const TopoDS_Shape& face : iFaces) {
+    std::vector<TopoDS_Shape> corners;
     TopTools_MapOfShape others;
     for (TopExp_Explorer wire(face, TopAbs_WIRE); wire.More(); wire.Next()) {
       TopTools_IndexedMapOfShape own;
       TopExp::MapShapes(wire.Current(), TopAbs_VERTEX, own);
       for (int k = 1; k <= own.Extent(); ++k)
-        if (!others.Add(own(k))) touching.push_back(own(k));
+        if (!others.Add(own(k))) corners.push_back(own(k));
     }
+    if (!corners.empty() && !StaysInFile(face)) touching.insert(touching.end(), corners.begin(), corners.end());
   }
   return touching;
 }
@@ -229,8 +250,7 @@ bool SewnJudge::IsSound(const TrimSewResult& iResult, const TopoDS_Shape& iTarge
   }
   if (const std::vector<TopoDS_Shape> lost = FindLost(iResult, iClusters, gone); !lost.empty()) return blame(lost);
   const auto isBroken = [&](const TopoDS_Shape& iFace) {
-    return HasBrokenLoop(iFace) || HasVanishedEdge(iFace, _Solid.Net().GetDeflection()) ||
-           HasNoArea(iFace, _Solid.Net().GetDeflection());
+    return HasBrokenLoop(iFace) || HasVanishedEdge(iFace, _Solid.Net()) || HasNoArea(iFace, _Solid.Net().GetDeflection());
   };
   if (const auto broken = std::ranges::find_if(added, isBroken); broken != added.end()) return blame({*broken});
   if (const std::vector<TopoDS_Shape> touching = FindTouchingCorners(added); touching.size() > FindTouchingCorners(gone).size())

@@ -342,6 +342,35 @@ TEST(ShapeImport, RoughEdgesBecomePrecise) {
     EXPECT_LT(BRep_Tool::Tolerance(TopoDS::Edge(edge.Current())), 1e-5);
 }
 
+// An edge of the box in three pieces, of which the middle one has no length: it goes.
+TEST(ShapeImport, PiecesWithoutLengthGo) {
+  const TopoDS_Shape box = MakeBox({0, 0, 0}, {10, 10, 10});
+  const BRep_Builder builder;
+  const TopoDS_Edge edge = TopoDS::Edge(TopExp_Explorer(box, TopAbs_EDGE).Current().Oriented(TopAbs_FORWARD));
+  double from = 0, to = 0;
+  const Handle(Geom_Curve) curve = BRep_Tool::Curve(edge, from, to);
+  const double places[] = {from, 4, 4 + 1e-9, to};
+  TopoDS_Vertex ends[] = {TopExp::FirstVertex(edge), {}, {}, TopExp::LastVertex(edge)};
+  for (const int k : {1, 2}) builder.MakeVertex(ends[k], curve->Value(places[k]), 1e-7);
+  TopoDS_Wire pieces;
+  builder.MakeWire(pieces);
+  for (const int k : {0, 1, 2}) {
+    TopoDS_Edge piece = TopoDS::Edge(edge.EmptyCopied());
+    builder.Add(piece, ends[k].Oriented(TopAbs_FORWARD));
+    builder.Add(piece, ends[k + 1].Oriented(TopAbs_REVERSED));
+    builder.Range(piece, places[k], places[k + 1]);
+    builder.Add(pieces, piece);
+  }
+  BRepTools_ReShape cut;
+  cut.Replace(edge, pieces);
+  const TestFactory factory = MakeFactory();
+  const TopoDS_Shape shape = ZorGetShapeOfBody(ZorCreateBodyFromShape(factory.get(), cut.Apply(box)));
+  EXPECT_TRUE(IsValid(shape));
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(shape, TopAbs_EDGE, edges);
+  EXPECT_EQ(edges.Extent(), 13);
+}
+
 // Files hold curves on surfaces that stray up to the tolerance; a piece of one may stray a little further.
 TEST(ShapeImport, PiecesOfCurvesFromFilesAreValid) {
   const std::string file = testing::TempDir() + "pieces.stp";

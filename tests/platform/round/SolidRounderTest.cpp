@@ -27,6 +27,8 @@
 #include <BRep_Tool.hxx>
 #include <GCPnts_AbscissaPoint.hxx>
 #include <GeomAPI_ProjectPointOnCurve.hxx>
+#include <GeomAdaptor_Curve.hxx>
+#include <Geom_BSplineCurve.hxx>
 #include <Geom_BezierSurface.hxx>
 #include <Geom_Ellipse.hxx>
 #include <ShapeUpgrade_UnifySameDomain.hxx>
@@ -1350,4 +1352,37 @@ TEST(SolidRounder, ComesBackTheSameFromAFile) {
     EXPECT_TRUE(IsValid(read)) << name;
     EXPECT_NEAR(VolumeOf(read), VolumeOf(rounded), 1e-5 * VolumeOf(rounded)) << name;
   }
+}
+
+// The ball turns on the spot there, several times. Who reads a file looks for the ends of an edge on its whole curve.
+TEST(SolidRounder, CurvesInNarrowHollowsRunRoundOnce) {
+  const TopoDS_Shape bore = BRepPrimAPI_MakeCylinder(gp_Ax2({0.3, 20, 0}, gp_Dir(0, 0.1, 1)), 1.3, 30);
+  const TopoDS_Shape solid = Cut(MakeBox({0, 0, 0}, {40, 40, 10}), BRepAlgoAPI_Common(bore, MakeBox({-9, 0, 5}, {40, 40, 20})));
+  const RoundedSolid rounded = RoundSharpEdges(solid, 1);
+  EXPECT_TRUE(rounded.Left.empty());
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(rounded.Shape, TopAbs_EDGE, edges);
+  int count = 0;
+  for (int k = 1; k <= edges.Extent(); ++k) {
+    double from = 0, to = 0;
+    const Handle(Geom_Curve) curve = BRep_Tool::Curve(TopoDS::Edge(edges(k)), from, to);
+    if (!curve || !curve->IsKind(STANDARD_TYPE(Geom_BSplineCurve))) continue;
+    EXPECT_LT(GCPnts_AbscissaPoint::Length(GeomAdaptor_Curve(curve)), 2 * M_PI * 1.4);
+    ++count;
+  }
+  EXPECT_GT(count, 0);
+}
+
+// The foot of a pin touches the strip's border in a point.
+TEST(SolidRounder, StripsMayTouchLoopsOfTheirWalls) {
+  const TopoDS_Shape solid =
+      Fuse(MakeBox({0, 0, 0}, {40, 20, 10}), BRepPrimAPI_MakeCylinder(gp_Ax2({20, 5, 7.5}, -gp::DY()), 1.5, 15));
+  const RoundedSolid rounded = Round(solid, 1, [](const gp_Pnt& iMiddle) { return iMiddle.Distance({20, 0, 10}) < 1e-6; });
+  EXPECT_TRUE(rounded.Left.empty());
+  EXPECT_NEAR(VolumeOf(solid) - VolumeOf(rounded.Shape), 40 * (1 - M_PI / 4), 1e-3);
+  const std::string file = testing::TempDir() + "touching-pin.stp";
+  ASSERT_TRUE(WriteStepFile(rounded.Shape, file));
+  const TopoDS_Shape read = ReadStepFile(file);
+  EXPECT_TRUE(IsValid(read));
+  EXPECT_NEAR(VolumeOf(read), VolumeOf(rounded.Shape), 1e-3);
 }
