@@ -12,7 +12,9 @@ constexpr double SamePlane = 1e-6;    // mm
 constexpr double LongestCorner = 12;  // in ways: sharper ones end nowhere
 constexpr double Farther = 1.02;      // between the places where a ridge's turn is known
 constexpr double StraightOn = 1e-4;   // sine of the turn of an edge that goes on
+constexpr int StartsOnEdge = 16;      // it may wind round its face
 constexpr double OppositeSheets = -0.999;
+constexpr double SameDistance = 1.5e-6;  // mm: a border that is hardly farther than the face inside counts as the nearest place
 
 ZorMathPoint PointOf(const gp_XYZ& iPoint) { return {iPoint.X(), iPoint.Y(), iPoint.Z()}; }
 
@@ -81,8 +83,9 @@ void FreePlaces::ReadFaces(const ZorBody&, const MovedSkin& iSkin) {
         const MovedEdge& edge = iSkin.Edges[use.Edge];
         if (edge.IsPole) continue;
         const MovedSide& side = edge.Sides[edge.Sides[0].Face == number ? 0 : 1];
-        for (const double ratio : {0.1, 0.35, 0.65, 0.9})
-          for (const double inside : {0., 0.5}) start(side.At(ratio) * (1 - inside) + face.Still.Middle * inside);
+        for (int i = 0; i <= StartsOnEdge; i++)
+          for (const double inside : {0., 0.5})
+            if (inside == 0 || i % 4 == 1) start(side.At(double(i) / StartsOnEdge) * (1 - inside) + face.Still.Middle * inside);
       }
   }
 }
@@ -201,6 +204,7 @@ void FreePlaces::ReadCorners(const MovedSkin& iSkin, const std::map<int, int>& i
       else if (border.IsSmooth || SheetOf(border.Faces[0]) == SheetOf(border.Faces[1]))
         corner.Walls.push_back({{border.Faces[0], border.Faces[1]}, iSkin.FindWayInto(edge, 0, end)});
     }
+    GoOnOverRidges(corner);
     if (const auto rounding = iRoundings.find(vertex); rounding != iRoundings.end()) {
       corner.Rounding = rounding->second;
       corner.Reach = _Faces[corner.Rounding].Reach = _Longest + _Slack;
@@ -224,6 +228,23 @@ void FreePlaces::ReadCorners(const MovedSkin& iSkin, const std::map<int, int>& i
     }
     _Numbers[corner.Cell] = static_cast<int>(_Corners.size());
     _Corners.push_back(corner);
+  }
+}
+
+void FreePlaces::GoOnOverRidges(const Corner& iCorner) {
+  for (const Corner::Ray& ray : iCorner.Rays) {
+    Border& ridge = _Borders[ray.Border];
+    if (!ridge.IsRidge) continue;
+    for (const Wall& wall : iCorner.Walls)
+      for (const int side : {0, 1}) {
+        const int own = ridge.Faces[side], next = wall.Faces[wall.Faces[0] == own ? 1 : 0];
+        if ((wall.Faces[0] != own && wall.Faces[1] != own) || !_Faces[next].Cell || SheetOf(next) == SheetOf(own)) continue;
+        const gp_XYZ into = wall.Faces[0] == own ? wall.Into : wall.Into * -1;
+        if (into * ray.Along < 0.5 * into.Modulus()) continue;  // the smooth edge goes on along the ridge
+        ridge.Nexts.push_back({side, next, iCorner.Point, into});
+        _Faces[next].Ridges.push_back(ray.Border);
+        _Faces[next].Reach = std::max(_Faces[next].Reach, ridge.Reach);
+      }
   }
 }
 
@@ -269,10 +290,13 @@ std::optional<FreePlaces::Cover> FreePlaces::CoverOfRidge(const Border& iBorder,
   const double product = normals[0] * normals[1], first = away * normals[0], second = away * normals[1];
   if (first < product * second - _Slack || second < product * first - _Slack) return {};  // over one of the faces alone
   if (iBorder.Rounding >= 0) return Cover{HeightOver(iBorder.Rounding, iPoint), iBorder.Rounding};
-  const double heights[2] = {HeightOver(iBorder.Faces[0], iPoint), HeightOver(iBorder.Faces[1], iPoint)};
+  int faces[2] = {iBorder.Faces[0], iBorder.Faces[1]};
+  for (const Border::Next& next : iBorder.Nexts)
+    if ((foot - next.Corner).Modulus() < iBorder.Reach && (iPoint - next.Corner) * next.Into < 0) faces[next.Side] = next.Face;
+  const double heights[2] = {HeightOver(faces[0], iPoint), HeightOver(faces[1], iPoint)};
   const int decides = heights[0] >= heights[1] ? 0 : 1;
-  if (heights[decides] < -_Faces[iBorder.Faces[decides]].Way - _Slack) return {};  // where both have bent away from the ridge
-  return Cover{heights[decides], iBorder.Faces[decides]};
+  if (heights[decides] < -_Faces[faces[decides]].Way - _Slack) return {};  // where both have bent away from the ridge
+  return Cover{heights[decides], faces[decides], faces[1 - decides]};
 }
 
 // What the faces leave at the corner, as if these went on.
@@ -326,7 +350,12 @@ bool FreePlaces::IsOverCorner(const Corner& iCorner, const gp_XYZ& iPoint) const
 bool FreePlaces::RunsOnTo(int iFace, const gp_XYZ& iPoint) const {
   const Face& face = _Faces[iFace];
   const auto decides = [&](const std::optional<Cover>& iCover) { return iCover && std::abs(iCover->Value) <= _Slack; };
-  return std::ranges::any_of(face.Ridges, [&](int iRidge) { return decides(CoverOfRidge(_Borders[iRidge], iPoint)); }) ||
+  const auto isOwn = [&](int iOther) { return iOther >= 0 && SheetOf(iOther) == face.Sheet; };
+  return std::ranges::any_of(face.Ridges,
+                             [&](int iRidge) {
+                               const auto cover = CoverOfRidge(_Borders[iRidge], iPoint);
+                               return decides(cover) && (isOwn(cover->Face) || isOwn(cover->Other));
+                             }) ||
          std::ranges::any_of(face.Corners, [&](int iCorner) {
            const Corner& corner = _Corners[iCorner];
            if (!IsOverCorner(corner, iPoint)) return false;
@@ -344,7 +373,7 @@ FreePlaces::Answer FreePlaces::FindOwner(int iSheet, const gp_XYZ& iPoint) const
       continue;
     const ZorBodyPlace place = ZorFindNearestOnCell(_Faces[face].Cell, point, _Faces[face].Reach + GetSlack(face));
     if (!place.Cell) continue;
-    if (place.Cell->GetDimension() == 2) return {true, face};
+    if (place.Cell->GetDimension() == 2 || place.Distance < _Faces[face].Way + SameDistance) return {true, face};
     if (const auto number = _Numbers.find(place.Cell); place.Cell->GetDimension() == 1 && number != _Numbers.end())
       if (const Border& border = _Borders[number->second]; border.Faces[0] >= 0 &&
                                                            SheetOf(border.Faces[0]) == SheetOf(border.Faces[1]) &&
@@ -440,15 +469,17 @@ std::vector<int> FreePlaces::FindCoveringRidges(const gp_XYZ& iPoint, double iDe
 }
 
 std::vector<int> FreePlaces::FindRidgesNear(const gp_XYZ& iPoint) const {
+  constexpr double justBeyond = 1.1;  // where an edge ends because faces run on no farther
   std::vector<int> ridges;
   const auto isNear = [&](const Border& iBorder) {
-    return iBorder.Cell->GetBoundingBox().DistanceTo(PointOf(iPoint)) <= iBorder.Reach &&
-           ZorFindNearestOnCell(iBorder.Cell, PointOf(iPoint), iBorder.Reach).Cell;
+    const double reach = justBeyond * iBorder.Reach;
+    return iBorder.Cell->GetBoundingBox().DistanceTo(PointOf(iPoint)) <= reach &&
+           ZorFindNearestOnCell(iBorder.Cell, PointOf(iPoint), reach).Cell;
   };
   for (int number = 0; number < std::ssize(_Borders); number++)
     if (_Borders[number].IsRidge && isNear(_Borders[number])) ridges.push_back(number);
   for (const Corner& corner : _Corners)
-    if ((iPoint - corner.Point).Modulus() <= corner.Reach)
+    if ((iPoint - corner.Point).Modulus() <= justBeyond * corner.Reach)
       for (const Corner::Ray& ray : corner.Rays)
         if (_Borders[ray.Border].IsRidge) ridges.push_back(ray.Border);
   return ridges;

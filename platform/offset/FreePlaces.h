@@ -86,6 +86,11 @@ class FreePlaces {
     int Rounding = -1;                       // the face round a ridge on which its neighbours don't run on
     double Reach = 0;                        // of the corner over a ridge
     gp_XYZ Ends[2];
+    struct Next {  // face that goes on over a ridge beyond the smooth edge where one of its faces ends
+      int Side, Face;
+      gp_XYZ Corner, Into;  // the ridge's own face
+    };
+    std::vector<Next> Nexts;
   };
   struct BorderFoot {
     gp_XYZ Point;
@@ -111,14 +116,16 @@ class FreePlaces {
     double Reach = 0;
   };
   struct Cover {
-    double Value;  // below 0 where it covers the point
-    int Face;      // that decides
+    double Value;    // below 0 where it covers the point
+    int Face;        // that decides
+    int Other = -1;  // the second one over a ridge
   };
   void ReadFaces(const ZorBody& iSolid, const MovedSkin& iSkin);
   void JoinPlanes();
   void ReadBorders(const MovedSkin& iSkin, const std::map<int, int>& iRoundings);
   void ReadCorners(const MovedSkin& iSkin, const std::map<int, int>& iRoundings);
   void ReadRing(const MovedSkin& iSkin, int iVertex, Corner& oCorner) const;
+  void GoOnOverRidges(const Corner& iCorner);
   double HeightOver(int iFace, const gp_XYZ& iPoint) const;
   std::optional<Cover> CoverOfRidge(const Border& iBorder, const gp_XYZ& iPoint) const;
   std::optional<Cover> CoverOfCorner(const Corner& iCorner, const gp_XYZ& iPoint) const;

@@ -155,9 +155,11 @@ static MovedFacesResult MendOffset(const ZorBody* iBody, const FaceMoves& iMoves
   try {
     const std::vector<TopoDS_Face> all = FacesIn(ShapeOf(iBody));
     for (const MendingWay way : iWays) {
-      MovedFacesResult mended = MendMovedFaces(iBody, iMoves, *iJudged.Skin, way == MendingWay::All ? all : iJudged.Refused, way);
-      JudgeOffset(iBody, iMoves, mended, AnyVolume);
-      if (!mended.Shape.IsNull()) return mended;
+      for (MovedFacesResult& mended :
+           MendMovedFaces(iBody, iMoves, *iJudged.Skin, way == MendingWay::All ? all : iJudged.Refused, way)) {
+        JudgeOffset(iBody, iMoves, mended, AnyVolume);
+        if (!mended.Shape.IsNull()) return mended;
+      }
     }
   } catch (const Standard_Failure&) {  // of the engine's check
   }
@@ -186,7 +188,7 @@ static MovedFacesResult OffsetRounded(const ZorBody* iBody, const FaceMoves& iMo
 // By edges that are followed. Where faces take skin from others, though so little that the judge lets it pass, a ball rolls
 // instead if it can.
 static MovedFacesResult OffsetAlongEdges(const ZorBody* iBody, const FaceMoves& iMoves, const MovedFacesResult& iJudged) {
-  const MovedFacesResult mended = MendOffset(iBody, iMoves, iJudged, {MendingWay::Usual, MendingWay::All, MendingWay::Strict});
+  const MovedFacesResult mended = MendOffset(iBody, iMoves, iJudged, {MendingWay::Usual, MendingWay::Fine, MendingWay::All});
   if (!mended.Shape.IsNull() && !mended.TakesSkin) return mended;
   const MovedFacesResult traced = OffsetTraced(iBody, iMoves);
   if (!traced.Shape.IsNull() && !traced.TakesSkin) return traced;
@@ -257,8 +259,8 @@ static MovedFacesResult OffsetEvenly(const ZorBody* iBody, const FaceMoves& iMov
     const MovedFacesResult rest = OffsetTangledSolid(iBody, iMoves, moved, own);
     if (!rest.Shape.IsNull() || iMoves.IsPart) return rest;
     if (const MovedFacesResult rounded = OffsetRounded(iBody, iMoves); !rounded.Shape.IsNull()) return rounded;
-    const MovedFacesResult rolled = MendOffset(iBody, iMoves, own, {MendingWay::Rolling});
-    return rolled.Shape.IsNull() ? rest : rolled;
+    const MovedFacesResult mended = MendOffset(iBody, iMoves, own, {MendingWay::Strict, MendingWay::Longer});
+    return mended.Shape.IsNull() ? rest : mended;
   }
   // Folds of a skin go unnoticed: it has no volume to be judged by.
   if (own.Refusal == OffsetRefusal::Curved) return own;

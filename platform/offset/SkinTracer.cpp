@@ -7,7 +7,7 @@ namespace {
 
 constexpr double AsideInWays = 2e-3, AsideInResolutions = 4;
 constexpr double SlackAside = 1. / 400;   // of heights, as part of what is taken aside
-constexpr double ClearOfBorder = 2;       // in resolutions: nearer places count as on it
+constexpr double ClearOfBorder = 1;       // in resolutions: nearer places count as on it
 constexpr double LeastCrossing = 0.0065;  // sine of the angle between sheets that cross
 
 double FindLongestWay(const MovedSkin& iSkin) {

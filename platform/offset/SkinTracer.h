@@ -127,6 +127,7 @@ class SkinTracer {
   };
   std::vector<OldPlace> SpreadMovedPlaces(const MeshedSkin& iOld) const;
   bool StartWhereMissing(const MeshedSkin& iOld, std::vector<OldPlace>& ioPlaces);
+  void StartAllMissing();
   void FindTaking(const MeshedSkin& iOld, const OldPlace& iPlace);
   void FindTakingAtCorners(const MeshedSkin& iOld);
 

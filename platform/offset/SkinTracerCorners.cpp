@@ -101,7 +101,7 @@ std::vector<gp_XYZ> SkinTracer::FindEnds(const Course& iWay, const Spot& iLast, 
       if (std::abs(_Free.Measure(iSheet, point, at).Normal * end.Along) < 2 * LeastSlope) return;
     }
     const double distance = (point - iLast.Point).Modulus();
-    if (distance >= most) return;
+    if (distance >= std::max(most, 2 * aside / iSlope)) return;
     if (iFrom && (point - *iFrom).Modulus() < _Beside && iGone < 3 * distance + 4 * _Beside) return;  // where it began
     places.push_back(point);
   };

@@ -66,28 +66,43 @@ class RoundedSkin {
     return true;
   }
 
-  // Where the poles of a ball lie farthest from what its face takes.
+  // Where the poles of a ball lie farthest from what its face takes: that lies round the way out, within the arcs over its
+  // ridges.
   gp_XYZ FindPoles(int iVertex, const std::vector<int>& iRidges, const gp_XYZ& iOut) const {
-    constexpr int turns = 12;
-    const gp_XYZ across = (iOut ^ (std::abs(iOut.Z()) < 0.9 * iOut.Modulus() ? gp_XYZ(0, 0, 1) : gp_XYZ(1, 0, 0))).Normalized();
-    const gp_XYZ other = (iOut ^ across).Normalized();
-    gp_XYZ best = across;
-    double least = 1;
-    for (int turn = 0; turn < turns; turn++) {
-      const double angle = M_PI * turn / turns;
-      const gp_XYZ poles = across * std::cos(angle) + other * std::sin(angle);
-      double nearest = 0;
-      for (const int ridge : iRidges)
-        for (const double part : {0., 0.25, 0.5, 0.75, 1.}) {
-          const double end = EndOf(ridge, iVertex);
-          const gp_XYZ arm = NormalOf(_Skin.Edges[ridge], 0, end) * (1 - part) + NormalOf(_Skin.Edges[ridge], 1, end) * part;
-          nearest = std::max(nearest, std::abs(arm * poles) / std::max(arm.Modulus(), 1e-9));
-        }
-      if (nearest < least) {
-        least = nearest;
+    constexpr int steps = 24;
+    struct Arc {
+      gp_XYZ First, Middle, Last;
+    };
+    std::vector<Arc> arcs;
+    for (const int ridge : iRidges) {
+      const double end = EndOf(ridge, iVertex);
+      const MovedEdge& edge = _Skin.Edges[ridge];
+      arcs.push_back({NormalOf(edge, 0, end) * _Towards, FindWayOut(ridge, end), NormalOf(edge, 1, end) * _Towards});
+    }
+    const auto isWithin = [&](const gp_XYZ& iPole) {
+      return arcs.size() > 2 && std::ranges::all_of(arcs, [&](const Arc& iArc) {
+               const gp_XYZ across = iArc.First ^ iArc.Middle;
+               return (across * iPole) * (across * iOut) >= 0;
+             });
+    };
+    const auto nearnessOf = [&](const gp_XYZ& iPoles) {
+      double nearest = isWithin(iPoles) || isWithin(iPoles * -1) ? 1 : std::abs(iOut * iPoles);
+      for (const Arc& arc : arcs)
+        for (const gp_XYZ& arm : {arc.First, arc.First + arc.Middle, arc.Middle, arc.Middle + arc.Last, arc.Last})
+          nearest = std::max(nearest, std::abs(arm * iPoles) / arm.Modulus());
+      return nearest;
+    };
+    gp_XYZ best;
+    double least = 2;
+    for (int turn = 0; turn < steps; turn++)
+      for (int rise = 0; rise <= steps / 4; rise++) {
+        const double angle = 2 * M_PI * turn / steps, height = 2 * M_PI * rise / steps;
+        const gp_XYZ poles(std::cos(height) * std::cos(angle), std::cos(height) * std::sin(angle), std::sin(height));
+        const double nearness = nearnessOf(poles);
+        if (nearness >= least) continue;
+        least = nearness;
         best = poles;
       }
-    }
     return best;
   }
 
@@ -104,7 +119,9 @@ class RoundedSkin {
     const double way = std::abs(SheetOf(_Skin.Edges[iRidges.front()], 0).Move);
     if (out.Modulus() < 0.1) return;
     MovedFace face;
-    const gp_Ax3 frame(gp_Pnt(centre), gp_Dir(FindPoles(iVertex, iRidges, out)), gp_Dir(out));
+    const gp_Dir poles(FindPoles(iVertex, iRidges, out.Normalized()));
+    gp_Ax3 frame(gp_Pnt(centre), poles);
+    if (!poles.IsParallel(gp_Dir(out), 1e-3)) frame = gp_Ax3(gp_Pnt(centre), poles, gp_Dir(out));
     face.Sheet.Set(new Geom_SphericalSurface(frame, way / 2));
     Add(face, way, way / 2, centre, out.Normalized());
     const int ball = _Roundings.OfVertices[iVertex] = static_cast<int>(_Skin.Faces.size()) - 1;

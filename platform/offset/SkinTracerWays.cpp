@@ -121,6 +121,7 @@ bool SkinTracer::FollowExit(int iNode, int iExit, double iLeastRoom) {
   const int back = FindExitBack(path.Nodes[1], exit.Way, path.Spots.back(), exit.Sides);
   if (back == Taken && (ReplaceLonger(path, number) || JoinTwin(iNode, path))) return true;
   if (back < 0) {
+    NoteHiding(exit.Way, path.Spots.back(), exit.Sides);
     _Nodes[iNode].Exits[iExit].Path = -1;
     return false;
   }
@@ -384,15 +385,19 @@ bool SkinTracer::StartWhereMissing(const MeshedSkin& iOld, std::vector<OldPlace>
   return !_Reason && _Paths.size() > known;
 }
 
-MovedFacesResult SkinTracer::Run() {
-  FollowAllExits();
-  for (int edge = 0; !_Reason && edge < std::ssize(_Skin.Edges); edge++)
-    if (!_Skin.Edges[edge].IsDead && !_Skin.Edges[edge].IsPole && !_Skin.Edges[edge].IsFree()) StartAtEdge(edge);
+void SkinTracer::StartAllMissing() {
   const MeshedSkin old(_Solid, SagOfOld * _Free.GetLongestWay());
   std::vector<OldPlace> places = SpreadMovedPlaces(old);
   while (!_Reason && StartWhereMissing(old, places)) {
   }
   if (!_Reason) FindTakingAtCorners(old);
+}
+
+MovedFacesResult SkinTracer::Run() {
+  FollowAllExits();
+  for (int edge = 0; !_Reason && edge < std::ssize(_Skin.Edges); edge++)
+    if (!_Skin.Edges[edge].IsDead && !_Skin.Edges[edge].IsPole && !_Skin.Edges[edge].IsFree()) StartAtEdge(edge);
+  if (!_Reason) StartAllMissing();
   if (!_Reason && _HasKnown && std::ranges::any_of(_Paths, [&](const Path& iPath) { return RunsOnTooFar(iPath); }))
     _Reason = "free-form face runs on";
   if (_Reason || _Paths.empty()) {

@@ -66,54 +66,33 @@ MovedFacesResult TraceMovedFaces(const ZorBody* iSolid, const FaceMoves& iMoves,
   return result;
 }
 
-// A ball rolls round ridges over which faces would take skin, as long as edges are found then, too.
-static MovedFacesResult MendBesideDoubtful(const ZorBody* iSolid, const FaceMoves& iMoves, const MovedSkin& iKnown,
-                                           const std::set<int>& iDoubtful, bool iIsStrict) {
-  MovedFacesResult mended;
-  for (std::set<int> taking;;) {
-    SkinTracer tracer(iSolid, iMoves, SkinTracer::RoundCorners::None, 1, taking);
-    tracer.Adopt(iKnown, iDoubtful, iIsStrict);
-    if (tracer.IsTooLong()) return mended;
-    MovedFacesResult next = tracer.Run();
-    if (!taking.empty() && next.Shape.IsNull()) return mended;
-    mended = next;
-    const std::size_t known = taking.size();
-    taking.insert(tracer.GetTakingRidges().begin(), tracer.GetTakingRidges().end());
-    mended.TakesSkin = iMoves.Judge && !tracer.GetTakingRidges().empty();
-    if (!mended.TakesSkin || taking.size() == known) return mended;
-  }
-}
-
-// Only a skin from which nothing is taken counts then.
-static MovedFacesResult MendRolling(const ZorBody* iSolid, const FaceMoves& iMoves, const MovedSkin& iKnown,
-                                    const std::set<int>& iDoubtful) {
-  constexpr int mostSteps = 80000;  // a few seconds
-  int steps = 0;
-  for (const FaceMoves& moves : {iMoves, MakeLonger(iSolid, iMoves)}) {
-    std::set<int> rolled;
-    for (std::size_t before = 1; before != rolled.size() && steps < mostSteps;) {
-      before = rolled.size();
-      SkinTracer tracer(iSolid, moves, SkinTracer::RoundCorners::None, 1, rolled);
-      tracer.Adopt(iKnown, iDoubtful, false);
-      if (tracer.IsTooLong()) return {};
-      const MovedFacesResult mended = tracer.Run();
-      if (!mended.Shape.IsNull() && tracer.GetTakingRidges().empty()) return mended;
-      rolled.insert(tracer.GetTakingRidges().begin(), tracer.GetTakingRidges().end());
-      if (mended.Shape.IsNull()) rolled.insert(tracer.GetHidingRidges().begin(), tracer.GetHidingRidges().end());
-      steps += tracer.GetSteps();
-    }
-  }
-  return {};
-}
-
-MovedFacesResult MendMovedFaces(const ZorBody* iSolid, const FaceMoves& iMoves, const MovedSkin& iKnown,
-                                const std::vector<TopoDS_Face>& iDoubtful, MendingWay iWay) {
-  std::set<int> doubtful;
+// A ball rolls round ridges over which faces would take skin, or hide how an edge goes on.
+std::vector<MovedFacesResult> MendMovedFaces(const ZorBody* iSolid, const FaceMoves& iMoves, const MovedSkin& iKnown,
+                                             const std::vector<TopoDS_Face>& iDoubtful, MendingWay iWay) {
+  constexpr int mostSteps = 60000;  // a second or two
+  std::set<int> doubtful, rolled;
   for (int face = 0; face < std::ssize(iKnown.Faces); face++)
     if (std::ranges::any_of(iDoubtful, [&](const TopoDS_Face& iFace) { return iFace.IsSame(iKnown.Faces[face].Old); }))
       doubtful.insert(face);
-  if (iWay == MendingWay::Rolling) return MendRolling(iSolid, iMoves, iKnown, doubtful);
-  return MendBesideDoubtful(iSolid, iMoves, iKnown, doubtful, iWay == MendingWay::Strict);
+  const FaceMoves moves = iWay == MendingWay::Longer ? MakeLonger(iSolid, iMoves) : iMoves;
+  const double detail = iWay == MendingWay::Fine ? 0.25 : 1;
+  std::vector<MovedFacesResult> results;
+  int steps = 0;
+  for (std::size_t before = 1; before != rolled.size() && steps < mostSteps;) {
+    before = rolled.size();
+    SkinTracer tracer(iSolid, moves, SkinTracer::RoundCorners::None, detail, rolled);
+    tracer.Adopt(iKnown, doubtful, iWay == MendingWay::Strict);
+    if (tracer.IsTooLong()) break;
+    MovedFacesResult mended = tracer.Run();
+    steps += tracer.GetSteps();
+    mended.TakesSkin = iMoves.Judge && !tracer.GetTakingRidges().empty();
+    const bool isFound = !mended.Shape.IsNull();
+    if (isFound && (results.empty() || !mended.TakesSkin)) results.insert(results.begin(), mended);
+    if (isFound && !mended.TakesSkin) break;
+    rolled.insert(tracer.GetTakingRidges().begin(), tracer.GetTakingRidges().end());
+    if (!isFound) rolled.insert(tracer.GetHidingRidges().begin(), tracer.GetHidingRidges().end());
+  }
+  return results;
 }
 
 MovedFacesResult RollBall(const ZorBody* iSolid, const FaceMoves& iMoves, const MovedFacesResult& iKnown) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <vector>
+
 #include "offset/MovedFaces.h"
 #include "topology/ZorBody.h"
 
@@ -13,10 +15,12 @@ MovedFacesResult RollBall(const ZorBody* iSolid, const FaceMoves& iMoves, const 
 
 enum class MendingWay {
   Usual,
+  Fine,    // with more detail, where faces are small beside their way; others that all but touch are told apart less well
   All,     // faces are doubtful
   Strict,  // edges of doubtful faces count only where these are free for sure
-  Rolling  // a ball rolls round ridges where faces that run on over them hide how an edge goes on
+  Longer   // by less than the resolution, which decides where two sides of a wall all but touch
 };
-// The same where all faces were moved as a whole, but some of them wrongly: edges are followed beside these only.
-MovedFacesResult MendMovedFaces(const ZorBody* iSolid, const FaceMoves& iMoves, const MovedSkin& iKnown,
-                                const std::vector<TopoDS_Face>& iDoubtful, MendingWay iWay);
+// The same where all faces were moved as a whole, but some of them wrongly: edges are followed beside these only. The best skin
+// first, then one where faces take skin from others, for when that one isn't sound.
+std::vector<MovedFacesResult> MendMovedFaces(const ZorBody* iSolid, const FaceMoves& iMoves, const MovedSkin& iKnown,
+                                             const std::vector<TopoDS_Face>& iDoubtful, MendingWay iWay);
