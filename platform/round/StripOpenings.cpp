@@ -55,6 +55,30 @@ void TakeCells(const StripFaces& iOther, StripFaces& ioStrip) {
   std::ranges::copy(iOther.Ends, ioStrip.Ends);
 }
 
+// With these vertices at its ends, where they aren't null, in place of its own.
+void ExchangeCorners(const StripChain& iChain, CutStrip& ioCut) {
+  BRepTools_ReShape cells;
+  bool isAny = false;
+  for (const int end : {0, 1})
+    for (const int wall : {0, 1}) {
+      const TopoDS_Vertex &own = ioCut.Strip.Ends[end].Corners[wall], &given = iChain.Tips[end].End.Corners[wall];
+      if (given.IsNull() || own.IsNull() || own.IsSame(given)) continue;
+      cells.Replace(own.Oriented(TopAbs_FORWARD), given.Oriented(TopAbs_FORWARD));
+      isAny = true;
+    }
+  if (!isAny) return;
+  const auto exchange = [&](auto& ioCell) {
+    if (!ioCell.IsNull()) static_cast<TopoDS_Shape&>(ioCell) = cells.Apply(ioCell);
+  };
+  ioCut.Splitting.Exchange(cells);
+  for (TopoDS_Face& face : ioCut.Strip.Faces) exchange(face);
+  for (StripTrack& track : ioCut.Strip.Tracks) exchange(track.Edge);
+  for (StripEnd& end : ioCut.Strip.Ends) {
+    exchange(end.Edge);
+    for (TopoDS_Vertex& corner : end.Corners) exchange(corner);
+  }
+}
+
 // Those that begin at its rim, and those behind a further rim.
 std::set<int> FacesWithin(const SharpSolid& iSolid, const BallStrip::Opening& iOpening) {
   std::set<int> first, all;
@@ -99,17 +123,18 @@ CutStrip SplitStrip(const SharpSolid& iSolid, StripChain& ioChain, const std::ve
                     const std::vector<TopoDS_Face>& iCutTools) {
   constexpr std::size_t mostKept = 64;
   thread_local std::deque<CutStrip> kept;
-  const bool isAlone = std::ranges::all_of(ioChain.Tips, [](const StripTip& iTip) {  // else others have its cells too
-    return iTip.End.Edge.IsNull() && iTip.End.Corners[0].IsNull() && iTip.End.Corners[1].IsNull();
-  });
+  // Others may have its corners, too, but not its cells between them.
+  const bool isAlone = std::ranges::all_of(ioChain.Tips, [](const StripTip& iTip) { return iTip.End.Edge.IsNull(); });
   const auto areToolsAlike = [](const TopoDS_Face& iOne, const TopoDS_Face& iOther) { return AreAlike(iOne, iOther); };
   const auto known = std::ranges::find_if(kept, [&](const CutStrip& iCut) {
     return isAlone && std::ranges::equal(iCut.Tools, iTools, areToolsAlike) &&
            std::ranges::equal(iCut.CutTools, iCutTools, areToolsAlike) && AreAlike(iCut.Strip, ioChain.Cells);
   });
   if (known != kept.end()) {
-    TakeCells(known->Strip, ioChain.Cells);
-    return *known;
+    CutStrip cut = *known;
+    ExchangeCorners(ioChain, cut);
+    TakeCells(cut.Strip, ioChain.Cells);
+    return cut;
   }
   const bool isAtEnd = std::ranges::any_of(ioChain.Tips, &StripTip::IsCut);  // it may stop before that instead
   std::optional<StripSplitting> best;

@@ -109,6 +109,16 @@ std::vector<TopoDS_Shape> StripSplitting::PiecesOf(const TopoDS_Shape& iShape) c
   return pieces;
 }
 
+void StripSplitting::Exchange(BRepTools_ReShape& ioCells) {
+  TopTools_DataMapOfShapeListOfShape exchanged;
+  for (TopTools_DataMapOfShapeListOfShape::Iterator known(_Pieces); known.More(); known.Next()) {
+    TopTools_ListOfShape pieces;
+    for (const TopoDS_Shape& piece : known.Value()) pieces.Append(ioCells.Apply(piece));
+    exchanged.Bind(ioCells.Apply(known.Key()), pieces);
+  }
+  _Pieces = exchanged;
+}
+
 // Tools that hang together, or reach the same end of a patch, cut at one go. False where the strip can't be put together.
 bool StripSplitting::SplitInParts(const std::vector<TopoDS_Face>& iTools) {
   for (Patch& patch : _Patches) FindSpans(patch);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <BRepTools_ReShape.hxx>
 #include <Bnd_Box.hxx>
 #include <TopTools_DataMapOfShapeListOfShape.hxx>
 #include <TopTools_MapOfShape.hxx>
@@ -19,6 +20,7 @@ class StripSplitting {
                  double iTolerance);
   bool IsDone() const { return _IsDone; }
   std::vector<TopoDS_Shape> PiecesOf(const TopoDS_Shape& iShape) const;  // turned as the shape
+  void Exchange(BRepTools_ReShape& ioCells);                             // cells of the strip, in all pieces
 
  private:
   struct Part {
