@@ -103,6 +103,7 @@ MovedFacesResult RollBall(const ZorBody* iSolid, const FaceMoves& iMoves, const 
     if (iMoves.Rolls(TopoDS::Edge(edges(edge)))) rolled.insert(edge - 1);
   for (const FaceMoves& moves : {iMoves, MakeLonger(iSolid, iMoves)}) {
     SkinTracer tracer(iSolid, moves, SkinTracer::RoundCorners::None, 1, rolled);
+    if (!tracer.HasRoundings()) return {};
     if (iKnown.Skin) tracer.Adopt(*iKnown.Skin, {}, false);
     const MovedFacesResult result = tracer.Run();
     if (!result.Shape.IsNull() || tracer.IsTooLong()) return result;

@@ -1,5 +1,6 @@
 #include "offset/ZorShellOperator.h"
 
+#include <BRepAdaptor_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepAlgoAPI_Cut.hxx>
 #include <BRepAlgoAPI_Fuse.hxx>
@@ -7,7 +8,6 @@
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <TopExp.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
-#include <TopTools_MapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <algorithm>
 
@@ -22,6 +22,7 @@
 #include "offset/HinderedFaces.h"
 #include "offset/JoinedFaces.h"
 #include "offset/SteppedFaces.h"
+#include "search/ZorBodySearch.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorBody.h"
 #include "topology/ZorBodyTable.h"
@@ -129,9 +130,8 @@ static bool GoesOnSmoothly(const ZorBody* iSolid, const ZorListPtr<ZorFace>& iOp
 }
 
 // The solid with flat openings raised, by more than the wall is thick: its closed cavity sticks out of them, and nowhere is it
-// nearer to the other faces. Null where an opening isn't flat. The rims are the edges on which the raised parts stand.
-static TopoDS_Shape RaiseOpenings(const TopoDS_Shape& iSolid, const ZorListPtr<ZorFace>& iOpenings, double iHeight,
-                                  TopTools_MapOfShape& oRims) {
+// nearer to the other faces. Null where an opening isn't flat.
+static TopoDS_Shape RaiseOpenings(const TopoDS_Shape& iSolid, const ZorListPtr<ZorFace>& iOpenings, double iHeight) {
   TopTools_ListOfShape solid, blocks;
   solid.Append(iSolid);
   for (const TopoDS_Face& face : FacesIn(iSolid)) {
@@ -148,13 +148,23 @@ static TopoDS_Shape RaiseOpenings(const TopoDS_Shape& iSolid, const ZorListPtr<Z
   raised.Build(EngineProgress());
   const std::vector<TopoDS_Shape> solids =
       raised.HasErrors() ? std::vector<TopoDS_Shape>() : PartsOfKind(raised.Shape(), TopAbs_SOLID);
-  if (solids.size() != 1) return {};
-  for (const ZorFace* opening : iOpenings)
-    for (const TopoDS_Edge& edge : EdgesIn(ShapeOf(opening))) {
-      oRims.Add(edge);
-      for (const TopoDS_Shape& image : raised.Modified(edge)) oRims.Add(image);
-    }
-  return solids.front();
+  return solids.size() == 1 ? solids.front() : TopoDS_Shape();
+}
+
+// The edges on which the raised openings stand.
+static ZorListPtr<ZorEdge> FindRims(const ZorListPtr<ZorFace>& iOpenings, const ZorBody* iRaised, double iTolerance) {
+  ZorListPtr<ZorEdge> rims;
+  for (ZorEdge* edge : iRaised->GetCells<ZorEdge>()) {
+    const BRepAdaptor_Curve curve(TopoDS::Edge(ShapeOf(edge)));
+    const ZorMathPoint middle = FromEngine(curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2));
+    const auto isOnBorder = [&](const ZorFace* iOpening) {
+      return std::ranges::any_of(iOpening->GetBoundary(1), [&](ZorCell* iBorder) {
+        return ZorFindNearestOnCell(iBorder, middle, iTolerance).Cell != nullptr;
+      });
+    };
+    if (std::ranges::any_of(iOpenings, isOnBorder)) rims.Append(edge);
+  }
+  return rims;
 }
 
 struct ZorShellOperator::Side {
@@ -203,15 +213,12 @@ std::optional<ZorShellOperator::Side> ZorShellOperator::MoveRaised(int iSide, co
   if (openings.Size() == 0 || _RemovedFaces[iSide].Size() > 0 || IsStoodOn(_Body, openings)) return {};
   try {
     TopoDS_Shape raised;
-    TopTools_MapOfShape onRims;
-    CallEngine("raise openings", [&] { raised = RaiseOpenings(ShapeOf(_Body), openings, higher * iThickness, onRims); });
+    CallEngine("raise openings", [&] { raised = RaiseOpenings(ShapeOf(_Body), openings, higher * iThickness); });
     if (raised.IsNull()) return {};
     const ZorTemporary<ZorBody> solid(ZorCreateBodyFromShape(GetFactory(), raised));
     const double other = iValue(openings[1]);
     const FaceValue values = [&](const ZorFace* iFace) { return _Body->Contains(iFace) ? iValue(iFace) : other; };
-    ZorListPtr<ZorEdge> rims;
-    for (ZorEdge* edge : solid->GetCells<ZorEdge>())
-      if (onRims.Contains(ShapeOf(edge))) rims.Append(edge);
+    const ZorListPtr<ZorEdge> rims = FindRims(openings, solid.get(), GetFactory()->GetResolution());
     return Side{MoveBody(iSide, values, {}, solid.get(), iIsTrial, rims), _Body};
   } catch (const ZorXHContext& caught) {
     ZorRemoveShownBodies(*caught.Get());
