@@ -94,7 +94,8 @@ TEST_F(Hollow, TheWallLiesBetweenBothOffsets) {
   }
 }
 
-// The wall round a void grows together with the floor, or stands free in the cavity. Where both only touch it may be refused.
+// The wall round a void grows together with the floor, or stands free in the cavity. Where both only touch it may be refused, or
+// gets round edges and lies farther by less than the resolution.
 TEST_F(Hollow, VoidsGetAWallOfTheirOwn) {
   for (const double height : {7., 8., 9.}) {
     SCOPED_TRACE(height);
@@ -107,8 +108,11 @@ TEST_F(Hollow, VoidsGetAWallOfTheirOwn) {
       continue;
     }
     EXPECT_EQ(hollow.GetResult()->GetCells<ZorVolume>().Size(), height < 9 ? 1 : 2);
-    const double wall = 18 * 18 * (height + 9 - std::max(4., height - 4));  // within the cavity
-    EXPECT_NEAR(ZorBodyFigures(*hollow.GetResult()).Volume, 32000 - 32 * 32 * 16 + wall - 500, 0.01);
+    const bool isRound = height == 8;
+    const double mitred = 18 * 18 * (height + 9 - std::max(4., height - 4)),  // within the cavity
+        round = 500 + 400 * 4 + M_PI * 16 * 25 + M_PI * 64 * 4 / 3;
+    EXPECT_NEAR(ZorBodyFigures(*hollow.GetResult()).Volume, 32000 - 32 * 32 * 16 + (isRound ? round : mitred) - 500,
+                isRound ? 5 : 0.01);
   }
 }
 
