@@ -167,6 +167,19 @@ static ZorListPtr<ZorEdge> FindRims(const ZorListPtr<ZorFace>& iOpenings, const 
   return rims;
 }
 
+// The face of the solid that a face of the raised one continues: what it lies on, or beside which the side of a raised part
+// stands.
+static const ZorFace* FindOrigin(const ZorBody* iSolid, const ZorListPtr<ZorFace>& iOpenings, const ZorFace* iRaised) {
+  if (iSolid->Contains(iRaised)) return iRaised;
+  const ZorBodyPlace place = ZorFindNearestOnBody(iSolid, iRaised->GetSurface()->EvalPoint(iRaised->GetInsideParam()));
+  if (const auto* const face = dynamic_cast<const ZorFace*>(place.Cell)) return face;
+  const ZorBodyTable& table = iSolid->GetTable();
+  if (dynamic_cast<const ZorEdge*>(place.Cell))
+    for (const ZorBodyTable::FaceUse& use : table.FacesOf(table.IndexOf(place.Cell)))
+      if (iOpenings.Locate(table.Faces()[use.Face]) == 0) return table.Faces()[use.Face];
+  return iOpenings[1];
+}
+
 struct ZorShellOperator::Side {
   MovedFacesResult Moved;
   ZorHandle<ZorBody> Body;  // that has moved
@@ -216,8 +229,7 @@ std::optional<ZorShellOperator::Side> ZorShellOperator::MoveRaised(int iSide, co
     CallEngine("raise openings", [&] { raised = RaiseOpenings(ShapeOf(_Body), openings, higher * iThickness); });
     if (raised.IsNull()) return {};
     const ZorTemporary<ZorBody> solid(ZorCreateBodyFromShape(GetFactory(), raised));
-    const double other = iValue(openings[1]);
-    const FaceValue values = [&](const ZorFace* iFace) { return _Body->Contains(iFace) ? iValue(iFace) : other; };
+    const FaceValue values = [&](const ZorFace* iFace) { return iValue(FindOrigin(_Body, openings, iFace)); };
     const ZorListPtr<ZorEdge> rims = FindRims(openings, solid.get(), GetFactory()->GetResolution());
     return Side{MoveBody(iSide, values, {}, solid.get(), iIsTrial, rims), _Body};
   } catch (const ZorXHContext& caught) {

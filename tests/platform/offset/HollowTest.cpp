@@ -259,6 +259,26 @@ TEST_F(Hollow, TheWallKeepsItsThicknessUpToTheRim) {
   }
 }
 
+TEST_F(Hollow, ThickerWallsStaySoBesideARoundRim) {
+  const TopoDS_Shape box = MakeBox({0, 0, 0}, {40, 40, 20});
+  BRepFilletAPI_MakeFillet round(box);
+  for (const TopoDS_Edge& edge : EdgesOf(box, 20))
+    if (BRep_Tool::Pnt(TopExp::FirstVertex(edge)).X() + BRep_Tool::Pnt(TopExp::LastVertex(edge)).X() == 0) round.Add(6, edge);
+  ZorBody* const body = ZorCreateBodyFromShape(Factory, round.Shape());
+  ZorShellOperator hollow(body, nullptr, -1, 0);
+  hollow.AppendOpening(TopOf(body));
+  hollow.SetOpeningFacesPropagation(0);
+  for (ZorFace* face : body->GetCells<ZorFace>())
+    if (face->GetBoundingBox().GetLow().X > 39.9) hollow.AppendSpecialOffset(face, -3, 0);
+  ASSERT_EQ(hollow.Run(), 1);
+  BRepClass3d_SolidClassifier inWall(ZorGetShapeOfBody(hollow.GetResult()));
+  for (const double depth : {0.01, 10.})
+    for (const double x : {36.5, 37.5}) {
+      inWall.Perform({x, 20, 20 - depth}, 1e-7);
+      EXPECT_EQ(inWall.State(), x > 37 ? TopAbs_IN : TopAbs_OUT) << x;
+    }
+}
+
 // On the low half of a step the floor is as thick as the wall: the cavity lies within the high half alone.
 TEST_F(Hollow, ACavityNeverComesBackInsideOut) {
   const TopoDS_Shape step = Fuse(MakeBox({0, 0, 0}, {40, 40, 4}), MakeBox({40, 0, 0}, {80, 40, 20}));
