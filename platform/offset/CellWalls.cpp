@@ -4,9 +4,12 @@
 #include <BRepGProp.hxx>
 #include <BRep_Builder.hxx>
 #include <GProp_GProps.hxx>
+#include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
+#include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
+#include <TopoDS_Iterator.hxx>
 #include <TopoDS_Shell.hxx>
 #include <cmath>
 
@@ -37,6 +40,34 @@ static bool EnclosesNothing(const TopoDS_Shape& iSkin) {
   return std::abs(volume.Mass()) < Tolerance * area.Mass();
 }
 
+// Where others only cut into a face, or stood on it and have gone, lines stay inside that bound nothing. The faces are those of
+// the cells and stay the same objects.
+static void DropLinesInside(const TopoDS_Shape& iBorder) {
+  TopTools_IndexedDataMapOfShapeListOfShape faces;
+  TopExp::MapShapesAndAncestors(iBorder, TopAbs_EDGE, TopAbs_FACE, faces);
+  const BRep_Builder builder;
+  const auto drop = [&](const TopoDS_Shape& iOwner, const std::vector<TopoDS_Shape>& iParts) {
+    TopoDS_Shape owner = iOwner.Oriented(TopAbs_FORWARD);
+    owner.Free(true);
+    for (const TopoDS_Shape& part : iParts) builder.Remove(owner, part);
+  };
+  for (const TopoDS_Face& face : FacesIn(iBorder)) {
+    std::vector<TopoDS_Shape> emptied;
+    for (TopoDS_Iterator wire(face.Oriented(TopAbs_FORWARD)); wire.More(); wire.Next()) {
+      if (wire.Value().ShapeType() != TopAbs_WIRE) continue;
+      std::vector<TopoDS_Shape> lines;
+      for (TopoDS_Iterator edge(wire.Value().Oriented(TopAbs_FORWARD)); edge.More(); edge.Next())
+        if (edge.Value().Orientation() == TopAbs_INTERNAL && faces.FindFromKey(edge.Value()).Extent() == 1)
+          lines.push_back(edge.Value());
+      if (std::ssize(lines) == wire.Value().NbChildren())
+        emptied.push_back(wire.Value());
+      else if (!lines.empty())
+        drop(wire.Value(), lines);
+    }
+    if (!emptied.empty()) drop(face, emptied);
+  }
+}
+
 TopoDS_Shape CellWalls::Gather(const std::function<bool(int iCell)>& iIsKept) const {
   const BRep_Builder builder;
   TopoDS_Compound border;
@@ -45,6 +76,7 @@ TopoDS_Shape CellWalls::Gather(const std::function<bool(int iCell)>& iIsKept) co
     const bool isAbove = iIsKept(SidesOf(wall).Above), isBelow = iIsKept(SidesOf(wall).Below);
     if (isAbove != isBelow) builder.Add(border, Walls(wall).Oriented(isBelow ? TopAbs_FORWARD : TopAbs_REVERSED));
   }
+  DropLinesInside(border);
   TopTools_ListOfShape skins;
   BOPTools_AlgoTools::MakeConnexityBlocks(border, TopAbs_EDGE, TopAbs_FACE, skins);
   std::vector<TopoDS_Shape> shells;

@@ -7,13 +7,11 @@
 #include <BOPTools_AlgoTools2D.hxx>
 #include <BOPTools_AlgoTools3D.hxx>
 #include <BRepCheck_Analyzer.hxx>
-#include <BRepTools_ReShape.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <IntTools_Context.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
-#include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <algorithm>
@@ -180,19 +178,6 @@ class Depths {
   std::vector<std::optional<int>> _Depths;
 };
 
-// Where a slit has closed altogether, the faces at its ends keep lines inside, on which no wall stands any more.
-Handle(BRepTools_ReShape) DropLinesInside(TopoDS_Shape& ioSolids) {
-  const Handle(BRepTools_ReShape) dropped = new BRepTools_ReShape;
-  TopTools_IndexedDataMapOfShapeListOfShape walls;
-  TopExp::MapShapesAndAncestors(ioSolids, TopAbs_EDGE, TopAbs_FACE, walls);
-  for (const TopoDS_Face& face : FacesIn(ioSolids))
-    for (TopExp_Explorer edge(face, TopAbs_EDGE); edge.More(); edge.Next())
-      if (edge.Current().Orientation() == TopAbs_INTERNAL && walls.FindFromKey(edge.Current()).Extent() == 1)
-        dropped->Remove(edge.Current());
-  ioSolids = dropped->Apply(ioSolids);
-  return dropped;
-}
-
 }  // namespace
 
 void UntangleFaces(MovedFacesResult& ioMoved) {
@@ -230,7 +215,6 @@ void UntangleFaces(MovedFacesResult& ioMoved) {
   if (!depths.Run()) return;
   ioMoved.Shape = cells.Gather([&](int iCell) { return depths.IsInside(iCell); });
   if (ioMoved.Shape.IsNull()) return;
-  const Handle(BRepTools_ReShape) dropped = DropLinesInside(ioMoved.Shape);
 
   TopTools_IndexedMapOfShape left;
   TopExp::MapShapes(ioMoved.Shape, left);
@@ -238,7 +222,7 @@ void UntangleFaces(MovedFacesResult& ioMoved) {
     TopTools_ListOfShape images;
     const auto add = [&](const TopoDS_Shape& iShape) {
       for (const TopoDS_Shape& image : imagesOf(iShape))
-        if (const int number = left.FindIndex(dropped->Value(image)); number > 0) images.Append(left(number));
+        if (left.Contains(image)) images.Append(left(left.FindIndex(image)));
     };
     for (const TopoDS_Shape& image : old.Value())
       if (image.ShapeType() != TopAbs_FACE) {
