@@ -8,7 +8,6 @@
 #include <TopoDS.hxx>
 #include <algorithm>
 #include <cmath>
-#include <numbers>
 
 namespace {
 
@@ -166,14 +165,17 @@ bool CellBounds::LiesBeside(const Part& iPart, double iGap) {
   return !IsWithinBorder(middle);
 }
 
-// Of a place beside the border's pieces, which needs no more than them.
+// Of a place beside the border's pieces, which needs no more than them. Small gaps between them don't matter.
 bool CellBounds::IsWithinBorder(const gp_XY& iPlace) const {
-  double turn = 0;  // whole ones within, none outside
+  const auto quarterOf = [](const gp_XY& iWay) { return iWay.Y() >= 0 ? (iWay.X() >= 0 ? 0 : 1) : (iWay.X() < 0 ? 2 : 3); };
+  int turn = 0;  // in quarters: four of them within, none outside
   for (const BorderPiece& piece : _Border) {
+    if (!piece.IsBorder) continue;
     const gp_XY from = piece.From - iPlace, to = piece.To - iPlace;
-    if (piece.IsBorder) turn += std::atan2(from ^ to, from * to);
+    const int step = (quarterOf(to) - quarterOf(from) + 4) % 4;
+    turn += step == 3 ? -1 : step == 2 && (from ^ to) < 0 ? -2 : step;
   }
-  return std::abs(turn) > std::numbers::pi;
+  return std::abs(turn) > 2;
 }
 
 int CellBounds::Halve(int iPart) {

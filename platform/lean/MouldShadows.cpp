@@ -26,6 +26,7 @@
 #include "lean/MouldSkin.h"
 #include "lean/SoundSplitter.h"
 #include "lean/SweptLines.h"
+#include "lean/TouchingFiller.h"
 
 namespace {
 
@@ -132,6 +133,11 @@ class ShadowFiller {
     TopoDS_Compound lower;
     make.MakeCompound(lower);
     for (const TopoDS_Face& face : iLower) make.Add(lower, face);
+    // Shadows that reach into each other are no sound solids together.
+    constexpr double beside = 1e-2;
+    FacesAlong below(lower, _Pull);
+    const auto isOver = [&](const gp_Pnt& iPoint, const gp_Vec&) { return below.Meet(iPoint, -Far, -beside); };
+    if (std::ranges::any_of(iLower, [&](const TopoDS_Face& iFace) { return AnyPlace(iFace, isOver); })) return;
     Bnd_Box box;
     BRepBndLib::Add(iSolid, box);
     BRepPrimAPI_MakePrism prism(lower, gp_Vec(_Pull) * -(2 * std::sqrt(box.SquareExtent())));
@@ -156,6 +162,7 @@ class ShadowFiller {
     // wrong, not where it builds nothing.
     solid.Append(iSolid);
     TopoDS_Shape filled;
+    std::optional<TouchingFiller> filler;
     std::optional<BRepAlgoAPI_Fuse> fusion;
     BRepBuilderAPI_Copy copy;
     for (const bool isApart : {false, true}) {
@@ -164,7 +171,10 @@ class ShadowFiller {
         copy.Perform(splitter.Shape(), false, false);
         for (TopoDS_Shape& shadow : shadows) shadow = copy.ModifiedShape(shadow);
       }
-      fusion.emplace();
+      filler.emplace();
+      _HasGivenUp = !filler->Intersect(solid, shadows);
+      if (_HasGivenUp) return;
+      fusion.emplace(*filler);
       fusion->SetArguments(solid);
       fusion->SetTools(shadows);
       fusion->SetNonDestructive(true);
@@ -271,7 +281,9 @@ MouldDraft TakeFromSolid(const MouldDraft& iDraft, const TopoDS_Shape& iSolid, c
   if (iFilled.Gaps.IsEmpty()) return {};
   TopTools_ListOfShape drafted;
   drafted.Append(iDraft.Shape);
-  BRepAlgoAPI_Cut cut;
+  TouchingFiller filler;
+  if (!filler.Intersect(drafted, iFilled.Gaps)) return {};
+  BRepAlgoAPI_Cut cut(filler);
   cut.SetArguments(drafted);
   cut.SetTools(iFilled.Gaps);
   cut.SetNonDestructive(true);
