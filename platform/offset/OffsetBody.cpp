@@ -17,6 +17,7 @@
 #include "offset/SteppedFaces.h"
 #include "offset/TracedSkin.h"
 #include "offset/UntangledFaces.h"
+#include "offset/WaysOfCells.h"
 #include "topology/ZorBodyTable.h"
 
 namespace {
@@ -188,7 +189,10 @@ static MovedFacesResult OffsetRounded(const ZorBody* iBody, const FaceMoves& iMo
 // By edges that are followed. Where faces take skin from others, though so little that the judge lets it pass, a ball rolls
 // instead if it can.
 static MovedFacesResult OffsetAlongEdges(const ZorBody* iBody, const FaceMoves& iMoves, const MovedFacesResult& iJudged) {
-  const MovedFacesResult mended = MendOffset(iBody, iMoves, iJudged, {MendingWay::Usual, MendingWay::Fine, MendingWay::All});
+  constexpr double shortWay = 150;  // in resolutions: many faces are small beside it
+  std::vector<MendingWay> ways{MendingWay::Usual};
+  if (WaysOfCells(iBody, iMoves).Longest < shortWay * iBody->GetFactory()->GetResolution()) ways.push_back(MendingWay::Fine);
+  const MovedFacesResult mended = MendOffset(iBody, iMoves, iJudged, ways);
   if (!mended.Shape.IsNull() && !mended.TakesSkin) return mended;
   const MovedFacesResult traced = OffsetTraced(iBody, iMoves);
   if (!traced.Shape.IsNull() && !traced.TakesSkin) return traced;
@@ -258,9 +262,9 @@ static MovedFacesResult OffsetEvenly(const ZorBody* iBody, const FaceMoves& iMov
       if (const MovedFacesResult followed = OffsetAlongEdges(iBody, iMoves, own); !followed.Shape.IsNull()) return followed;
     const MovedFacesResult rest = OffsetTangledSolid(iBody, iMoves, moved, own);
     if (!rest.Shape.IsNull() || iMoves.IsPart) return rest;
-    if (const MovedFacesResult rounded = OffsetRounded(iBody, iMoves); !rounded.Shape.IsNull()) return rounded;
-    const MovedFacesResult mended = MendOffset(iBody, iMoves, own, {MendingWay::Strict, MendingWay::Longer});
-    return mended.Shape.IsNull() ? rest : mended;
+    if (const MovedFacesResult mended = MendOffset(iBody, iMoves, own, {MendingWay::All}); !mended.Shape.IsNull()) return mended;
+    const MovedFacesResult rounded = OffsetRounded(iBody, iMoves);
+    return rounded.Shape.IsNull() ? rest : rounded;
   }
   // Folds of a skin go unnoticed: it has no volume to be judged by.
   if (own.Refusal == OffsetRefusal::Curved) return own;

@@ -26,8 +26,9 @@ class SkinTracer {
   // After a failure, those over which faces may hide where an edge goes on.
   const std::set<int>& GetHidingRidges() const { return _Hiding; }
   // SkinTracerKnown.cpp: begins with the edges of a skin that was settled as a whole, in which some faces may be wrong.
-  void Adopt(const MovedSkin& iKnown, const std::set<int>& iDoubtful, bool iIsStrict);
+  void Adopt(const MovedSkin& iKnown, const std::set<int>& iDoubtful);
   bool HasRoundings() const { return !_Roundings.OfEdges.empty(); }
+  bool IsClosed() const { return !_Reason; }  // all edges have been found, whatever became of them
   bool IsTooLong() const { return _Steps > _MostSteps; }
   int GetSteps() const { return _Steps; }
 
@@ -139,7 +140,7 @@ class SkinTracer {
   std::optional<Path> ReadKnown(const MovedSkin& iKnown, int iEdge) const;
   bool IsWrongAt(const Path& iPath, const Spot& iSpot, bool iIsStrict) const;
   Exit ExitOf(int iPath, int iEnd) const;
-  void ReadKnownEdges(const MovedSkin& iKnown, const std::set<int>& iDoubtful, bool iIsStrict, KnownEdges& oEdges);
+  void ReadKnownEdges(const MovedSkin& iKnown, const std::set<int>& iDoubtful, KnownEdges& oEdges);
   std::optional<Node> MakeKnownNode(const MovedSkin& iKnown, int iVertex, const KnownEdges& iEdges) const;
   std::optional<Node> MakeNodeWith(const std::vector<Exit>& iKnown, const gp_XYZ& iPoint) const;
   bool IsWrong(const Path& iPath, bool iIsStrict);

@@ -130,7 +130,7 @@ std::optional<SkinTracer::Node> SkinTracer::MakeNodeWith(const std::vector<Exit>
   return {};
 }
 
-void SkinTracer::ReadKnownEdges(const MovedSkin& iKnown, const std::set<int>& iDoubtful, bool iIsStrict, KnownEdges& oEdges) {
+void SkinTracer::ReadKnownEdges(const MovedSkin& iKnown, const std::set<int>& iDoubtful, KnownEdges& oEdges) {
   std::set<int> corners, rounded;  // of ridges round which a ball rolls now, and the faces there
   for (const auto& [ridge, pipe] : _Roundings.OfEdges)
     for (const int end : iKnown.Edges[ridge].Ends) {
@@ -153,7 +153,7 @@ void SkinTracer::ReadKnownEdges(const MovedSkin& iKnown, const std::set<int>& iD
       continue;
     const std::optional<Path> path = ReadKnown(iKnown, number);
     if (!path || ((rounded.contains(first) || rounded.contains(second)) && IsWrong(*path, true)) ||
-        ((iDoubtful.contains(first) || iDoubtful.contains(second)) && IsWrong(*path, iIsStrict)))
+        ((iDoubtful.contains(first) || iDoubtful.contains(second)) && IsWrong(*path, false)))
       continue;
     oEdges.Paths[number] = static_cast<int>(_Paths.size());
     _Paths.push_back(*path);
@@ -176,9 +176,9 @@ std::optional<SkinTracer::Node> SkinTracer::MakeKnownNode(const MovedSkin& iKnow
 
 // Takes over the corners and edges of a skin that was settled as a whole, but for edges of doubtful faces that don't hold. Where
 // some edges of a corner are left out, the others go, too, unless they fit what is to be found there.
-void SkinTracer::Adopt(const MovedSkin& iKnown, const std::set<int>& iDoubtful, bool iIsStrict) {
+void SkinTracer::Adopt(const MovedSkin& iKnown, const std::set<int>& iDoubtful) {
   KnownEdges edges;
-  ReadKnownEdges(iKnown, iDoubtful, iIsStrict, edges);
+  ReadKnownEdges(iKnown, iDoubtful, edges);
   if (IsTooLong()) return;
   _Steps = 0;
   _MostSteps = (HasRoundings() ? 4 : 1) * MostStepsBesideKnown;

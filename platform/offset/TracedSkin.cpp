@@ -51,11 +51,14 @@ MovedFacesResult TraceMovedFaces(const ZorBody* iSolid, const FaceMoves& iMoves,
   constexpr int mostSteps = 60000;  // of all tries that fail, a few seconds
   int steps = 0;
   const bool mayRoll = !iIsRounded && iMoves.Judge;  // else who has asked judges the whole
+  bool isClosed = !iIsRounded;  // without corners that run on, a little more can only help a skin that closes
   MovedFacesResult result;
   for (const auto& [moves, round, detail] : iIsRounded ? std::span<const Try>(rounded) : std::span<const Try>(mitred)) {
+    if (&moves == &longer && !isClosed) break;
     SkinTracer tracer(iSolid, moves, round, detail);
     if (round != RoundCorners::None && !tracer.HasRoundings()) continue;
     result = tracer.Run();
+    isClosed = isClosed || tracer.IsClosed();
     if (mayRoll && !result.Shape.IsNull() && !tracer.GetTakingRidges().empty()) {
       if (const MovedFacesResult rolled = roll(tracer.GetTakingRidges(), round); !rolled.Shape.IsNull()) return rolled;
       result.TakesSkin = true;
@@ -74,14 +77,13 @@ std::vector<MovedFacesResult> MendMovedFaces(const ZorBody* iSolid, const FaceMo
   for (int face = 0; face < std::ssize(iKnown.Faces); face++)
     if (std::ranges::any_of(iDoubtful, [&](const TopoDS_Face& iFace) { return iFace.IsSame(iKnown.Faces[face].Old); }))
       doubtful.insert(face);
-  const FaceMoves moves = iWay == MendingWay::Longer ? MakeLonger(iSolid, iMoves) : iMoves;
   const double detail = iWay == MendingWay::Fine ? 0.25 : 1;
   std::vector<MovedFacesResult> results;
   int steps = 0;
   for (std::size_t before = 1; before != rolled.size() && steps < mostSteps;) {
     before = rolled.size();
-    SkinTracer tracer(iSolid, moves, SkinTracer::RoundCorners::None, detail, rolled);
-    tracer.Adopt(iKnown, doubtful, iWay == MendingWay::Strict);
+    SkinTracer tracer(iSolid, iMoves, SkinTracer::RoundCorners::None, detail, rolled);
+    tracer.Adopt(iKnown, doubtful);
     if (tracer.IsTooLong()) break;
     MovedFacesResult mended = tracer.Run();
     steps += tracer.GetSteps();
@@ -104,7 +106,7 @@ MovedFacesResult RollBall(const ZorBody* iSolid, const FaceMoves& iMoves, const 
   for (const FaceMoves& moves : {iMoves, MakeLonger(iSolid, iMoves)}) {
     SkinTracer tracer(iSolid, moves, SkinTracer::RoundCorners::None, 1, rolled);
     if (!tracer.HasRoundings()) return {};
-    if (iKnown.Skin) tracer.Adopt(*iKnown.Skin, {}, false);
+    if (iKnown.Skin) tracer.Adopt(*iKnown.Skin, {});
     const MovedFacesResult result = tracer.Run();
     if (!result.Shape.IsNull() || tracer.IsTooLong()) return result;
   }

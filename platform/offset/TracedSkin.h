@@ -15,10 +15,8 @@ MovedFacesResult RollBall(const ZorBody* iSolid, const FaceMoves& iMoves, const 
 
 enum class MendingWay {
   Usual,
-  Fine,    // with more detail, where faces are small beside their way; others that all but touch are told apart less well
-  All,     // faces are doubtful
-  Strict,  // edges of doubtful faces count only where these are free for sure
-  Longer   // by less than the resolution, which decides where two sides of a wall all but touch
+  Fine,  // with more detail, where faces are small beside their way; others that all but touch are told apart less well
+  All    // faces are doubtful
 };
 // The same where all faces were moved as a whole, but some of them wrongly: edges are followed beside these only. The best skin
 // first, then one where faces take skin from others, for when that one isn't sound.

@@ -192,6 +192,39 @@ TEST_F(Thick, ABallRollsRoundEdgesWithoutThickness) {
   EXPECT_EQ(stateAt(-0.201), TopAbs_OUT);
 }
 
+// Of a flat pyramid with sharp edges all round: the ball takes nearly half a turn at its corners. What lies within the way of a
+// convex solid has a volume in closed form.
+TEST_F(Thick, ABallRollsRoundSharpCorners) {
+  constexpr double offset = 0.2;
+  for (const double height : {0.2, 0.3}) {
+    SCOPED_TRACE(height);
+    const gp_XYZ corners[] = {{0, 0, 0}, {10, 0, 0}, {3, 8, 0}, {4, 3, height}};
+    const gp_XYZ centre = (corners[0] + corners[1] + corners[2] + corners[3]) / 4;
+    double volume = 80 * height / 6 + 4 * M_PI / 3 * std::pow(offset, 3);
+    gp_XYZ normals[4];  // of the face without that corner
+    BRepBuilderAPI_Sewing skin;
+    for (int left = 0; left < 4; left++) {
+      const gp_XYZ &first = corners[(left + 1) % 4], &second = corners[(left + 2) % 4], &third = corners[(left + 3) % 4];
+      skin.Add(BRepBuilderAPI_MakeFace(BRepBuilderAPI_MakePolygon(gp_Pnt(first), gp_Pnt(second), gp_Pnt(third), true).Wire()));
+      const gp_XYZ across = (second - first) ^ (third - first);
+      normals[left] = across.Normalized() * (across * (first - centre) < 0 ? -1 : 1);
+      volume += across.Modulus() / 2 * offset;
+    }
+    for (int one = 0; one < 4; one++)
+      for (int other = 0; other < one; other++) {
+        const int from = other > 0 ? 0 : one > 1 ? 1 : 2, to = 6 - one - other - from;  // the edge that both have
+        const double turn = std::acos(normals[one] * normals[other]);
+        volume += (corners[to] - corners[from]).Modulus() * turn / 2 * offset * offset;
+      }
+    skin.Perform();
+    TopoDS_Solid pyramid = BRepBuilderAPI_MakeSolid(TopoDS::Shell(skin.SewedShape()));
+    BRepLib::OrientClosedSolid(pyramid);
+    const ZorBody* const moved = Offset(Enter(pyramid), offset);
+    EXPECT_TRUE(IsValid(ZorGetShapeOfBody(moved)));
+    EXPECT_NEAR(VolumeOf(moved), volume, 1e-4 * volume);
+  }
+}
+
 // A notch that comes nearer to the far side than twice the offset parts the plate: the border of its bottom and top crosses
 // itself.
 TEST_F(Thick, ANotchPartsWhatShrinks) {
