@@ -59,7 +59,10 @@ bool FailedClusters::Retry(const StripCluster& iCluster) {
       if (tip.IsShort && _Solid.Mark(_Progress.Long, chain.Of)) continue;
       if (tip.How == StripFinish::Mitre && PartMitre(tip.Vertex)) continue;
       if (tip.How == StripFinish::Cap && LeadsPast(chain) && _Solid.Mark(_Progress.Past, chain.Of)) continue;
-      if ((tip.How != StripFinish::Cap && tip.How != StripFinish::Border) || !_Solid.Mark(_Progress.Narrow, chain.Of))
+      const bool isAtFace = tip.How == StripFinish::Cap || tip.How == StripFinish::Border;
+      if (isAtFace && _Solid.Mark(_Progress.Narrow, chain.Of))
+        _Progress.NarrowFor.emplace_back(_Solid.Net().GetEdge(tip.Edge), _Solid.GetVertex(tip.Vertex));
+      else
         LetStop(chain, tip);
     }
     if (isHelped) continue;
@@ -71,6 +74,22 @@ bool FailedClusters::Retry(const StripCluster& iCluster) {
       Refuse(chain);
   }
   return isAnyChanged;
+}
+
+// The ball may not fit between the faces beside its edge alone. Then it keeps rolling onto others, and stops before the end for
+// which it shouldn't.
+bool FailedClusters::StopInsteadOfNarrow(const StripChain& iChain) {
+  bool isAny = false;
+  for (const int index : iChain.Of.Edges) {
+    const TopoDS_Edge& edge = _Solid.Net().GetEdge(index);
+    if (!_Progress.Narrow.Remove(edge)) continue;
+    for (const auto& [last, vertex] : _Progress.NarrowFor) {
+      if (!last.IsSame(edge) || _Progress.StopsBefore(vertex, edge)) continue;
+      _Progress.StopBefore(vertex, edge);
+      isAny = true;
+    }
+  }
+  return isAny;
 }
 
 // Of a cluster that can't be sewn the strip that the trouble lies at stays sharp, or ends before it. The others try again in the

@@ -15,6 +15,8 @@ class FailedClusters {
   // One that couldn't be sewn. While the solid changes elsewhere it isn't given up: it may fit later.
   void LearnFrom(const StripCluster& iCluster, std::vector<Bnd_Box> iBadPlaces, const std::vector<Bnd_Box>& iChanged);
   void Refuse(const StripChain& iChain);
+  // For one that can't be rolled. False where it wasn't held between the faces beside its edges, and stays sharp.
+  bool StopInsteadOfNarrow(const StripChain& iChain);
 
   // The bad places of one that failed before, with nothing changed beside it since; null for others.
   const std::vector<Bnd_Box>* FindKnown(const StripCluster& iCluster) const;

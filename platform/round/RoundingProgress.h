@@ -27,9 +27,10 @@ struct RoundingProgress {
   // Marks on chains, by their edges: whose strips go on farther beyond their ends, which keep to the faces beside them, whose
   // stops aren't risky, or don't lean, and which run past openings of any kind.
   TopTools_MapOfShape Long, Narrow, Safe, Upright, Past;
-  TopTools_MapOfShape Unmitred;              // vertices where two strips can't end on each other
-  TopTools_MapOfShape Cut;                   // vertices where no face ends a strip alone
-  TopTools_DataMapOfShapeListOfShape Stops;  // edges, with the vertices before which their strips stop
+  std::vector<std::pair<TopoDS_Shape, TopoDS_Shape>> NarrowFor;  // last edge and vertex of chains that keep to these faces
+  TopTools_MapOfShape Unmitred;                                  // vertices where two strips can't end on each other
+  TopTools_MapOfShape Cut;                                       // vertices where no face ends a strip alone
+  TopTools_DataMapOfShapeListOfShape Stops;                      // edges, with the vertices before which their strips stop
   std::vector<RoundedSolid::Link> Links;
   std::vector<RoundedSolid::Strip> Strips;
   std::vector<OpenEnd> OpenEnds;

@@ -156,6 +156,7 @@ bool SolidRounderRun::RollChains() {
       }
     if (isRolled && KeepRolled(_Solid, index, _Plan)) continue;
     isAnyRefused = true;
+    if (_Sewing.Failed().StopInsteadOfNarrow(chain)) continue;
     if (std::optional<ChainStep> step = isRolled ? std::nullopt : FindStepOf(_View, index)) {
       steps.push_back(*step);
       inSteps.push_back(index);

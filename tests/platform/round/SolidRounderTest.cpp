@@ -1386,3 +1386,13 @@ TEST(SolidRounder, StripsMayTouchLoopsOfTheirWalls) {
   EXPECT_TRUE(IsValid(read));
   EXPECT_NEAR(VolumeOf(read), VolumeOf(rounded.Shape), 1e-3);
 }
+
+// Beside a ledge lower than two balls the upper one rolls on the lower strip, not between the faces of its edge alone.
+TEST(SolidRounder, LedgesAreRoundedUpToAPin) {
+  const TopoDS_Shape ledge = Fuse(MakeBox({0, 0, 0}, {40, 40, 10}), MakeBox({0, 0, 10}, {40, 20, 11.9}));
+  const RoundedSolid rounded = Round(
+      Fuse(ledge, MakeCylinder({20, 20, 9}, 3, 9)), 1, [](const gp_Pnt&) { return true; }, true);
+  EXPECT_TRUE(BRepCheck_Analyzer(rounded.Shape).IsValid());
+  const auto isOfEdge = [](const gp_Pnt& iMiddle) { return std::abs(iMiddle.Y() - 20) + std::abs(iMiddle.Z() - 11.9) < 1e-3; };
+  EXPECT_LT(MeasureEdges(rounded.Shape, isOfEdge), 4);
+}
