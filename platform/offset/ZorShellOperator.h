@@ -5,7 +5,8 @@
 #include "offset/ZorOffsetOperator.h"
 
 // Hollows a solid: what stays is the wall between two offsets of its faces, both counted outwards, so that the first is negative
-// as a rule. Openings have no wall. Sides: 0 the first offset, 1 the second.
+// as a rule. Openings have no wall. Where a face goes over into one smoothly the wall ends round, so that it keeps its thickness
+// up to the border. Sides: 0 the first offset, 1 the second.
 class ZorPlatformAPI ZorShellOperator : public ZorOffsetOperator {
  public:
   ZorShellOperator(ZorBody* iSolid, ZorTopData* iTopData, double iFirst, double iSecond)
