@@ -144,7 +144,7 @@ class SkinTracer {
   std::optional<Node> MakeKnownNode(const MovedSkin& iKnown, int iVertex, const KnownEdges& iEdges) const;
   std::optional<Node> MakeNodeWith(const std::vector<Exit>& iKnown, const gp_XYZ& iPoint) const;
   bool IsWrong(const Path& iPath, bool iIsStrict);
-  bool RunsOnTooFar(const Path& iPath) const;
+  bool RunOnTooFar();
 
   // SkinTracerShape.cpp: the result.
   struct Use;

@@ -95,13 +95,21 @@ bool SkinTracer::IsWrong(const Path& iPath, bool iIsStrict) {
   return false;
 }
 
-// Free-form faces that go on beyond a sharp ridge soon lie where nobody expects them.
-bool SkinTracer::RunsOnTooFar(const Path& iPath) const {
+// Free-form faces that go on beyond a sharp ridge soon lie where nobody expects them. Whether some do; a ball may help there.
+bool SkinTracer::RunOnTooFar() {
   constexpr double farthest = 1.5;  // in ways
-  if (std::ranges::all_of(iPath.Way.Sheets, [&](int iSheet) { return _Skin.Faces[iSheet].Sheet.IsElementary(); })) return false;
-  return std::ranges::any_of(iPath.Spots, [&](const Spot& iSpot) {
-    return !ZorFindNearestOnBody(&_Solid, FromEngine(gp_Pnt(iSpot.Point)), farthest * _Free.GetLongestWay()).Cell;
-  });
+  bool isFar = false;
+  _Hiding.clear();
+  for (const Path& path : _Paths) {
+    if (std::ranges::all_of(path.Way.Sheets, [&](int iSheet) { return _Skin.Faces[iSheet].Sheet.IsElementary(); })) continue;
+    for (const Spot& spot : path.Spots) {
+      if (ZorFindNearestOnBody(&_Solid, FromEngine(gp_Pnt(spot.Point)), farthest * _Free.GetLongestWay()).Cell) continue;
+      const std::vector<int> near = _Free.FindRidgesNear(spot.Point);
+      _Hiding.insert(near.begin(), near.end());
+      isFar = true;
+    }
+  }
+  return isFar;
 }
 
 SkinTracer::Exit SkinTracer::ExitOf(int iPath, int iEnd) const {

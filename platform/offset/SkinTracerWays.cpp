@@ -398,8 +398,7 @@ MovedFacesResult SkinTracer::Run() {
   for (int edge = 0; !_Reason && edge < std::ssize(_Skin.Edges); edge++)
     if (!_Skin.Edges[edge].IsDead && !_Skin.Edges[edge].IsPole && !_Skin.Edges[edge].IsFree()) StartAtEdge(edge);
   if (!_Reason) StartAllMissing();
-  if (!_Reason && _HasKnown && std::ranges::any_of(_Paths, [&](const Path& iPath) { return RunsOnTooFar(iPath); }))
-    _Reason = "free-form face runs on";
+  if (!_Reason && _HasKnown && RunOnTooFar()) _Reason = "free-form face runs on";
   if (_Reason || _Paths.empty()) {
     MovedFacesResult result;
     result.Reason = _Reason ? _Reason : "nothing left";
