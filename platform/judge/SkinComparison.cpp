@@ -98,10 +98,10 @@ int SkinComparison::FindFold(const MeshedSkin& iSkin, const Place& iPlace) const
   return 0;
 }
 
-// Whether the old skin runs through itself nearby; or the place lies on it, with so little matter behind that the triangles of
-// both sides may cross.
+// Whether the old skin runs through itself nearby; or the place lies on it, and it does so seen from there, or has so little
+// matter behind that the triangles of both sides may cross.
 bool SkinComparison::WasFoldedOrThin(const Place& iPlace) const {
   const MeshedSkin::Foot foot = _Old.FindFoot(iPlace.Point);
   if (FindFold(_Old, {foot.Point, foot.Out, nullptr, 0}) != 0) return true;
-  return foot.Distance < 2 * _Sag && !_Old.IsInside(foot.Point - 3 * _Sag * foot.Out);
+  return foot.Distance < 2 * _Sag && (FindFold(_Old, iPlace) != 0 || !_Old.IsInside(foot.Point - 3 * _Sag * foot.Out));
 }
