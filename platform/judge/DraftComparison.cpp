@@ -18,20 +18,30 @@ RidgeZone FindSharpMitres(const MeshedSkin& iOld, double iUnit, double iToleranc
           }};
 }
 
-// Whether old matter lies above. What fills its shadow leans, too, as the old wall behind it does.
+// Whether old matter lies above, on any side: what fills its shadow leans from there down. Where two of its walls meet their
+// common edge lies farther out than both.
 bool IsShaded(const MeshedSkin& iOld, const MeshedSkin::Place& iPlace, const ZorMathDirection& iPull, double iTangent) {
-  constexpr double level = 0.5, outside = 0.2, inside = 1.6;  // the last two as parts of the lean
-  const auto isBelow = [&](const ZorMathVector& iAcross) { return iOld.Look(iPlace.Point, iPull + iTangent * iAcross) != 0; };
-  const ZorMathVector across = iPlace.Out - (iPlace.Out * iPull) * iPull;
-  if (across.Norm() > level) return isBelow(outside * across) || isBelow(-inside * across);
-  if (isBelow({})) return true;
+  if (iOld.Look(iPlace.Point, iPull) != 0) return true;
+  constexpr double slopes[] = {1.1, 1.4, 2};  // as parts of the lean
   constexpr int ways = 12;
   const ZorMathDirection first = iPull ^ (std::abs(iPull.X) < 0.7 ? ZorMathVector(1, 0, 0) : ZorMathVector(0, 1, 0));
   for (int i = 0; i < ways; i++) {
     const double angle = 2 * ZorPI * i / ways;
-    if (isBelow(inside * (std::cos(angle) * first + std::sin(angle) * (iPull ^ first)))) return true;
+    const ZorMathVector across = std::cos(angle) * first + std::sin(angle) * (iPull ^ first);
+    for (const double slope : slopes)
+      if (iOld.Look(iPlace.Point, iPull + slope * iTangent * across) != 0) return true;
   }
   return false;
+}
+
+// Whether new matter so thick takes a good part of the room between walls that face each other, as in a bore or a clamp. What
+// hangs over a wall throws its shadow into the open.
+bool FillsHollow(const MeshedSkin& iOld, const MeshedSkin::Place& iPlace, const ZorMathDirection& iPull, double iThickness) {
+  constexpr double steep = 0.5;
+  ZorMathVector across = iPlace.Out - (iPlace.Out * iPull) * iPull;
+  if (across.Norm() < steep) return false;
+  across = (iThickness / across.Norm()) * across;
+  return iOld.IsInside(iPlace.Point + 2 * across) || iOld.IsInside(iPlace.Point + 2.5 * across);
 }
 
 // New planes that are nearly upright or level, but neither lean by the angle nor go on from an old one, nor lie on the parting: a
@@ -210,14 +220,20 @@ void SkinComparison::Judge(const ZorAskedDraft& iAsked) {
     return !_Old.IsInside(iPlace.Point - (2 * lean + tolerance) * iPlace.Out);
   };
 
-  PlacesToBlame wrong;
+  PlacesToBlame wrong, hollows;
   std::vector<Place> covered;
   const std::vector<Place> old = _Old.Spread(_Size / 30, 6), now = _New.Spread(_Size / 30, 6);
   for (const Place& place : old) {
     const double far = _New.GetDistance(place.Point);
     if (far <= tolerance || blind.Hold(place.Point)) continue;
     if (_New.IsInside(place.Point) != iAsked.IsAdding) wrong.Add("skin has gone to the wrong side", place, far);
-    if (iAsked.IsAdding && far > findMost(place)) covered.push_back(place);
+    if (iAsked.IsAdding && far > findMost(place)) {
+      covered.push_back(place);
+      if (FillsHollow(_Old, place, iAsked.Pull, far)) {
+        ZorFace* const covering = _New.FindNext(place.Point, place.Out, _Sag);  // it has come from the wall to blame
+        hollows.Add("a hollow is filled", {place.Point, place.Out, covering ? covering : place.Face, place.Area}, far);
+      }
+    }
     if (!iAsked.IsAdding && far > findMost(place) && !isInMitre(place) && !isThin(place)) wrong.Add("skin is lost", place, far);
     if (parting.IsOver(place.Point, iAsked.Pull, tolerance)) wrong.Add("skin has changed below the parting", place, far);
   }
@@ -239,8 +255,10 @@ void SkinComparison::Judge(const ZorAskedDraft& iAsked) {
     if (iAsked.IsAdding || parting.IsThere() || std::abs(out * iAsked.Pull) > upright || out * place.Out < alike) continue;
     leaning.Add(place, far, _Old.Look(foot + 3 * _Sag * out, -iAsked.Pull) != 0);
   }
-  constexpr double leastShare = 1e-3, leastVolume = 5e-3;  // of the skin, of the part
-  wrong.Tell(leastShare * area, [&](const char* iWhat, const Place& iPlace, double iLength) { Blame(iWhat, iPlace, iLength); });
+  constexpr double leastShare = 1e-3, leastHollow = 1e-2, leastVolume = 5e-3;  // of the skin, and of the part
+  const auto blame = [&](const char* iWhat, const Place& iPlace, double iLength) { Blame(iWhat, iPlace, iLength); };
+  wrong.Tell(leastShare * area, blame);
+  hollows.Tell(leastHollow * area, blame);
   double coveredArea = 0;
   for (const Place& place : covered) coveredArea += place.Area;
   if (coveredArea > leastShare * area)

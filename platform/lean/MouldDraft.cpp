@@ -205,7 +205,7 @@ static MouldDraft DraftPieces(const TopoDS_Shape& iSolid, const MouldDraftReques
 
 // With the shadows of bosses filled.
 static MouldDraft DraftFilled(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
-  const FilledShadows filled = FillShadows(iSolid, iRequest.Pull, MakeWideParting(iSolid, iRequest.Parting));
+  const FilledShadows filled = FillShadows(iSolid, iRequest.Pull, MakeWideParting(iSolid, iRequest.Parting), iRequest.IsAdding);
   if (filled.Shape.IsNull()) return {};
   TopTools_MapOfShape kept;
   for (const TopoDS_Face& face : iRequest.Kept) kept.Add(face);
@@ -296,19 +296,49 @@ static MouldDraft DraftOverGround(const TopoDS_Shape& iSolid, const MouldDraftRe
   return draft;
 }
 
+// Of what leans too little above the parting, with nothing over it.
+static double MeasureStanding(const TopoDS_Shape& iShape, const MouldDraftRequest& iRequest) {
+  constexpr double apart = 1e-3, down = -0.02;
+  const gp_Vec pull(iRequest.Pull);
+  FacesAlong shape(iShape, iRequest.Pull), parting(MakeWideParting(iShape, iRequest.Parting), iRequest.Pull);
+  double standing = 0;
+  for (TopExp_Explorer face(iShape, TopAbs_FACE); face.More(); face.Next()) {
+    int all = 0, open = 0;
+    AnyPlaceIfNarrow(TopoDS::Face(face.Current()), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+      const double rise = iNormal * pull;
+      ++all;
+      open += rise > down && rise < std::sin(iRequest.Angle) - LeastRise && parting.Meet(iPoint, -Far, -apart) &&
+              !shape.Meet(iPoint.Translated((iNormal + pull) * apart), 0, Far);
+      return false;
+    });
+    if (open > 0) standing += AreaOf(face.Current()) * open / all;
+  }
+  return standing;
+}
+
+static MouldDraft TryFilled(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
+  try {
+    MouldDraft draft = DraftFilled(iSolid, iRequest);
+    draft.HasFilledShadows = !draft.Shape.IsNull();
+    return draft;
+  } catch (const DraftFailure&) {
+  } catch (const Standard_Failure&) {
+  }
+  return {};
+}
+
 MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
   const bool hasParting = TopExp_Explorer(iRequest.Parting, TopAbs_FACE).More();
   MouldDraftRequest whole = iRequest;
   whole.Kept.insert(whole.Kept.end(), iRequest.Upright.begin(), iRequest.Upright.end());
-  if (hasParting && iRequest.FillsShadows) try {
-      if (MouldDraft draft = DraftFilled(iSolid, whole); !draft.Shape.IsNull()) {
-        draft.HasFilledShadows = true;
-        return draft;
-      }
-    } catch (const DraftFailure&) {
-    } catch (const Standard_Failure&) {
-    }
+  const MouldDraft filled = hasParting && iRequest.FillsShadows ? TryFilled(iSolid, whole) : MouldDraft();
+  const bool hasFilled = !filled.Shape.IsNull();
+  if (hasFilled && !iRequest.IsAdding) return filled;
+  // Where matter is added, walls that still stand may lean without that.
+  const double enough = 2e-3 * AreaOf(iSolid), standing = hasFilled ? MeasureStanding(filled.Shape, whole) : 0;
+  if (hasFilled && standing < enough) return filled;
   MouldDraft draft = DraftWalls(iSolid, whole);
+  if (hasFilled && (draft.Shape.IsNull() || MeasureStanding(draft.Shape, whole) > standing - enough)) return filled;
   if (draft.Shape.IsNull()) draft = DraftPieces(iSolid, whole, false);
   if (draft.Shape.IsNull() && !hasParting && !iRequest.IsAdding) draft = DraftPieces(iSolid, whole, true);
   if (!hasParting) try {

@@ -16,7 +16,9 @@
 #include <TopoDS_Compound.hxx>
 #include <algorithm>
 #include <cmath>
+#include <memory>
 #include <optional>
+#include <vector>
 
 #include "engine/EngineProgress.h"
 #include "lean/DraftCells.h"
@@ -37,8 +39,8 @@ constexpr TopAbs_ShapeEnum CellKinds[] = {TopAbs_FACE, TopAbs_EDGE, TopAbs_VERTE
 
 class ShadowFiller {
  public:
-  ShadowFiller(const TopoDS_Shape& iSolid, const gp_Dir& iPull, const TopoDS_Shape& iParting)
-      : _Solid(iSolid), _Pull(iPull), _Parting(iParting), _AtParting(iParting, iPull) {
+  ShadowFiller(const TopoDS_Shape& iSolid, const gp_Dir& iPull, const TopoDS_Shape& iParting, bool iStayFilled)
+      : _Solid(iSolid), _Pull(iPull), _Parting(iParting), _StayFilled(iStayFilled), _AtParting(iParting, iPull) {
     TopExp::MapShapesAndAncestors(iSolid, TopAbs_EDGE, TopAbs_FACE, _Owners);
   }
 
@@ -96,17 +98,20 @@ class ShadowFiller {
     for (int k = 1; k <= iFaces.Extent(); ++k) faces.push_back(TopoDS::Face(iFaces(k)));
     return faces;
   }
-  // With all that goes on from them and looks down too.
+  // With all that goes on from them and looks down too. Beyond a concave edge that may be the roof of a hollow.
   std::vector<TopoDS_Face> FollowDown(const std::vector<TopoDS_Face>& iFaces) {
+    constexpr double concave = 0.02;
     TopTools_IndexedMapOfShape faces;
     for (const TopoDS_Face& face : iFaces) faces.Add(face);
     for (int k = 1; k <= faces.Extent(); ++k)
       for (TopExp_Explorer edge(faces(k), TopAbs_EDGE); edge.More(); edge.Next())
         for (const TopoDS_Shape& next : _Owners.FindFromKey(edge.Current()))
-          for (const double ratio : {0.25, 0.5, 0.75})
-            if (const auto border = BorderAt(TopoDS::Edge(edge.Current()), TopoDS::Face(next), ratio);
-                border && border->Normal * _Pull < Down && IsAbove(border->Point))
-              faces.Add(next);
+          for (const double ratio : {0.25, 0.5, 0.75}) {
+            const auto border = BorderAt(TopoDS::Edge(edge.Current()), TopoDS::Face(next), ratio);
+            if (!border || border->Normal * _Pull >= Down || !IsAbove(border->Point)) continue;
+            const auto own = _StayFilled ? BorderAt(TopoDS::Edge(edge.Current()), TopoDS::Face(faces(k)), ratio) : std::nullopt;
+            if (!own || own->Normal * border->Inward < concave) faces.Add(next);
+          }
     return ToFaces(faces);
   }
 
@@ -125,28 +130,100 @@ class ShadowFiller {
         for (const TopoDS_Shape& image : *images) take(image);
       else
         take(face);
-    if (!lower.empty()) Fill(cut.Shape, lower);
+    _Since.Clear();
+    _Failures = 0;
+    _Filled.Shape = cut.Shape;
+    FillTogether(_StayFilled ? FindRoofs(lower) : std::vector<Roof>{{lower}});
+    if (_Filled.Shape.IsSame(cut.Shape)) _Filled.Shape.Nullify();
   }
 
-  void Fill(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Face>& iLower) {
-    BRep_Builder make;
-    TopoDS_Compound lower;
-    make.MakeCompound(lower);
-    for (const TopoDS_Face& face : iLower) make.Add(lower, face);
-    // Shadows that reach into each other are no sound solids together.
-    constexpr double beside = 1e-2;
-    FacesAlong below(lower, _Pull);
-    const auto isOver = [&](const gp_Pnt& iPoint, const gp_Vec&) { return below.Meet(iPoint, -Far, -beside); };
-    if (std::ranges::any_of(iLower, [&](const TopoDS_Face& iFace) { return AnyPlace(iFace, isOver); })) return;
+  // Faces that hang together, and throw a shadow of their own.
+  struct Roof {
+    std::vector<TopoDS_Face> Faces;
+    bool ClosesHollow = false;
+  };
+  std::vector<Roof> FindRoofs(const std::vector<TopoDS_Face>& iLower) const {
+    constexpr double least = 2e-3;  // of the skin: what is smaller, such as a letter, moves with its wall
+    TopTools_IndexedDataMapOfShapeListOfShape owners;
+    for (const TopoDS_Face& face : iLower) TopExp::MapShapesAndAncestors(face, TopAbs_EDGE, TopAbs_FACE, owners);
+    TopTools_MapOfShape known;
+    std::vector<Roof> roofs;
+    for (const TopoDS_Face& first : iLower) {
+      if (!known.Add(first)) continue;
+      std::vector<TopoDS_Face>& faces = roofs.emplace_back().Faces;
+      faces.push_back(first);
+      for (std::size_t k = 0; k < faces.size(); ++k)
+        for (TopExp_Explorer edge(faces[k], TopAbs_EDGE); edge.More(); edge.Next())
+          for (const TopoDS_Shape& next : owners.FindFromKey(edge.Current()))
+            if (known.Add(next)) faces.push_back(TopoDS::Face(next));
+    }
+    std::erase_if(roofs, [enough = least * AreaOf(_Solid)](const Roof& iRoof) {
+      double area = 0;
+      for (const TopoDS_Face& face : iRoof.Faces) area += AreaOf(face);
+      return area < enough;
+    });
+    return roofs;
+  }
+
+  // By halves where that fails, but those that are emptied again at one go.
+  void FillTogether(std::vector<Roof> iRoofs) {
+    constexpr int mostFailures = 8;
+    for (std::size_t before = 0; iRoofs.size() != before;) {
+      if (iRoofs.empty() || _Failures >= mostFailures || Fill(iRoofs)) return;
+      before = iRoofs.size();
+      std::erase_if(iRoofs, &Roof::ClosesHollow);
+    }
+    ++_Failures;
+    if (!_StayFilled || iRoofs.size() < 2) return;
+    const auto middle = iRoofs.begin() + static_cast<std::ptrdiff_t>(iRoofs.size() / 2);
+    FillTogether({iRoofs.begin(), middle});
+    FillTogether({middle, iRoofs.end()});
+  }
+
+  // What is left of a roof since others have filled what lies below them.
+  std::vector<TopoDS_Face> FindFacesNow(const Roof& iRoof) const {
+    std::vector<TopoDS_Face> faces;
+    for (const TopoDS_Face& face : iRoof.Faces)
+      if (const TopTools_ListOfShape* const images = _Since.Seek(face)) {
+        for (const TopoDS_Shape& image : *images)
+          if (FindRise(TopoDS::Face(image), _Pull) < Down) faces.push_back(TopoDS::Face(image));
+      } else {
+        faces.push_back(face);
+      }
+    return faces;
+  }
+
+  // False where that fails, or some shadows close hollows, which their roofs are told then.
+  bool Fill(std::vector<Roof>& ioRoofs) {
+    constexpr double mostCovered = 0.1, beside = 1e-2;
+    const TopoDS_Shape current = _Filled.Shape;
     Bnd_Box box;
-    BRepBndLib::Add(iSolid, box);
-    BRepPrimAPI_MakePrism prism(lower, gp_Vec(_Pull) * -(2 * std::sqrt(box.SquareExtent())));
-    FlattenSweptLines(prism.Shape());
+    BRepBndLib::Add(current, box);
     TopTools_ListOfShape prisms, parting, solid, shadows;
-    prisms.Append(prism.Shape());
+    std::vector<std::unique_ptr<BRepPrimAPI_MakePrism>> sweeps;  // apart, as one shadow may lie in another
+    std::vector<std::vector<TopoDS_Face>> roofs;
+    for (const Roof& roof : ioRoofs) {
+      sweeps.emplace_back();
+      if (roofs.emplace_back(FindFacesNow(roof)).empty()) continue;
+      BRep_Builder make;
+      TopoDS_Compound lower;
+      make.MakeCompound(lower);
+      for (const TopoDS_Face& face : roofs.back()) make.Add(lower, face);
+      // Shadows that reach into each other are no sound solids together.
+      FacesAlong below(lower, _Pull, _FacesForLines);
+      const auto isOver = [&](const gp_Pnt& iPoint, const gp_Vec&) { return below.Meet(iPoint, -Far, -beside); };
+      if (std::ranges::any_of(roofs.back(), [&](const TopoDS_Face& iFace) { return AnyPlace(iFace, isOver); })) {
+        roofs.back().clear();
+        continue;
+      }
+      sweeps.back() = std::make_unique<BRepPrimAPI_MakePrism>(lower, gp_Vec(_Pull) * -(2 * std::sqrt(box.SquareExtent())));
+      FlattenSweptLines(sweeps.back()->Shape());
+      prisms.Append(sweeps.back()->Shape());
+    }
+    if (prisms.IsEmpty()) return true;
     parting.Append(_Parting);
     SoundSplitter splitter;
-    if (!splitter.Split(prisms, parting)) return;
+    if (!splitter.Split(prisms, parting)) return false;
     for (TopExp_Explorer cell(splitter.Shape(), TopAbs_SOLID); cell.More(); cell.Next()) {
       bool isAbove = false, isBelow = false;
       for (TopExp_Explorer vertex(cell.Current(), TopAbs_VERTEX); vertex.More(); vertex.Next()) {
@@ -154,13 +231,13 @@ class ShadowFiller {
         isAbove = isAbove || IsAbove(point);
         isBelow = isBelow || !_AtParting.Meet(point, -Far, Apart);
       }
-      if (isAbove && isBelow) return;  // the parting ends there
+      if (isAbove && isBelow) return false;  // the parting ends there
       if (isAbove) shadows.Append(cell.Current());
     }
-    if (shadows.IsEmpty()) return;
+    if (shadows.IsEmpty()) return false;
     // What the solid and its shadow have in common leads the engine astray at times. Copies serve where it builds something
     // wrong, not where it builds nothing.
-    solid.Append(iSolid);
+    solid.Append(current);
     TopoDS_Shape filled;
     std::optional<TouchingFiller> filler;
     std::optional<BRepAlgoAPI_Fuse> fusion;
@@ -173,7 +250,7 @@ class ShadowFiller {
       }
       filler.emplace();
       _HasGivenUp = !filler->Intersect(solid, shadows);
-      if (_HasGivenUp) return;
+      if (_HasGivenUp) return false;
       fusion.emplace(*filler);
       fusion->SetArguments(solid);
       fusion->SetTools(shadows);
@@ -182,16 +259,16 @@ class ShadowFiller {
       filled = FindSolid(*fusion);
     }
     _HasGivenUp = fusion->HasErrors();
-    if (filled.IsNull()) return;
+    if (filled.IsNull()) return false;
     TopTools_IndexedMapOfShape shells, result;
     TopExp::MapShapes(filled, TopAbs_SHELL, shells);
-    if (shells.Extent() != iSolid.NbChildren()) return;
 
     TopExp::MapShapes(filled, result);
     TopTools_DataMapOfShapeListOfShape images;
+    _Old.Clear();
     for (const TopAbs_ShapeEnum kind : CellKinds) {
       TopTools_IndexedMapOfShape old;
-      TopExp::MapShapes(iSolid, kind, old);
+      TopExp::MapShapes(current, kind, old);
       for (int k = 1; k <= old.Extent(); ++k) {
         TopTools_ListOfShape& parts = *images.Bound(old(k), {});
         for (const TopoDS_Shape& part : fusion->Modified(old(k)))
@@ -206,16 +283,40 @@ class ShadowFiller {
       if (pieces.IsEmpty()) pieces.Append(iShape);
       return pieces;
     };
-    for (const TopoDS_Face& face : iLower)
-      for (TopExp_Explorer edge(face, TopAbs_EDGE); edge.More(); edge.Next())
-        for (const TopoDS_Shape& side : prism.Generated(edge.Current()))
-          for (const TopoDS_Shape& piece : piecesOf(splitter, side))
-            for (const TopoDS_Shape& image : piecesOf(*fusion, copy.IsDone() ? copy.ModifiedShape(piece) : piece))
-              if (const int index = result.FindIndex(image); index > 0 && !_Old.Contains(image) && _New.Add(image))
+    Overhangs overhangs(filled, gp_Dir(_Pull), _FacesForLines);
+    TopTools_MapOfShape sides = ImagesOf(_New, images);
+    bool areOpen = true;
+    for (std::size_t k = 0; k < ioRoofs.size(); ++k)
+      for (const TopoDS_Face& face : roofs[k])
+        for (TopExp_Explorer edge(face, TopAbs_EDGE); edge.More(); edge.Next())
+          for (const TopoDS_Shape& side : sweeps[k]->Generated(edge.Current()))
+            for (const TopoDS_Shape& piece : piecesOf(splitter, side))
+              for (const TopoDS_Shape& image : piecesOf(*fusion, copy.IsDone() ? copy.ModifiedShape(piece) : piece)) {
+                const int index = result.FindIndex(image);
+                if (index == 0 || _Old.Contains(image) || !sides.Add(image)) continue;
                 images.ChangeFind(face).Append(result(index));
-    FindGaps(iSolid, shadows, *fusion);
+                // What lies over a side that looks into a hollow is the roof of that.
+                if (!_StayFilled || overhangs.FindCoveredShare(TopoDS::Face(result(index))) < mostCovered ||
+                    !LooksFar(TopoDS::Face(result(index)), filled))
+                  continue;
+                ioRoofs[k].ClosesHollow = true;
+                areOpen = false;
+              }
+    if (!areOpen || shells.Extent() != current.NbChildren()) return false;
+    if (!_StayFilled) FindGaps(current, shadows, *fusion);
     FollowImages(_Filled.Images, images);
+    FollowImages(_Since, images);
+    _New = sides;
     _Filled.Shape = filled;
+    return true;
+  }
+
+  // Farther than it is wide, unlike from within a letter.
+  bool LooksFar(const TopoDS_Face& iSide, const TopoDS_Shape& iSolid) {
+    const double width = std::sqrt(AreaOf(iSide));
+    return AnyPlaceIfNarrow(iSide, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+      return !FacesAlong(iSolid, gp_Dir(iNormal), _FacesForLines).Meet(iPoint, Apart, width);
+    });
   }
 
   // All intersections are known by then.
@@ -262,17 +363,21 @@ class ShadowFiller {
   const TopoDS_Shape& _Solid;
   gp_Vec _Pull;
   const TopoDS_Shape& _Parting;
+  const bool _StayFilled;
   FacesAlong _AtParting;
   TopTools_IndexedDataMapOfShapeListOfShape _Owners;
   FilledShadows _Filled;
+  TopTools_DataMapOfShapeListOfShape _Since;  // images of cells of the solid to fill
+  int _Failures = 0;
+  FacesForLines _FacesForLines;
   TopTools_MapOfShape _Old, _New;  // cells of the filled solid
   bool _HasGivenUp = false;
 };
 
 }  // namespace
 
-FilledShadows FillShadows(const TopoDS_Shape& iSolid, const gp_Dir& iPull, const TopoDS_Shape& iParting) {
-  return ShadowFiller(iSolid, iPull, iParting).Run();
+FilledShadows FillShadows(const TopoDS_Shape& iSolid, const gp_Dir& iPull, const TopoDS_Shape& iParting, bool iStayFilled) {
+  return ShadowFiller(iSolid, iPull, iParting, iStayFilled).Run();
 }
 
 MouldDraft TakeFromSolid(const MouldDraft& iDraft, const TopoDS_Shape& iSolid, const FilledShadows& iFilled) {

@@ -13,8 +13,9 @@ struct FilledShadows {
   TopTools_DataMapOfShapeListOfShape Covered;  // of the solid's cells, those of the gaps that lie there
 };
 
-// Fills the shadows that lie on part of a wall. What is covered altogether, as the sides of a hole, stays hollow.
-FilledShadows FillShadows(const TopoDS_Shape& iSolid, const gp_Dir& iPull, const TopoDS_Shape& iParting);
+// Fills the shadows that lie on part of a wall. What is covered altogether, as the sides of a hole, stays hollow. Shadows that
+// are to stay filled don't close hollows that open sideways, as they would in front of a bore.
+FilledShadows FillShadows(const TopoDS_Shape& iSolid, const gp_Dir& iPull, const TopoDS_Shape& iParting, bool iStayFilled);
 
 // What the draft of the filled solid, by which matter was removed, leaves of the solid itself. Null where that isn't sound.
 MouldDraft TakeFromSolid(const MouldDraft& iDraft, const TopoDS_Shape& iSolid, const FilledShadows& iFilled);

@@ -760,7 +760,8 @@ TEST_F(AutoDraft, WallsOfRoundedBoxesLeanBehindClips) {
         << added.X() << " " << added.Y();
 }
 
-// Neither what stands out over the mouth of a bore fills it, nor a wall whose foot is the rim of a clamp's hole.
+// Neither what stands out over the mouth of a bore fills it, nor a wall whose foot is the rim of a clamp's hole. Other shadows
+// are filled.
 TEST_F(AutoDraft, HollowsThatOpenSidewaysStay) {
   const auto rod = [](const gp_Pnt& iFrom, double iRadius, double iLength) -> TopoDS_Shape {
     return BRepPrimAPI_MakeCylinder(gp_Ax2(iFrom, gp::DY()), iRadius, iLength);
@@ -770,11 +771,15 @@ TEST_F(AutoDraft, HollowsThatOpenSidewaysStay) {
   const struct {
     const char* Name;
     TopoDS_Shape Part;
-    std::vector<gp_Pnt> Free;
+    std::vector<gp_Pnt> Free, Filled = {};
   } cases[] = {
       {"bore below a pin", Cut(Fuse(block, rod({0, -17, 20}, 3, 12)), rod({0, -30, 5}, 3, 60)), {{0, -10.5, 5}, {0, 0, 5}}},
+      {"bore below a pin, behind a ledge",
+       Cut(Fuse(Fuse(block, MakeBox({-18, -13, 22}, {18, -5, 26})), rod({10, 5, 20}, 3, 12)), rod({10, 0, 5}, 3, 60)),
+       {{10, 13, 5}, {10, 5, 5}},
+       {{0, -12.5, 2}}},
       {"clamp with a clip", Fuse(clamp, MakeBox({-10, -12, 14}, {-1.5, -8, 20})), {{-5, 0, 12}, {5, 0, 12}, {0, 0, 7}}}};
-  for (const auto& [name, part, free] : cases) {
+  for (const auto& [name, part, free, filled] : cases) {
     const auto draft = Create(part, 3, Draft::Add);
     draft->SetPartingBody(MakePlane(0));
     EXPECT_EQ(ErrorOf([&] { EXPECT_GT(Measure(*draft, part), 500) << name; }), "") << name;
@@ -782,6 +787,8 @@ TEST_F(AutoDraft, HollowsThatOpenSidewaysStay) {
     const TopoDS_Shape result = ZorGetShapeOfBody(draft->GetResult());
     for (const gp_Pnt& place : free)
       EXPECT_GT(BRepExtrema_DistShapeShape(BRepBuilderAPI_MakeVertex(place), result).Value(), 0.1) << name << " " << place.X();
+    for (const gp_Pnt& place : filled)
+      EXPECT_LT(BRepExtrema_DistShapeShape(BRepBuilderAPI_MakeVertex(place), result).Value(), 1e-6) << name << " " << place.X();
   }
 }
 
