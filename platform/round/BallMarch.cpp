@@ -267,7 +267,8 @@ class BallMarch {
       if (!_IsBeyond[i])
         _Roller.FindExit(i, _Now.On[i].Face, {StartOf(i), _Now.On[i].Params.Translated(_Now.Way[i] * ioLength)}, ahead,
                          1e-5 * _Size);
-    if (ahead.Contact >= 0) ioLength = std::max(ioLength * ahead.Ratio * 1.05, 1e-3 * _Size);
+    // Never longer than asked for: a step that has failed would come again and again.
+    if (ahead.Contact >= 0) ioLength = std::max(ioLength * ahead.Ratio * 1.05, std::min(ioLength, 1e-3 * _Size));
     return Ahead(ioLength);
   }
   BallStation Ahead(double iLength) const {
