@@ -82,13 +82,14 @@ ZorBody* ZorCloseSlivers(ZorTopData* iTopData, ZorBody* iSolid, const ZorBody* i
       for (const TopoDS_Edge& edge : EdgesIn(sewing.Modified(face)))
         if (BRep_Tool::Degenerated(edge) && !known.Contains(edge)) exchange->Remove(edge);
     const TopoDS_Shape closed = exchange->Apply(solid);
-    if (closed.IsNull() || HasFreeEdges(closed) || !BRepCheck_Analyzer(closed).IsValid()) return;
+    if (closed.IsNull() || HasFreeEdges(closed)) return;
     const auto image = [&](const TopoDS_Shape& old, TopTools_ListOfShape& images) {
       const TopoDS_Shape now = exchange->Value(sewing.ModifiedSubShape(old));
       if (!now.IsNull() && !now.IsSame(old)) images.Append(now);
     };
     ZorTemporary<ZorBody> made(ImportResult(iSolid->GetFactory(), closed, {iSolid}, {image, {}}, {}, iTopData->GetJournal()));
-    // What sewing has bent by its tolerance the engine takes as it is, but not always what our own cells make of it.
+    // Asked of our own cells: what sewing has bent by its tolerance the engine takes as it is, but not always what these make of
+    // it.
     if (BRepCheck_Analyzer(ShapeOf(made.get())).IsValid()) result = made.release();
   });
   return result;

@@ -261,11 +261,16 @@ void ZorTopSingleAutoFilletImpl::Run::Finish() {
 
 // Faces are joined unless that spoils the skin: then they stay as they were sewn.
 std::vector<ZorSkinFault> ZorTopSingleAutoFilletImpl::Run::FinishSkin() {
-  const auto close = [&] {
-    _Body.CloseSlivers([this](const ZorBody& iBody) { return _Judge.IsSound(iBody); });
+  const auto close = [&]() -> std::vector<ZorSkinFault> {
+    const ZorBody* sound = nullptr;  // without slivers
+    _Body.CloseSlivers([&](const ZorBody& iBody) {
+      if (_Judge.IsSound(iBody, true)) sound = &iBody;
+      return sound != nullptr;
+    });
     _Body.DivideAtPartings(_Journal);
     if (ZorAUTOOPDEBUG::IsDumpZonesDebugEnabled()) _Body.DumpZones(ZorQelOutput::GetOut());
-    return _Judge.FindFaults(*_Body.GetResultBody()->GetBody(_Context));
+    const ZorBody* const result = _Body.GetResultBody()->GetBody(_Context);
+    return result == sound ? std::vector<ZorSkinFault>() : _Judge.FindFaults(*result);
   };
   if (_Impl._FullSuccessOnly || _Attempt.IsCareful) return close();
   ZorPersistentBody* const sewn = _Body.GetResultBody();
