@@ -130,6 +130,50 @@ std::vector<Seed> StrewSeeds(const FaceNet& iNet, const std::vector<int>& iFaces
   return seeds;
 }
 
+// Finds the nearest of many that look elsewhere. They stand in order along the axis on which they reach farthest.
+class SeedRow {
+ public:
+  explicit SeedRow(const std::vector<Seed>& iSeeds) {
+    double widest = -1;
+    for (const int axis : {1, 2, 3}) {
+      const auto [low, high] =
+          std::ranges::minmax_element(iSeeds, {}, [&](const Seed& iSeed) { return iSeed.Centre.Coord(axis); });
+      if (iSeeds.empty() || high->Centre.Coord(axis) - low->Centre.Coord(axis) <= widest) continue;
+      widest = high->Centre.Coord(axis) - low->Centre.Coord(axis);
+      _Axis = axis;
+    }
+    for (const Seed& seed : iSeeds) _Seeds.push_back(&seed);
+    std::ranges::stable_sort(_Seeds, {}, [&](const Seed* iSeed) { return PlaceOf(*iSeed); });
+  }
+  const Seed* FindNearest(const Seed& iFrom, double& oSquareGap) const {
+    const Seed* nearest = nullptr;
+    oSquareGap = 1e300;
+    const auto isTooFar = [&](const Seed* iSeed) {
+      const double away = PlaceOf(*iSeed) - PlaceOf(iFrom);
+      if (away * away > oSquareGap) return true;
+      const double gap = (iFrom.Centre - iSeed->Centre).SquareMagnitude();
+      const bool isNearer = gap < oSquareGap || (gap == oSquareGap && iSeed < nearest);
+      if (isNearer && (iFrom.Normal ^ iSeed->Normal).SquareMagnitude() > 1e-3) {
+        oSquareGap = gap;
+        nearest = iSeed;
+      }
+      return false;
+    };
+    const auto here = std::ranges::lower_bound(_Seeds, PlaceOf(iFrom), {}, [&](const Seed* iSeed) { return PlaceOf(*iSeed); });
+    for (auto after = here; after != _Seeds.end() && !isTooFar(*after); ++after) {
+    }
+    for (auto before = here; before != _Seeds.begin() && !isTooFar(*std::prev(before)); --before) {
+    }
+    return nearest;
+  }
+
+ private:
+  double PlaceOf(const Seed& iSeed) const { return iSeed.Centre.Coord(_Axis); }
+
+  int _Axis = 1;
+  std::vector<const Seed*> _Seeds;
+};
+
 struct SeedPair {
   double Gap;
   const Seed *First, *Second;
@@ -137,13 +181,11 @@ struct SeedPair {
 
 // For each place of the first the nearest of the second, the closest pairs first.
 std::vector<SeedPair> PairSeeds(const std::vector<Seed>& iFirst, const std::vector<Seed>& iSecond) {
+  const SeedRow others(iSecond);
   std::vector<SeedPair> pairs;
   for (const Seed& first : iFirst) {
-    SeedPair best{1e300, &first, nullptr};
-    for (const Seed& second : iSecond) {
-      const double gap = (first.Centre - second.Centre).SquareMagnitude();
-      if (gap < best.Gap && (first.Normal ^ second.Normal).SquareMagnitude() > 1e-3) best = {gap, &first, &second};
-    }
+    SeedPair best{0, &first, nullptr};
+    best.Second = others.FindNearest(first, best.Gap);
     if (best.Second) pairs.push_back(best);
   }
   std::ranges::stable_sort(pairs, {}, &SeedPair::Gap);
@@ -152,19 +194,11 @@ std::vector<SeedPair> PairSeeds(const std::vector<Seed>& iFirst, const std::vect
 
 // For each place of the consumed face the ball that nearly touches there and the nearest places of both walls.
 std::vector<BallStation> GuessBalls(const std::vector<Seed> (&iSeeds)[3]) {
+  const SeedRow walls[2] = {SeedRow(iSeeds[0]), SeedRow(iSeeds[1])};
   std::vector<BallStation> guesses;
   for (const Seed& middle : iSeeds[2]) {
-    const Seed* near[2] = {};
-    for (int i = 0; i < 2; ++i) {
-      double best = 1e300;
-      for (const Seed& seed : iSeeds[i]) {
-        const double away = (seed.Centre - middle.Centre).SquareMagnitude();
-        if (away < best && (seed.Normal ^ middle.Normal).SquareMagnitude() > 1e-3) {
-          best = away;
-          near[i] = &seed;
-        }
-      }
-    }
+    double away;
+    const Seed* const near[2] = {walls[0].FindNearest(middle, away), walls[1].FindNearest(middle, away)};
     if (!near[0] || !near[1]) continue;
     BallStation& guess = guesses.emplace_back();
     guess.On[0] = near[0]->On;
