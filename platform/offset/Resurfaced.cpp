@@ -9,7 +9,6 @@
 #include <BRep_Tool.hxx>
 #include <Extrema_ExtPC.hxx>
 #include <GProp_GProps.hxx>
-#include <Geom2d_Line.hxx>
 #include <Standard_Failure.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
@@ -17,7 +16,6 @@
 #include <TopoDS_Iterator.hxx>
 #include <TopoDS_Shell.hxx>
 #include <algorithm>
-#include <cmath>
 #include <functional>
 #include <utility>
 
@@ -30,32 +28,8 @@ FaceMaps::FaceMaps(const TopoDS_Shape& iShape) {
   TopExp::MapShapesAndAncestors(iShape, TopAbs_VERTEX, TopAbs_FACE, OfVertex);
 }
 
-// Of what the border encloses in the parameters, from a polygon: 0 where that is too narrow to tell.
-static int FindSense(const TopoDS_Face& iForward) {
-  constexpr int steps = 16;
-  constexpr double narrow = 1e-3;
-  double area = 0, length = 0;
-  for (TopExp_Explorer edge(iForward, TopAbs_EDGE); edge.More(); edge.Next()) {
-    if (edge.Current().Orientation() > TopAbs_REVERSED) continue;
-    double first = 0, last = 0;
-    const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(TopoDS::Edge(edge.Current()), iForward, first, last);
-    if (curve.IsNull()) return 0;
-    const int pieces = curve->IsKind(STANDARD_TYPE(Geom2d_Line)) ? 1 : steps;
-    const int sense = edge.Current().Orientation() == TopAbs_REVERSED ? -1 : 1;
-    gp_XY from = curve->Value(first).XY();
-    for (int k = 1; k <= pieces; ++k) {
-      const gp_XY to = curve->Value(first + (last - first) * k / pieces).XY();
-      area += sense * (from ^ to) / 2;
-      length += (to - from).Modulus();
-      from = to;
-    }
-  }
-  return std::abs(area) < narrow * length * length ? 0 : area > 0 ? 1 : -1;
-}
-
 bool IsSoundFace(const TopoDS_Shape& iFace) {
   if (!BRepCheck_Analyzer(iFace).IsValid()) return false;
-  if (const int sense = FindSense(TopoDS::Face(iFace.Oriented(TopAbs_FORWARD)))) return sense > 0;
   GProp_GProps properties;
   BRepGProp::SurfaceProperties(iFace, properties);
   return properties.Mass() > 0;
