@@ -262,12 +262,12 @@ bool FailedClusters::PartMitre(int iVertex) {
 
 void FailedClusters::Refuse(const StripChain& iChain) { _Solid.AddEdges(iChain.Of, _Progress.Refused); }
 
-// Only the edges beside the place, if it is small.
+// Only the edges beside the place.
 void FailedClusters::RefuseAt(const StripChain& iChain, const Bnd_Box& iPlace) {
   constexpr int samples = 32;
   const double reach = 3 * iChain.Radius;
   std::vector<int> near;
-  if (!iPlace.IsWhole() && iPlace.SquareExtent() <= reach * reach)
+  if (!iPlace.IsWhole() && !iPlace.IsVoid())
     for (const int edge : iChain.Of.Edges) {
       const BRepAdaptor_Curve curve(_Solid.Net().GetEdge(edge));
       const double from = curve.FirstParameter(), step = (curve.LastParameter() - from) / samples;
