@@ -44,6 +44,14 @@ bool FillsHollow(const MeshedSkin& iOld, const MeshedSkin::Place& iPlace, const 
   return iOld.IsInside(iPlace.Point + 2 * across) || iOld.IsInside(iPlace.Point + 2.5 * across);
 }
 
+// Whether that lies straight above the wall that a place is on. It doesn't at the corners of what fills a shadow.
+bool IsShadedStraight(const MeshedSkin& iOld, const MeshedSkin::Place& iPlace, const ZorMathDirection& iPull, double iTangent) {
+  constexpr double level = 0.5, outside = 0.2, inside = 1.6;  // the last two as parts of the lean
+  const ZorMathVector across = iPlace.Out - (iPlace.Out * iPull) * iPull;
+  const auto isBelow = [&](double iPart) { return iOld.Look(iPlace.Point, iPull + iPart * iTangent * across) != 0; };
+  return across.Norm() < level || isBelow(outside) || isBelow(-inside);
+}
+
 // New planes that are nearly upright or level, but neither lean by the angle nor go on from an old one, nor lie on the parting: a
 // draft has no use for them.
 class IdlePlanes {
@@ -240,17 +248,25 @@ void SkinComparison::Judge(const ZorAskedDraft& iAsked) {
 
   LeaningFaces leaning;
   IdlePlanes idle(old, iAsked, 1e-5 * _Size);
-  double area = 0;
+  constexpr double leastRise = 1e-3;
+  double area = 0, cornerArea = 0, heldArea = 0;
   for (const Place& place : now) {
     area += place.Area;
+    if (place.Out * iAsked.Pull < std::sin(iAsked.Angle) - leastRise && parting.GetDistance(place.Point) > tolerance &&
+        !parting.IsOver(place.Point, iAsked.Pull, tolerance))
+      heldArea += place.Area;
     if (_OldBody.Contains(place.Face)) continue;
     const auto [far, foot, out, triangle] = _Old.FindFoot(place.Point);
     if (far > least && parting.GetDistance(place.Point) > least && idle.Contains(place))
       wrong.Add("a new plane neither leans nor goes on", place, far);
     if (far <= tolerance) continue;
     if (_Old.IsInside(place.Point) == iAsked.IsAdding) wrong.Add("new skin lies on the wrong side", place, far);
-    if (far > findMost(place) && !isInMitre(place) && !(iAsked.IsAdding && IsShaded(_Old, place, iAsked.Pull, tangent)))
-      wrong.Add("new skin is too far", place, far);
+    if (far > findMost(place) && !isInMitre(place)) {
+      if (!iAsked.IsAdding || !IsShaded(_Old, place, iAsked.Pull, tangent))
+        wrong.Add("new skin is too far", place, far);
+      else if (!IsShadedStraight(_Old, place, iAsked.Pull, tangent))
+        cornerArea += place.Area;
+    }
     constexpr double upright = 0.02, alike = 0.5;
     if (iAsked.IsAdding || parting.IsThere() || std::abs(out * iAsked.Pull) > upright || out * place.Out < alike) continue;
     leaning.Add(place, far, _Old.Look(foot + 3 * _Sag * out, -iAsked.Pull) != 0);
@@ -259,6 +275,8 @@ void SkinComparison::Judge(const ZorAskedDraft& iAsked) {
   const auto blame = [&](const char* iWhat, const Place& iPlace, double iLength) { Blame(iWhat, iPlace, iLength); };
   wrong.Tell(leastShare * area, blame);
   hollows.Tell(leastHollow * area, blame);
+  _HasFarCorners = cornerArea > leastShare * area;
+  _Held = heldArea / area;
   double coveredArea = 0;
   for (const Place& place : covered) coveredArea += place.Area;
   if (coveredArea > leastShare * area)

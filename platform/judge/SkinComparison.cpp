@@ -33,6 +33,8 @@ void SkinComparison::Blame(const char* iWhat, double iLength) { Blame(iWhat, Pla
 ZorSkinFindings SkinComparison::TakeFindings() {
   ZorSkinFindings findings{std::move(_Covered)};
   findings.RunsFar = _RunsFar;
+  findings.HasFarCorners = _HasFarCorners;
+  findings.Held = _Held;
   if (_Old.IsWhole() && _New.IsWhole()) findings.Growth = _New.GetFigures().Volume - _Old.GetFigures().Volume;
   return findings;
 }

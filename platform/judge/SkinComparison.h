@@ -45,5 +45,6 @@ class SkinComparison {
   MeshedSkin _New;
   std::vector<ZorSkinFault> _Faults;
   ZorListPtr<ZorFace> _Covered;
-  bool _RunsFar = false;
+  bool _RunsFar = false, _HasFarCorners = false;
+  double _Held = 0;
 };

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <optional>
 #include <utility>
 
 #include "AutoBase/ZorAUTOOPDEBUG.h"
@@ -260,6 +261,15 @@ ZorPersistentBody* Body::DraftWalls(ZorPersistentBody* iStart, ZorPersistentCell
   asked.FillsShadows = asked.Parting != nullptr;
   const ZorListPtrZorFace keptFaces = asked.KeptFaces;
   std::vector<ZorSkinFault> former;
+  struct Draft {
+    ZorTemporary<ZorBody> Drafted;
+    ZorHandle<ZorQelJournalList> Journal;
+    double Held;
+  };
+  std::optional<Draft> filled;  // whose corners reach far out
+  const auto takeFilled = [&] {
+    return filled ? TakeDraft(std::move(filled->Drafted), iStart, filled->Journal, ioJournal) : nullptr;
+  };
   constexpr int mostTurns = 4;
   for (int turn = 0; turn < mostTurns; turn++) {
     const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(Oracle()->GetSoftwareConfiguration()));
@@ -272,8 +282,19 @@ ZorPersistentBody* Body::DraftWalls(ZorPersistentBody* iStart, ZorPersistentCell
     } catch (ZorXHContext& caught) {
       Trace(caught.what());
     }
-    if (!drafted) return nullptr;
-    const std::vector<ZorSkinFault> faults = GetJudge().FindFaults(*drafted);
+    if (!drafted) return takeFilled();
+    ZorSkinFindings findings;
+    const std::vector<ZorSkinFault> faults = GetJudge().FindFaults(*drafted, false, &findings);
+    if (filled) {
+      constexpr double few = 5e-3;
+      return faults.empty() && findings.Held < filled->Held + few ? TakeDraft(std::move(drafted), iStart, journal, ioJournal)
+                                                                  : takeFilled();
+    }
+    if (faults.empty() && hasFilled && findings.HasFarCorners) {  // where as little is held without filling, nothing is filled
+      filled = Draft{std::move(drafted), journal, findings.Held};
+      asked.FillsShadows = false;
+      continue;
+    }
     if (faults.empty()) return TakeDraft(std::move(drafted), iStart, journal, ioJournal);
     for (const ZorSkinFault& fault : faults) Trace(fault.What);
     asked.FillsShadows = false;
