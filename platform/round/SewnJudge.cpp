@@ -7,6 +7,7 @@
 #include <BRepTools_WireExplorer.hxx>
 #include <BRep_Tool.hxx>
 #include <GCPnts_AbscissaPoint.hxx>
+#include <ShapeBuild_Edge.hxx>
 #include <ShapeFix_Shape.hxx>
 #include <ShapeFix_ShapeTolerance.hxx>
 #include <TopExp.hxx>
@@ -101,7 +102,10 @@ bool HasNoArea(const TopoDS_Shape& iFace, double iDeflection) {
 bool StaysInFile(const TopoDS_Shape& iFace) {
   const auto countEdges = [](const TopoDS_Shape& iShape) { return EdgesIn(iShape).size(); };
   const TopoDS_Shape copy = BRepBuilderAPI_Copy(iFace, false, false);
-  ShapeFix_ShapeTolerance().SetTolerance(copy, Precision::Confusion());  // a file doesn't tell it
+  // A file tells neither tolerances nor how edges run on a plane.
+  ShapeFix_ShapeTolerance().SetTolerance(copy, Precision::Confusion());
+  if (const TopoDS_Face& face = TopoDS::Face(copy); BRepAdaptor_Surface(face, false).GetType() == GeomAbs_Plane)
+    for (const TopoDS_Edge& edge : EdgesIn(face)) ShapeBuild_Edge().RemovePCurve(edge, face);
   ShapeFix_Shape healing(copy);
   healing.SetPrecision(Precision::Confusion());
   healing.SetMaxTolerance(1);
