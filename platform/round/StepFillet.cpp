@@ -220,6 +220,14 @@ class BallFinder {
     return isAny;
   }
 
+  // Beside a wall that is higher than both balls they could only touch each other under an overhang.
+  static bool IsOverhanging(const SurfacePoint (&iPoints)[3], const gp_Vec& iApart) {
+    constexpr double slack = 0.2;  // radians
+    return std::ranges::any_of(std::array{0, 1}, [&](int iFloor) {
+      return iPoints[iFloor].Normal.Angle(iApart) > iPoints[iFloor].Normal.Angle(iPoints[2].Normal) + slack;
+    });
+  }
+
   // Both balls touch each other at the wall, with their centres in the plane across; at the end they touch the wall there too.
   std::optional<StepBalls> Solve(BallContact (&ioContacts)[3], const gp_Vec& iAt, const gp_Vec& iAlong, bool iIsEnd) const {
     constexpr int mostTurns = 30;
@@ -271,6 +279,7 @@ class BallFinder {
       double largest = 0;
       for (const double step : steps) largest = std::max(largest, std::abs(step));
       if (largest < 1e-9 * _Sum) {
+        if (!iIsEnd && IsOverhanging(points, apart)) return {};
         for (int i = 0; i < 2; ++i) balls.Floors[i] = ioContacts[i];
         balls.Wall = ioContacts[2];
         return balls;

@@ -872,6 +872,27 @@ TEST(SolidRounder, RoundsStepsAsHighAsTheBall) {
   }
 }
 
+// A countersink too narrow for the ball doesn't make a step of the wall below it.
+TEST(SolidRounder, RoundsTheFloorOfADeepBore) {
+  const double radius = 1, bore = 1.05, floor = 5;
+  for (const double depth : {3.0, 4.0}) {
+    const TopoDS_Shape block = MakeBox({-6, -6, 0}, {6, 6, floor + depth + 0.25});
+    const TopoDS_Shape bored = Cut(block, BRepPrimAPI_MakeCylinder(gp_Ax2({0, 0, floor}, {0, 0, 1}), bore, depth + 1).Shape());
+    const TopoDS_Shape sink = BRepPrimAPI_MakeCone(gp_Ax2({0, 0, floor + depth}, {0, 0, 1}), bore, bore + 0.25, 0.25).Shape();
+    const TopoDS_Shape solid = Divide(Cut(bored, sink));
+    const auto isOfBore = [](const gp_Pnt& iMiddle) { return std::hypot(iMiddle.X(), iMiddle.Y()) < 3; };
+    const RoundedSolid rounded = Round(solid, radius, isOfBore, true);
+    EXPECT_TRUE(IsValid(rounded.Shape));
+    const auto isOnFloor = [&](const gp_Pnt& iMiddle) {
+      return std::abs(iMiddle.Z() - floor) < 1e-6 && std::hypot(iMiddle.X(), iMiddle.Y()) > 0.9 * bore;
+    };
+    EXPECT_EQ(MeasureEdges(rounded.Shape, isOnFloor), 0) << depth;
+    const gp_Pnt onWall(bore * std::cos(1), bore * std::sin(1), floor + depth / 2);
+    const BRepExtrema_DistShapeShape wall(BRepBuilderAPI_MakeVertex(onWall).Vertex(), rounded.Shape);
+    EXPECT_LT(wall.Value(), 1e-6) << depth;
+  }
+}
+
 // A pocket just below an edge, and a letter beside it, leave no room for a strip there. At both ends the edge still meets the
 // others in a ball.
 TEST(SolidRounder, KeepsTheCornersOfAnEdgeWithAnObstacle) {
