@@ -8,6 +8,7 @@
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
 #include "judge/ZorSkinJudge.h"
+#include "offset/FarMitres.h"
 #include "offset/HinderedFaces.h"
 #include "offset/HolesApart.h"
 #include "offset/OffsetBody.h"
@@ -243,6 +244,17 @@ static MovedFacesResult OffsetSome(const ZorBody* iBody, const FaceMoves& iMoves
   }
 }
 
+// Without mitres that reach far, if possible.
+static MovedFacesResult JudgeRounded(const ZorBody* iBody, const FaceMoves& iMoves, const MovedFacesResult& iMoved) {
+  MovedFacesResult rounded = iMoved, own = iMoved;
+  if (iBody->GetDimension() == 3 && RoundFarMitres(iBody, iMoves, rounded)) {
+    JudgeOffset(iBody, iMoves, rounded);
+    if (!rounded.Shape.IsNull()) return rounded;
+  }
+  JudgeOffset(iBody, iMoves, own);
+  return own;
+}
+
 static MovedFacesResult OffsetEvenly(const ZorBody* iBody, const FaceMoves& iMoves) {
   if (std::ranges::all_of(FacesIn(ShapeOf(iBody)), [&](const TopoDS_Face& iFace) { return iMoves.Offset(iFace) == 0; }))
     return KeepShape(ShapeOf(iBody));
@@ -250,8 +262,7 @@ static MovedFacesResult OffsetEvenly(const ZorBody* iBody, const FaceMoves& iMov
   const MovedFacesResult moved = MoveFaces(ShapeOf(iBody), iMoves);
   if (iMoves.Rolls)
     if (const MovedFacesResult rolled = OffsetRolled(iBody, iMoves, moved); !rolled.Shape.IsNull()) return rolled;
-  MovedFacesResult own = moved;
-  JudgeOffset(iBody, iMoves, own);
+  const MovedFacesResult own = JudgeRounded(iBody, iMoves, moved);
   if (own.RunsFar && !own.Shape.IsNull() && !iMoves.IsTrial) {
     const MovedFacesResult traced = OffsetTraced(iBody, iMoves);
     return traced.Shape.IsNull() || traced.RunsFar || traced.TakesSkin ? own : traced;

@@ -182,6 +182,19 @@ TEST_F(Thick, RoundFacesDontRunOnFarFromSharpEdges) {
   EXPECT_EQ(BRepClass3d_SolidClassifier(moved, kept, 1e-7).State(), TopAbs_IN);
 }
 
+// A pocket between a round and a flat wall, which meet at 20 degrees. Nothing else is rounded: the walls go on to its bottom.
+TEST_F(Thick, ABallRollsRoundTheTipsOfPocketsAlone) {
+  constexpr double radius = 10, angle = M_PI / 9, depth = 3, offset = 0.2;
+  const double chord = radius * std::cos(angle);
+  const TopoDS_Shape pocket = Cut(MakeCylinder({0, 0, 7}, radius, depth), MakeBox({-20, -20, 0}, {chord, 20, 20}));
+  const ZorBody* const moved = Offset(Enter(Cut(MakeBox({0, -10, 0}, {20, 10, 10}), pocket)), -offset);
+  EXPECT_TRUE(IsValid(ZorGetShapeOfBody(moved)));
+  const double area = radius * radius * (angle - std::sin(angle) * std::cos(angle));
+  const double border = 2 * radius * (angle + std::sin(angle));
+  const double block = std::pow(20 - 2 * offset, 2) * (10 - 2 * offset);
+  EXPECT_NEAR(VolumeOf(moved), block - depth * (area + border * offset + M_PI * offset * offset), 1e-4);
+}
+
 // Where a round groove touches the underside of a block nothing but an edge without thickness is left.
 TEST_F(Thick, ABallRollsRoundEdgesWithoutThickness) {
   const TopoDS_Shape groove = BRepPrimAPI_MakeCylinder(gp_Ax2({0, -1, 2}, gp_Dir(0, 1, 0)), 2, 7).Shape();
