@@ -15,6 +15,7 @@
 #include <TopoDS_Iterator.hxx>
 #include <algorithm>
 
+#include "cut/PlainOutlines.h"
 #include "engine/ZorShapeParts.h"
 
 namespace {
@@ -58,12 +59,15 @@ bool IsWithin(const gp_Pnt2d& iPlace, const std::vector<gp_Pnt2d>& iPieces) {
 
 class FaceCheck {
  public:
-  FaceCheck(const TopoDS_Face& iFace, const TopTools_IndexedMapOfShape& iOldEdges) : _Face(iFace), _OldEdges(iOldEdges) {}
+  FaceCheck(const TopoDS_Face& iFace, const TopTools_IndexedMapOfShape& iOldEdges)
+      : _Face(iFace), _OldEdges(iOldEdges), _Outlines(TopoDS::Face(iFace.Oriented(TopAbs_FORWARD)), iOldEdges) {}
 
   std::vector<TopoDS_Shape> Run() {
     bool areOutlinesGood = true;
-    for (TopExp_Explorer wire(_Face, TopAbs_WIRE); wire.More(); wire.Next())
-      if (HasNewEdge(wire.Current())) areOutlinesGood = IsOutlineGood(TopoDS::Wire(wire.Current())) && areOutlinesGood;
+    int outline = 0;
+    for (TopExp_Explorer wire(_Face, TopAbs_WIRE); wire.More(); wire.Next(), ++outline)
+      if (HasNewEdge(wire.Current()))
+        areOutlinesGood = IsOutlineGood(TopoDS::Wire(wire.Current()), _Outlines.IsPlain(outline)) && areOutlinesGood;
     if (!areOutlinesGood || !DoOutlinesFit()) _Invalid.insert(_Invalid.begin(), _Face);
     return std::move(_Invalid);
   }
@@ -74,7 +78,7 @@ class FaceCheck {
       if (!_OldEdges.Contains(edge.Value())) return true;
     return false;
   }
-  bool IsOutlineGood(const TopoDS_Wire& iWire) {
+  bool IsOutlineGood(const TopoDS_Wire& iWire, bool iIsPlain) {
     bool areEdgesGood = true;
     for (TopoDS_Iterator part(iWire); part.More(); part.Next()) {
       if (!_Seen.Add(part.Value())) continue;
@@ -92,7 +96,7 @@ class FaceCheck {
       }
     }
     const Handle(BRepCheck_Wire) check = new BRepCheck_Wire(iWire);
-    check->GeometricControls(true);
+    check->GeometricControls(!iIsPlain);  // whether it crosses itself
     const bool isGood = IsGoodIn(check, _Face);
     if (!isGood) _Invalid.push_back(iWire);
     return areEdgesGood && isGood;
@@ -112,11 +116,12 @@ class FaceCheck {
     };
     // The engine takes longer to tell, but also knows what lies too near for points along it.
     if (!std::ranges::all_of(holes, isInside) && BRepCheck_Face(forward).OrientationOfWires() != BRepCheck_NoError) return false;
-    return holes.empty() || BRepCheck_Face(forward).IntersectWires() == BRepCheck_NoError;
+    return holes.empty() || _Outlines.AreApart() || BRepCheck_Face(forward).IntersectWires() == BRepCheck_NoError;
   }
 
   const TopoDS_Face& _Face;
   const TopTools_IndexedMapOfShape& _OldEdges;
+  const PlainOutlines _Outlines;
   TopTools_MapOfShape _Seen;
   std::vector<TopoDS_Shape> _Invalid;
 };

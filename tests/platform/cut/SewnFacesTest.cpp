@@ -10,6 +10,7 @@
 #include <Geom2d_Circle.hxx>
 #include <GeomConvert.hxx>
 #include <Geom_BSplineCurve.hxx>
+#include <Geom_BezierCurve.hxx>
 #include <Geom_Circle.hxx>
 #include <TopoDS_Face.hxx>
 #include <TopoDS_Iterator.hxx>
@@ -61,6 +62,27 @@ TEST(SewnFaces, AHoleBesideTheBorderIsNotTakenForTheOuterOutline) {
   BRep_Builder().Add(face, BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(GeomConvert::CurveToBSplineCurve(circle))));
   for (TopoDS_Iterator wire(plate); wire.More(); wire.Next()) BRep_Builder().Add(face, wire.Value());
   EXPECT_TRUE(AreFacesValid({face}));
+}
+
+// A square of which one side sags down to another one, or starts along a third one.
+TEST(SewnFaces, AnOutlineThatHardlyMissesItselfIsValid) {
+  const struct {
+    gp_Pnt Pole;
+    bool IsValid;
+  } cases[] = {{{5, -9.999, 0}, true}, {{5, -10.001, 0}, false}, {{9.9, 0.1, 0}, true}, {{12, 0, 0}, false}};
+  for (const auto& [pole, isValid] : cases) {
+    TColgp_Array1OfPnt poles(1, 3);
+    poles(1) = gp_Pnt(10, 10, 0);
+    poles(2) = pole;
+    poles(3) = gp_Pnt(0, 10, 0);
+    const auto line = [](double iX, double iY, double iToX, double iToY) {
+      return BRepBuilderAPI_MakeEdge(gp_Pnt(iX, iY, 0), gp_Pnt(iToX, iToY, 0)).Edge();
+    };
+    const Handle(Geom_BSplineCurve) side = GeomConvert::CurveToBSplineCurve(new Geom_BezierCurve(poles));
+    BRepBuilderAPI_MakeWire outline(line(0, 0, 10, 0), line(10, 0, 10, 10), BRepBuilderAPI_MakeEdge(side), line(0, 10, 0, 0));
+    EXPECT_EQ(AreFacesValid({BRepBuilderAPI_MakeFace(gp_Pln(), outline.Wire(), false).Face()}), isValid)
+        << pole.X() << " " << pole.Y();
+  }
 }
 
 TEST(SewnFaces, OutlinesHaveTheFaceOnTheirLeft) {
