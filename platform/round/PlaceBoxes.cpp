@@ -1,5 +1,6 @@
 #include "round/PlaceBoxes.h"
 
+#include <BRepAdaptor_Surface.hxx>
 #include <BRepBndLib.hxx>
 #include <algorithm>
 
@@ -24,4 +25,32 @@ double SmallestExtent(const std::vector<Bnd_Box>& iPlaces) {
   double smallest = 1e300;
   for (const Bnd_Box& place : iPlaces) smallest = std::min(smallest, ExtentOf(place));
   return smallest;
+}
+
+std::vector<Bnd_Box> BoxesOver(const TopoDS_Face& iFace) {
+  constexpr int few = 8, most = 64;
+  const BRepAdaptor_Surface surface(iFace);
+  const bool isSpline = surface.GetType() == GeomAbs_BSplineSurface;
+  const int across = isSpline ? std::clamp(2 * surface.NbUKnots(), few, most) : few;
+  const int along = isSpline ? std::clamp(2 * surface.NbVKnots(), few, most) : few;
+  const double from[2] = {surface.FirstUParameter(), surface.FirstVParameter()};
+  const double step[2] = {(surface.LastUParameter() - from[0]) / across, (surface.LastVParameter() - from[1]) / along};
+  std::vector<gp_XYZ> points;
+  for (int i = 0; i <= across; ++i)
+    for (int j = 0; j <= along; ++j) points.push_back(surface.Value(from[0] + i * step[0], from[1] + j * step[1]).XYZ());
+  const auto at = [&](int i, int j) -> const gp_XYZ& { return points[std::size_t(i * (along + 1) + j)]; };
+  std::vector<Bnd_Box> boxes;
+  for (int i = 0; i < across; ++i)
+    for (int j = 0; j < along; ++j) {
+      Bnd_Box& box = boxes.emplace_back();
+      double bends[2] = {0, 0};  // more than the surface leaves the corners' hull by
+      for (const int k : {i, i + 1})
+        for (const int l : {j, j + 1}) {
+          box.Add(gp_Pnt(at(k, l)));
+          if (k > 0 && k < across) bends[0] = std::max(bends[0], (at(k - 1, l) - at(k, l) * 2 + at(k + 1, l)).Modulus());
+          if (l > 0 && l < along) bends[1] = std::max(bends[1], (at(k, l - 1) - at(k, l) * 2 + at(k, l + 1)).Modulus());
+        }
+      box.Enlarge((bends[0] + bends[1]) / 4);
+    }
+  return boxes;
 }

@@ -12,3 +12,5 @@ bool IsAnyAt(const std::vector<TopoDS_Face>& iFaces, const Bnd_Box& iPlace);
 // The smaller a bad cell is, the better it tells the place.
 double ExtentOf(const Bnd_Box& iPlace);
 double SmallestExtent(const std::vector<Bnd_Box>& iPlaces);
+// Of parts of a face, which itself is far away from most of its own box.
+std::vector<Bnd_Box> BoxesOver(const TopoDS_Face& iFace);

@@ -14,11 +14,13 @@
 #include <TopoDS.hxx>
 #include <TopoDS_Iterator.hxx>
 #include <algorithm>
+#include <iterator>
 #include <memory>
 #include <numeric>
 
 #include "engine/EngineProgress.h"
 #include "engine/ZorShapeParts.h"
+#include "round/PlaceBoxes.h"
 
 namespace {
 
@@ -44,12 +46,30 @@ TopTools_ListOfShape AsOne(const std::vector<TopoDS_Face>& iFaces) {
   return list;
 }
 
+// Those that come near the strip: far ones take as long, however little their boxes have in common with its own.
+std::vector<TopoDS_Face> FindNear(const std::vector<TopoDS_Face>& iTools, const StripFaces& iStrip, double iReach) {
+  std::vector<Bnd_Box> strip;
+  for (const TopoDS_Face& face : iStrip.Faces) std::ranges::copy(BoxesOver(face), std::back_inserter(strip));
+  Bnd_Box whole;
+  for (Bnd_Box& box : strip) {
+    box.Enlarge(iReach);
+    whole.Add(box);
+  }
+  std::vector<TopoDS_Face> near;
+  std::ranges::copy_if(iTools, std::back_inserter(near), [&](const TopoDS_Face& iTool) {
+    return std::ranges::any_of(BoxesOver(iTool), [&](const Bnd_Box& iBox) {
+      return !whole.IsOut(iBox) && std::ranges::any_of(strip, [&](const Bnd_Box& iPart) { return !iPart.IsOut(iBox); });
+    });
+  });
+  return near;
+}
+
 }  // namespace
 
 StripSplitting::StripSplitting(const StripFaces& iStrip, const std::vector<TopoDS_Face>& iTools,
                                const std::vector<TopoDS_Face>& iCutTools, double iTolerance)
     : _Tolerance(iTolerance) {
-  std::vector<TopoDS_Face> tools = iTools;
+  std::vector<TopoDS_Face> tools = FindNear(iTools, iStrip, 1e3 * iTolerance);
   tools.insert(tools.end(), iCutTools.begin(), iCutTools.end());
   for (const TopoDS_Face& tool : iCutTools) _CutTools.Add(tool);
   for (const TopoDS_Face& face : iStrip.Faces) {
@@ -59,6 +79,8 @@ StripSplitting::StripSplitting(const StripFaces& iStrip, const std::vector<TopoD
     for (TopoDS_Iterator edge(TopoDS_Iterator(patch.Face).Value()); edge.More() && count < 4; edge.Next())
       patch.Edges[count++] = TopoDS::Edge(edge.Value());
   }
+  _IsDone = tools.empty();
+  if (_IsDone) return;
   const auto isRing = [](const Patch& iPatch) { return iPatch.Edges[0].IsSame(iPatch.Edges[2]); };
   _IsDone = std::ranges::none_of(_Patches, isRing) && SplitInParts(tools);
   if (_IsDone) return;
