@@ -364,14 +364,16 @@ bool FreePlaces::RunsOnTo(int iFace, const gp_XYZ& iPoint) const {
          });
 }
 
-FreePlaces::Answer FreePlaces::FindOwner(int iSheet, const gp_XYZ& iPoint) const {
+// The place on the last face that was looked at needn't be looked for again.
+FreePlaces::Answer FreePlaces::FindOwner(int iSheet, const gp_XYZ& iPoint, Nearest& oNearest) const {
   const ZorMathPoint point = PointOf(iPoint);
   std::vector<int> beside;
   for (const int face : _Sheets.at(iSheet)) {
     if (!_Faces[face].Cell) beside.push_back(face);
     if (!_Faces[face].Cell || _Faces[face].Cell->GetBoundingBox().DistanceTo(point) > _Faces[face].Reach + GetSlack(face))
       continue;
-    const ZorBodyPlace place = ZorFindNearestOnCell(_Faces[face].Cell, point, _Faces[face].Reach + GetSlack(face));
+    oNearest = {face, ZorFindNearestOnCell(_Faces[face].Cell, point, _Faces[face].Reach + GetSlack(face))};
+    const ZorBodyPlace& place = oNearest.Place;
     if (!place.Cell) continue;
     if (place.Cell->GetDimension() == 2 || place.Distance < _Faces[face].Way + SameDistance) return {true, face};
     if (const auto number = _Numbers.find(place.Cell); place.Cell->GetDimension() == 1 && number != _Numbers.end())
@@ -485,14 +487,16 @@ std::vector<int> FreePlaces::FindRidgesNear(const gp_XYZ& iPoint) const {
   return ridges;
 }
 
-int FreePlaces::FindCover(const gp_XYZ& iPoint, const gp_XYZ& iNormal) const {
+int FreePlaces::FindCover(const gp_XYZ& iPoint, const gp_XYZ& iNormal, const Nearest& iKnown) const {
   const ZorMathPoint point = PointOf(iPoint);
   int cover = -1;
   _Boxes.VisitNear(point, _Longest + _Slack, [&](int iFace, double iDistance) {
     const Face& face = _Faces[iFace];
     if (iDistance > face.Way + _Slack) return _Longest + _Slack;
-    const ZorBodyPlace nearest = ZorFindNearestOnCell(face.Cell, point, face.Way + _Slack);
-    const std::optional<int> found = nearest.Cell ? CoverOfFace(iFace, nearest, iPoint, iNormal) : std::nullopt;
+    const double reach = face.Way + _Slack;
+    const ZorBodyPlace nearest = iFace == iKnown.Face ? iKnown.Place : ZorFindNearestOnCell(face.Cell, point, reach);
+    const std::optional<int> found =
+        nearest.Cell && nearest.Distance <= reach ? CoverOfFace(iFace, nearest, iPoint, iNormal) : std::nullopt;
     if (!found) return _Longest + _Slack;
     cover = *found;
     return -1.;
@@ -505,10 +509,10 @@ int FreePlaces::FindCover(const gp_XYZ& iPoint, const gp_XYZ& iNormal) const {
   return cover;
 }
 
-FreePlaces::Answer FreePlaces::Ask(int iSheet, const gp_XYZ& iPoint) const {
-  const Answer owner = FindOwner(iSheet, iPoint);
+FreePlaces::Answer FreePlaces::Ask(int iSheet, const gp_XYZ& iPoint, const gp_XYZ& iNormal) const {
+  Nearest nearest;
+  const Answer owner = FindOwner(iSheet, iPoint, nearest);
   if (!owner.IsFree || (_HasStill && !IsOnRightSide(PointOf(iPoint)))) return {false, owner.Face};
-  gp_XY place = StartFor(iSheet, iPoint);
-  const int cover = FindCover(iPoint, Measure(iSheet, iPoint, place).Normal);
+  const int cover = FindCover(iPoint, iNormal, nearest);
   return cover < 0 ? owner : Answer{false, cover};
 }

@@ -27,8 +27,8 @@ class FreePlaces {
     bool IsFree = false;
     int Face = -1;  // that lies there, else one that is in the way
   };
-  // Of a point on the moved surface of a sheet.
-  Answer Ask(int iSheet, const gp_XYZ& iPoint) const;
+  // Of a point on the moved surface of a sheet, with the normal there.
+  Answer Ask(int iSheet, const gp_XYZ& iPoint, const gp_XYZ& iNormal) const;
   // The ridges over which faces run on so far that they cover a point by more than that.
   std::vector<int> FindCoveringRidges(const gp_XYZ& iPoint, double iDepth) const;
   // All over which faces may run on as far as there.
@@ -130,11 +130,15 @@ class FreePlaces {
   std::optional<Cover> CoverOfRidge(const Border& iBorder, const gp_XYZ& iPoint) const;
   std::optional<Cover> CoverOfCorner(const Corner& iCorner, const gp_XYZ& iPoint) const;
   bool IsOverCorner(const Corner& iCorner, const gp_XYZ& iPoint) const;
-  Answer FindOwner(int iSheet, const gp_XYZ& iPoint) const;
+  struct Nearest {
+    int Face = -1;
+    ZorBodyPlace Place;
+  };
+  Answer FindOwner(int iSheet, const gp_XYZ& iPoint, Nearest& oNearest) const;
   bool MeetsOpposite(int iFace, const gp_XYZ& iPoint, const gp_XYZ& iNormal) const;
   bool IsOnRightSide(const ZorMathPoint& iPoint) const;
   bool RunsOnTo(int iFace, const gp_XYZ& iPoint) const;
-  int FindCover(const gp_XYZ& iPoint, const gp_XYZ& iNormal) const;
+  int FindCover(const gp_XYZ& iPoint, const gp_XYZ& iNormal, const Nearest& iKnown) const;
   template <class Visit>
   void VisitCoversOfRidges(const gp_XYZ& iPoint, const Visit& iVisit) const;
   std::optional<int> CoverOfFace(int iFace, const ZorBodyPlace& iNearest, const gp_XYZ& iPoint, const gp_XYZ& iNormal) const;

@@ -394,20 +394,26 @@ static Handle(Geom_BSplineSurface)
   return spline;
 }
 
-// Whether the new border of a surface stands off the old one by about as much as asked.
+// Whether the new border of a surface stands off the old one by about as much as asked, and nothing between them by more: beside
+// a sliver of a piece the curvature says nothing, and what goes on with it runs far out and back.
 static bool HasGrownEvenly(const Geom_Surface& iBefore, const Geom_Surface& iAfter, bool iIsU, bool iIsHigh, double iLength) {
   constexpr double least = 0.5, most = 1.5;
   ParamBox old{}, now{};
   iBefore.Bounds(old.LowU, old.HighU, old.LowV, old.HighV);
   iAfter.Bounds(now.LowU, now.HighU, now.LowV, now.HighV);
   for (int i = 0; i <= 8; i++) {
-    gp_XY from = iIsU ? old.At(iIsHigh, i / 8.) : old.At(i / 8., iIsHigh), to = from;
+    const gp_XY from = iIsU ? old.At(iIsHigh, i / 8.) : old.At(i / 8., iIsHigh);
+    gp_XY to = from;
     if (iIsU)
       to.SetX(iIsHigh ? now.HighU : now.LowU);
     else
       to.SetY(iIsHigh ? now.HighV : now.LowV);
-    const double grown = iBefore.Value(from.X(), from.Y()).Distance(iAfter.Value(to.X(), to.Y()));
-    if (grown < least * iLength || grown > most * iLength) return false;
+    const gp_Pnt border = iBefore.Value(from.X(), from.Y());
+    for (const double ratio : {0.25, 0.5, 0.75, 1.}) {
+      const gp_XY place = from + (to - from) * ratio;
+      const double grown = border.Distance(iAfter.Value(place.X(), place.Y()));
+      if (grown > most * iLength || (ratio == 1 && grown < least * iLength)) return false;
+    }
   }
   return true;
 }

@@ -88,13 +88,14 @@ bool SkinTracer::Settle(const Course& iWay, Spot& ioSpot, const gp_XYZ& iThrough
 }
 
 FreePlaces::Answer SkinTracer::Find(int iSheet, const gp_XYZ& iPoint) const {
-  gp_XYZ point = iPoint;
+  gp_XYZ point = iPoint, normal;
   gp_XY place = _Free.StartFor(iSheet, iPoint);
   for (int round = 0; round < 2; round++) {
     const FreePlaces::Height height = _Free.Measure(iSheet, point, place);
     point -= height.Normal * (_Free.GetSide() * height.Value);
+    normal = height.Normal;
   }
-  return _Free.Ask(iSheet, point);
+  return _Free.Ask(iSheet, point, normal);
 }
 
 // How far from an edge its sheets are clearly apart.

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cmath>
+#include <functional>
 
 #include "offset/SkinTracer.h"
 #include "stream/ZorWatchedRun.h"
@@ -19,14 +20,15 @@ double SkinTracer::FindRoom(const Course& iWay, const gp_XYZ& iPoint, double iLe
   const double least = iLeast * _Free.GetLongestWay();
   double room = most * _Free.GetLongestWay();
   std::vector<std::pair<double, int>> near;  // by the distance of their boxes
-  _Free.VisitReaching(iPoint, room, [&](int iFace, double iDistance) {
-    const int sheet = _Free.SheetOf(iFace);
-    if (std::ranges::none_of(iWay.Sheets, [&](int iOwn) { return sheet == iOwn || _Free.IsBesideRounding(iFace, iOwn); }))
-      near.emplace_back(iDistance - _Free.GetReach(iFace), iFace);
-  });
-  std::ranges::sort(near);
-  for (const auto& [clear, face] : near) {
+  _Free.VisitReaching(iPoint, room,
+                      [&](int iFace, double iDistance) { near.emplace_back(iDistance - _Free.GetReach(iFace), iFace); });
+  std::ranges::make_heap(near, std::greater());
+  for (; !near.empty(); near.pop_back()) {
+    std::ranges::pop_heap(near, std::greater());
+    const auto [clear, face] = near.back();
     if (clear >= room || room <= least) break;
+    const int sheet = _Free.SheetOf(face);
+    if (std::ranges::any_of(iWay.Sheets, [&](int iOwn) { return sheet == iOwn || _Free.IsBesideRounding(face, iOwn); })) continue;
     const double reach = _Free.GetReach(face);
     ZorFace* const cell = _Free.GetCell(face);
     if (!cell) {
@@ -59,10 +61,14 @@ int SkinTracer::Follow(const Course& iWay, const int (&iSides)[2], std::vector<S
                        const gp_XYZ* iFrom, double iLeastRoom) {
   const gp_XYZ start = iStart ? *iStart : ioSpots.front().Point;
   double step = 4 * _Beside, gone = 0;
+  double clear = 0;  // of the room at the last spot as much as is certain: it shrinks no faster than the edge goes on
   for (int count = 0; count < MostSpots && _Steps++ < _MostSteps; count++) {
     ZorGoOn();
     const Spot& last = ioSpots.back();
-    step = std::min(step, FindRoom(iWay, last.Point, iLeastRoom));
+    if (step > std::max(clear, iLeastRoom * _Free.GetLongestWay())) {
+      clear = FindRoom(iWay, last.Point, iLeastRoom);
+      step = std::min(step, clear);
+    }
     Spot next = last;
     next.Point += last.Along * step;
     const bool holds = Settle(iWay, next, next.Point, last.Along) && next.Along * last.Along > LongestTurn &&
@@ -83,7 +89,9 @@ int SkinTracer::Follow(const Course& iWay, const int (&iSides)[2], std::vector<S
         return iStart ? BackAtStart : NoCorner;
     }
     if (const int node = FindNodeBetween(iWay, last, next); node >= 0) return node;
-    gone += (next.Point - last.Point).Modulus();
+    const double length = (next.Point - last.Point).Modulus();
+    gone += length;
+    clear -= length;
     ioSpots.push_back(next);
     step *= 2;
   }

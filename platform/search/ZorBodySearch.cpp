@@ -25,9 +25,11 @@ static ZorBodyPlace PlaceOnFace(ZorFace* iFace, const ZorFaceFoot& iFoot) {
 
 ZorBodyPlace ZorFindNearestOnCell(ZorCell* iCell, const ZorMathPoint& iPoint, double iBound) {
   ZorBodyPlace place;
-  if (auto* vertex = dynamic_cast<ZorVertex*>(iCell)) {
+  if (iCell->GetDimension() == 0) {
+    auto* vertex = static_cast<ZorVertex*>(iCell);
     place = {{vertex->GetMathPoint(), vertex, {}, {}}, vertex->GetMathPoint().DistanceTo(iPoint), vertex};
-  } else if (auto* edge = dynamic_cast<ZorEdge*>(iCell)) {
+  } else if (iCell->GetDimension() == 1) {
+    auto* edge = static_cast<ZorEdge*>(iCell);
     const std::shared_ptr<ZorCurveFeet> feet = ZorFeetOfEdge(edge);
     const ZorCurveMinimum nearest = feet->FindNearest(iPoint);
     const ZorMathPoint point = feet->EvalPoint(nearest.Param);
