@@ -12,7 +12,7 @@ namespace {
 
 constexpr double SagOfSkin = 0.01, LeastSag = 1e-5;        // of the way, of the solid's size
 constexpr double BallSpacing = 0.5, LeastSpacing = 0.015;  // the same
-constexpr int BallsPerFace = 12, BallRounds = 20;
+constexpr int BallsPerFace = 12, CloseBallsPerFace = 200, BallRounds = 20;
 constexpr double Opposite = -0.85;       // cosine between the sides of a wall
 constexpr double ClearlySmaller = 0.98;  // than the way
 
@@ -26,9 +26,9 @@ class BallsOnSkin {
         _Skin(iSolid, _Sag) {}
 
   // With the part of its way that each has room for, at the narrowest place.
-  std::map<const ZorFace*, double> FindHindered(double iLongest) {
+  std::map<const ZorFace*, double> FindHindered(double iLongest, int iPerFace) {
     std::map<const ZorFace*, double> hindered;
-    for (const MeshedSkin::Place& place : _Skin.Spread(std::max(BallSpacing * iLongest, LeastSpacing * _Size), BallsPerFace))
+    for (const MeshedSkin::Place& place : _Skin.Spread(std::max(BallSpacing * iLongest, LeastSpacing * _Size), iPerFace))
       if (const double room = FindRoom(place); room < 1) {
         double& least = hindered.try_emplace(place.Face, room).first->second;
         least = std::min(least, room);
@@ -84,12 +84,13 @@ class BallsOnSkin {
 
 }  // namespace
 
-ZorListPtr<ZorFace> FindHinderedFaces(const ZorBody& iSolid, const std::function<double(const ZorFace*)>& iWay) {
+ZorListPtr<ZorFace> FindHinderedFaces(const ZorBody& iSolid, const std::function<double(const ZorFace*)>& iWay, bool iIsClose) {
   double longest = 0;
   for (const ZorFace* face : iSolid.GetTable().Faces()) longest = std::max(longest, std::abs(iWay(face)));
   ZorListPtr<ZorFace> faces;
   if (longest == 0) return faces;
-  const std::map<const ZorFace*, double> hindered = BallsOnSkin(iSolid, iWay, longest).FindHindered(longest);
+  const std::map<const ZorFace*, double> hindered =
+      BallsOnSkin(iSolid, iWay, longest).FindHindered(longest, iIsClose ? CloseBallsPerFace : BallsPerFace);
   std::vector<ZorFace*> sorted;
   for (ZorFace* face : iSolid.GetTable().Faces())
     if (hindered.contains(face)) sorted.push_back(face);

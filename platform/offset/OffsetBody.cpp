@@ -137,11 +137,10 @@ static MovedFacesResult OffsetTraced(const ZorBody* iBody, const FaceMoves& iMov
   }
 }
 
-static std::vector<TopoDS_Face> FindHinderedShapes(const ZorBody* iBody, const FaceMoves& iMoves) {
+static std::vector<TopoDS_Face> FindHinderedShapes(const ZorBody* iBody, const FaceMoves& iMoves, bool iIsClose) {
   std::vector<TopoDS_Face> faces;
-  for (const ZorFace* face :
-       FindHinderedFaces(*iBody, [&](const ZorFace* iFace) { return iMoves.Offset(TopoDS::Face(ShapeOf(iFace))); }))
-    faces.push_back(TopoDS::Face(ShapeOf(face)));
+  const auto wayOf = [&](const ZorFace* iFace) { return iMoves.Offset(TopoDS::Face(ShapeOf(iFace))); };
+  for (const ZorFace* face : FindHinderedFaces(*iBody, wayOf, iIsClose)) faces.push_back(TopoDS::Face(ShapeOf(face)));
   return faces;
 }
 
@@ -149,7 +148,7 @@ static std::vector<TopoDS_Face> FindHinderedShapes(const ZorBody* iBody, const F
 static MovedFacesResult MendOffset(const ZorBody* iBody, const FaceMoves& iMoves, const MovedFacesResult& iJudged,
                                    const std::vector<MendingWay>& iWays) {
   if (!iJudged.Skin || !HaveOneSide(iBody, iMoves)) return {};
-  const std::vector<TopoDS_Face> hindered = FindHinderedShapes(iBody, iMoves);
+  const std::vector<TopoDS_Face> hindered = FindHinderedShapes(iBody, iMoves, false);
   if (std::ranges::any_of(iJudged.Refused, [&](const TopoDS_Face& iFace) {
         return std::ranges::any_of(hindered, [&](const TopoDS_Face& iOther) { return iOther.IsSame(iFace); });
       }))
@@ -306,6 +305,6 @@ MovedFacesResult OffsetBody(const ZorBody* iBody, const FaceMoves& iMoves) {
     moved = OffsetEvenly(iBody, moves);
   }
   if (moved.Shape.IsNull() && iBody->GetDimension() == 3 && !iMoves.IsTrial && !iMoves.IsPart)
-    moved.Hindered = FindHinderedShapes(iBody, iMoves);
+    moved.Hindered = FindHinderedShapes(iBody, iMoves, true);
   return moved;
 }

@@ -303,7 +303,7 @@ int ZorShellOperator::RunOperator() {
     const FaceValue ways = [&](const ZorFace* iFace) {
       return openings.Locate(const_cast<ZorFace*>(iFace)) ? 0 : valueOf(false)(iFace);
     };
-    const ZorListPtr<ZorFace> hindered = FindHinderedFaces(*_Body, ways);
+    const ZorListPtr<ZorFace> hindered = FindHinderedFaces(*_Body, ways, true);
     if (hindered.Size() == 0 && !_UnregularizedBody)
       if (const std::optional<Side> raised = MoveRaised(inner, valueOf(false), thickness, false)) {
         whole.Moved = unmoved;
