@@ -304,10 +304,16 @@ bool MouldDrafter::IsThin(const TopoDS_Face& iFace, const TopoDS_Shape& iOthers,
   for (TopExp_Explorer vertex(iFace, TopAbs_VERTEX); vertex.More(); vertex.Next())
     top = std::max(top, heightOf(BRep_Tool::Pnt(TopoDS::Vertex(vertex.Current()))));
   VisitBorders(iFace, [&](const WallBorder& iBorder) { top = std::max(top, heightOf(iBorder.Point)); });
-  AnyPlace(iFace, [&](const gp_Pnt& iPoint, const gp_Vec&) {
-    highest = std::max(highest, heightOf(iPoint));
-    return false;
-  });
+  // Above a parting a wall may even lean into a hollow that opens in its top, unless that takes most of it.
+  const double mostAtTop = _Way.MayOpenHoles ? 0.5 : 0;
+  const int steps = _Way.MayOpenHoles ? 12 : 6;
+  AnyPlace(
+      iFace,
+      [&](const gp_Pnt& iPoint, const gp_Vec&) {
+        highest = std::max(highest, heightOf(iPoint));
+        return false;
+      },
+      false, steps);
   // A hollow behind a small part of it may open.
   constexpr double most = 0.1;
   constexpr double waysToLeant = 7. / 6;
@@ -329,27 +335,32 @@ bool MouldDrafter::IsThin(const TopoDS_Face& iFace, const TopoDS_Shape& iOthers,
     return beside.Find(iOther) != 0;
   };
   std::optional<FacesAlong> behind;
-  int all = 0, thin = 0;
-  const bool isThinAtTop = AnyPlace(iFace, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
-    if (!behind) behind.emplace(iOthers, gp_Dir(iNormal), *_FacesForLines);
-    // All places lie below the top. The highest ones stand for it.
-    const double height = heightOf(iPoint);
-    const bool isAtTop = height > highest - Apart;
-    const double tangent = _Way.Sine / _Way.Cosine, level = isAtTop ? std::max(height, top) : height,
-                 way = tangent * (level - foot);
-    ++all;
-    if (way <= Apart || !behind->MeetBehind(iPoint, Apart, [&](const TopoDS_Face& iOther) {
-          if (iBehind == Behind::MayLean) return 2 * way;
-          // Bores that begin lower hardly come nearer than the wall itself goes, as they are narrow there.
-          if (iBehind == Behind::Leans) return way + std::clamp(tangent * (level - footOf(iOther)), 0., way);
-          if (iBehind == Behind::HasLeant) return waysToLeant * way;
-          return isBeside(iOther) ? 0 : way;
-        }))
-      return false;
-    ++thin;
-    return isAtTop;
-  });
-  return isThinAtTop || thin > most * all;
+  int all = 0, thin = 0, atTop = 0, thinAtTop = 0;
+  AnyPlace(
+      iFace,
+      [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+        if (!behind) behind.emplace(iOthers, gp_Dir(iNormal), *_FacesForLines);
+        // All places lie below the top. The highest ones stand for it.
+        const double height = heightOf(iPoint);
+        const bool isAtTop = height > highest - Apart;
+        const double tangent = _Way.Sine / _Way.Cosine, level = isAtTop ? std::max(height, top) : height,
+                     way = tangent * (level - foot);
+        ++all;
+        atTop += isAtTop;
+        if (way <= Apart || !behind->MeetBehind(iPoint, Apart, [&](const TopoDS_Face& iOther) {
+              if (iBehind == Behind::MayLean) return 2 * way;
+              // Bores that begin lower hardly come nearer than the wall itself goes, as they are narrow there.
+              if (iBehind == Behind::Leans) return way + std::clamp(tangent * (level - footOf(iOther)), 0., way);
+              if (iBehind == Behind::HasLeant) return waysToLeant * way;
+              return isBeside(iOther) ? 0 : way;
+            }))
+          return false;
+        ++thin;
+        thinAtTop += isAtTop;
+        return isAtTop && mostAtTop == 0;
+      },
+      false, steps);
+  return thinAtTop > mostAtTop * atTop || thin > most * all;
 }
 
 void MouldDrafter::AddThinWalls(Walls& ioThin) {

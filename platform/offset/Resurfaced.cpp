@@ -165,6 +165,15 @@ bool IsLost(const TopoDS_Shape& iFace, double iReach) {
   return area.Mass() > iReach * border.Mass();
 }
 
+// How far edges may lie beside their faces.
+double WidestGapOf(const TopoDS_Shape& iFaces) {
+  double widest = 0;
+  for (TopExp_Explorer edge(iFaces, TopAbs_EDGE); edge.More(); edge.Next())
+    if (!BRep_Tool::Degenerated(TopoDS::Edge(edge.Current())))
+      widest = std::max(widest, BRep_Tool::Tolerance(TopoDS::Edge(edge.Current())));
+  return widest;
+}
+
 }  // namespace
 
 Resurfaced Resurface(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iSurfaces, double iReach,
@@ -187,6 +196,14 @@ Resurfaced Resurface(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const st
     if (patch.Contains(face.Current())) continue;
     if (!IsSoundFace(face.Current()) || RunsBack(TopoDS::Face(face.Current()))) return {};
     make.Add(changed, face.Current());
+  }
+  // A free-form corner may end before the new place of a wall.
+  constexpr double mostOfReach = 0.4, mostOfFormer = 1.01;
+  if (const double gap = WidestGapOf(changed); gap > mostOfReach * iReach) {
+    double former = 0;
+    for (TopTools_MapOfShape::Iterator face(patch); face.More(); face.Next())
+      former = std::max(former, WidestGapOf(face.Value()));
+    if (gap > mostOfFormer * former) return {};
   }
   result.Changed = changed;
 
