@@ -168,8 +168,9 @@ std::vector<ZorSkinFault> ZorSkinJudge::FindFaults(const ZorBody& iAfter, bool i
       !doubled.Places.empty() && doubled.Places.size() > FindDoubledEdges(_Before->Body).Places.size())
     return {std::move(doubled)};
   const MeshedSkin& skin = _Before->GetSkin();
-  // Smaller gaps come where strips meet; they do no harm, and other tries have them, too.
-  const double widest = std::max(0.2 * _Before->Unit, 10 * iAfter.GetFactory()->GetResolution());
+  // Smaller gaps come where strips meet; they do no harm, and other tries have them, too. Moved faces meet exactly.
+  const double part = std::holds_alternative<ZorAskedOffset>(_Before->What) ? 0.05 : 0.2;
+  const double widest = std::max(part * _Before->Unit, 10 * iAfter.GetFactory()->GetResolution());
   if (ZorSkinFault gaping = FindGapingFaces(iAfter, &_Before->Body, widest);
       gaping.Amount > 0 && gaping.Amount > 1.01 * FindGapingFaces(_Before->Body, nullptr, widest).Amount)
     return {std::move(gaping)};

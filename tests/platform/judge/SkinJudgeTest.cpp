@@ -232,12 +232,16 @@ TEST(SkinJudge, FilletsWithRadiiOfEdges) {
 TEST(SkinJudge, Offsets) {
   const TestFactory factory = MakeFactory();
   const TopoDS_Shape block = MakeCentredBox(40, 0, 20), larger = MakeCentredBox(44, -2, 22), taller = MakeCentredBox(40, 0, 22);
+  const TopoDS_Shape gaping = BRepBuilderAPI_Copy(larger);
+  const TopoDS_Vertex corner = TopoDS::Vertex(TopExp_Explorer(gaping, TopAbs_VERTEX).Current());
+  BRep_Builder().UpdateVertex(corner, BRep_Tool::Pnt(corner).Translated(gp_Vec(0.2, 0, 0)), 0.3);
   const auto topAlone = [](const ZorFace* iFace) { return iFace->GetBoundingBox().GetLow().Z > 19 ? 2.0 : 0; };
   const auto withWalls = [=](const ZorFace* iFace) {
     return iFace->GetBoundingBox().GetHigh().Z < 1 ? 0.0 : 2.0 * (topAlone(iFace) > 0 ? 1 : 2);
   };
   ExpectVerdicts(factory.get(),
                  {{"outwards, mitred", block, larger, Move(2), {}},
+                  {"outwards, with a corner that edges miss", block, gaping, Move(2), {"borders gape"}},
                   {"inwards", larger, block, Move(-2), {}},
                   {"not far enough", block, MakeCentredBox(42, -1, 21), Move(2), {"new skin is too near"}},
                   {"too far", block, MakeCentredBox(50, -5, 25), Move(2), {"new skin is too far"}},
