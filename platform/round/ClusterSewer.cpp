@@ -43,6 +43,22 @@ TopoDS_Shape ClusterSewer::FindSkinAround(const StripCluster& iCluster) const {
   return 2 * near < count ? TopoDS_Shape(skin) : _View.Progress.Shape;
 }
 
+// Whether borders may cross each other beside a corner, farther away than the one tolerance covers and within the other.
+static bool IsAnyBesideCorner(const std::vector<Bnd_Box>& iPlaces, const std::vector<TopoDS_Shape>& iFaces, double iCovered,
+                              double iReach) {
+  TopTools_IndexedMapOfShape corners;
+  for (const TopoDS_Shape& face : iFaces) TopExp::MapShapes(face, TopAbs_VERTEX, corners);
+  return std::ranges::any_of(iPlaces, [&](const Bnd_Box& iPlace) {
+    if (iPlace.IsVoid() || iPlace.IsWhole() || iPlace.SquareExtent() > iReach * iReach)
+      return true;  // a cell, and anywhere in it
+    const gp_Pnt middle((iPlace.CornerMin().XYZ() + iPlace.CornerMax().XYZ()) / 2);
+    return std::any_of(corners.cbegin(), corners.cend(), [&](const TopoDS_Shape& iCorner) {
+      const double distance = BRep_Tool::Pnt(TopoDS::Vertex(iCorner)).Distance(middle);
+      return distance > iCovered && distance < iReach;
+    });
+  });
+}
+
 // The clusters' faces in place of what they cut off, sound or not. Kinks are worth finer tolerances.
 bool ClusterSewer::SewInto(const TopoDS_Shape& iTarget, const std::vector<StripCluster>& iClusters, TrimSewResult& oResult,
                            std::vector<Bnd_Box>& oBadPlaces) {
@@ -55,7 +71,7 @@ bool ClusterSewer::SewInto(const TopoDS_Shape& iTarget, const std::vector<StripC
     options.Curves.insert(options.Curves.end(), cluster.Curves.begin(), cluster.Curves.end());
     for (const int chain : cluster.Chains) smallest = std::min(smallest, _View.Plan.Chains[chain].Radius);
   }
-  constexpr double usualTolerance = 2e-3;
+  constexpr double usualTolerance = 2e-3, largeTolerance = 6e-3;
   const bool isOneSize =
       std::ranges::all_of(_View.Task.Asked, [&](const EdgeToRound& iEdge) { return iEdge.Radius == smallest; });
   if (isOneSize) options.Cuts = &_Cuts;
@@ -71,9 +87,11 @@ bool ClusterSewer::SewInto(const TopoDS_Shape& iTarget, const std::vector<StripC
   };
   bool isSound = sew(usualTolerance);
   // Borders that meet at a small angle cross each other beside their common vertex, unless it is larger.
-  if (!isSound && iClusters.size() == 1 && !oResult.Shape.IsNull()) {
+  if (!isSound && iClusters.size() == 1 && !oResult.Shape.IsNull() &&
+      IsAnyBesideCorner(oBadPlaces, FindFacesOnlyIn(oResult.Shape, iTarget), usualTolerance * smallest,
+                        largeTolerance * smallest)) {
     const std::vector<Bnd_Box> before = oBadPlaces;
-    isSound = sew(6e-3);
+    isSound = sew(largeTolerance);
     if (!isSound && SmallestExtent(before) < SmallestExtent(oBadPlaces)) oBadPlaces = before;
   }
   if (!isSound) return false;

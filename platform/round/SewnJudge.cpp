@@ -113,21 +113,40 @@ bool StaysInFile(const TopoDS_Shape& iFace) {
   return countEdges(healing.Shape()) == countEdges(iFace) && BRepCheck_Analyzer(healing.Shape()).IsValid();
 }
 
+std::vector<TopoDS_Shape> FindCornersOfLoops(const TopoDS_Shape& iFace) {  // that several have
+  std::vector<TopoDS_Shape> corners;
+  TopTools_MapOfShape others;
+  for (TopExp_Explorer wire(iFace, TopAbs_WIRE); wire.More(); wire.Next()) {
+    TopTools_IndexedMapOfShape own;
+    TopExp::MapShapes(wire.Current(), TopAbs_VERTEX, own);
+    for (int k = 1; k <= own.Extent(); ++k)
+      if (!others.Add(own(k))) corners.push_back(own(k));
+  }
+  return corners;
+}
+
 // Where loops of one face touch each other and a file doesn't keep them apart, as they have a common tangent there.
 std::vector<TopoDS_Shape> FindTouchingCorners(const std::vector<TopoDS_Shape>& iFaces) {
   std::vector<TopoDS_Shape> touching;
-  for (const TopoDS_Shape& face : iFaces) {
-    std::vector<TopoDS_Shape> corners;
-    TopTools_MapOfShape others;
-    for (TopExp_Explorer wire(face, TopAbs_WIRE); wire.More(); wire.Next()) {
-      TopTools_IndexedMapOfShape own;
-      TopExp::MapShapes(wire.Current(), TopAbs_VERTEX, own);
-      for (int k = 1; k <= own.Extent(); ++k)
-        if (!others.Add(own(k))) corners.push_back(own(k));
-    }
-    if (!corners.empty() && !StaysInFile(face)) touching.insert(touching.end(), corners.begin(), corners.end());
-  }
+  for (const TopoDS_Shape& face : iFaces)
+    if (const std::vector<TopoDS_Shape> corners = FindCornersOfLoops(face); !corners.empty() && !StaysInFile(face))
+      touching.insert(touching.end(), corners.begin(), corners.end());
   return touching;
+}
+
+// Whether loops touch each other where they didn't, or with other edges.
+bool IsAnyTouchNew(const std::vector<TopoDS_Shape>& iFaces, const FaceNet& iBefore) {
+  return std::ranges::any_of(iFaces, [&](const TopoDS_Shape& iFace) {
+    const std::vector<TopoDS_Shape> corners = FindCornersOfLoops(iFace);
+    const auto isAtCorner = [&](const TopoDS_Edge& iEdge) {
+      return std::ranges::any_of(corners, [&](const TopoDS_Shape& iCorner) {
+        return TopExp::FirstVertex(iEdge).IsSame(iCorner) || TopExp::LastVertex(iEdge).IsSame(iCorner);
+      });
+    };
+    return !corners.empty() && std::ranges::any_of(EdgesIn(iFace), [&](const TopoDS_Edge& iEdge) {
+      return iBefore.FindEdge(iEdge) < 0 && isAtCorner(iEdge);
+    });
+  });
 }
 
 }  // namespace
@@ -257,8 +276,9 @@ bool SewnJudge::IsSound(const TrimSewResult& iResult, const TopoDS_Shape& iTarge
     return HasBrokenLoop(iFace) || HasVanishedEdge(iFace, _Solid.Net()) || HasNoArea(iFace, _Solid.Net().GetDeflection());
   };
   if (const auto broken = std::ranges::find_if(added, isBroken); broken != added.end()) return blame({*broken});
-  if (const std::vector<TopoDS_Shape> touching = FindTouchingCorners(added); touching.size() > FindTouchingCorners(gone).size())
-    return blame(touching);
+  if (IsAnyTouchNew(added, _Solid.Net()))
+    if (const std::vector<TopoDS_Shape> touching = FindTouchingCorners(added); touching.size() > FindTouchingCorners(gone).size())
+      return blame(touching);
   if (const std::vector<TopoDS_Shape> kinks = FindKinks(iResult, iClusters, added); !kinks.empty()) return blame(kinks);
   return std::abs(VolumeChange(gone, added, missing) - change) <= slack;
 }
