@@ -91,7 +91,7 @@ class FaceCheck {
       }
       for (TopoDS_Iterator end(edge); end.More(); end.Next()) {
         const Handle(BRepCheck_Vertex) corner = new BRepCheck_Vertex(TopoDS::Vertex(end.Value()));
-        const bool isGood = IsGoodIn(corner, edge) && IsGoodIn(corner, _Face);
+        const bool isGood = IsGoodIn(corner, edge) && (!_Corners.Add(end.Value()) || IsGoodIn(corner, _Face));
         if (!isGood && _Seen.Add(end.Value())) _Invalid.push_back(end.Value());
       }
     }
@@ -122,7 +122,7 @@ class FaceCheck {
   const TopoDS_Face& _Face;
   const TopTools_IndexedMapOfShape& _OldEdges;
   const PlainOutlines _Outlines;
-  TopTools_MapOfShape _Seen;
+  TopTools_MapOfShape _Seen, _Corners;
   std::vector<TopoDS_Shape> _Invalid;
 };
 

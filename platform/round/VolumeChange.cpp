@@ -39,6 +39,10 @@ void VisitBorders(const TopoDS_Face& iForward, const Visit& iVisit) {
     double from = 0, to = 0;
     const Handle(Geom2d_Curve) line = BRep_Tool::CurveOnSurface(TopoDS::Edge(edge.Current()), iForward, from, to);
     const Geom2dAdaptor_Curve curve(line, from, to);
+    if (curve.GetType() == GeomAbs_Line) {
+      iVisit(curve, from, to, sense == TopAbs_REVERSED ? -1 : 1);
+      continue;
+    }
     TColStd_Array1OfReal knots(1, curve.NbIntervals(GeomAbs_CN) + 1);
     curve.Intervals(knots, GeomAbs_CN);
     for (int knot = 1; knot < knots.Upper(); ++knot)
@@ -123,7 +127,11 @@ class VolumeUnder {
 double AreaOfFlat(const TopoDS_Face& iForward) {
   double area = 0;
   VisitBorders(iForward, [&](const Geom2dAdaptor_Curve& iCurve, double iFrom, double iTo, int iSense) {
-    area += iSense * Integrate(iFrom, iTo, iCurve.GetType() == GeomAbs_Line ? 1 : 4, [&](double iParam) {
+    if (iCurve.GetType() == GeomAbs_Line) {
+      area += iSense * (iCurve.Value(iFrom).XY() ^ iCurve.Value(iTo).XY()) / 2;
+      return;
+    }
+    area += iSense * Integrate(iFrom, iTo, 4, [&](double iParam) {
               gp_Pnt2d point;
               gp_Vec2d way;
               iCurve.D1(iParam, point, way);
