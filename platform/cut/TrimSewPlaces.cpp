@@ -1,6 +1,8 @@
 #include <Geom2d_Line.hxx>
 #include <GeomAPI_ProjectPointOnCurve.hxx>
+#include <Geom_BSplineCurve.hxx>
 #include <Geom_BSplineSurface.hxx>
+#include <Geom_SurfaceOfLinearExtrusion.hxx>
 #include <IntTools_FClass2d.hxx>
 #include <TopExp.hxx>
 #include <numeric>
@@ -145,6 +147,15 @@ void TrimSewRun::ReadSurface(TargetFace& ioFace) {
     for (int u = 1; u <= spline->NbUPoles(); u++)
       for (int v = 1; v <= spline->NbVPoles(); v++) ioFace.Poles.Add(spline->Pole(u, v));
     ioFace.Poles.Enlarge(cornerReach * _Tolerance);
+  }
+  if (const auto extrusion = Handle(Geom_SurfaceOfLinearExtrusion)::DownCast(surface); !extrusion.IsNull()) {
+    const auto section = Handle(Geom_BSplineCurve)::DownCast(extrusion->BasisCurve());
+    const gp_Dir& way = extrusion->Direction();
+    const bool isAlongAxis = std::max({std::abs(way.X()), std::abs(way.Y()), std::abs(way.Z())}) > 1 - 1e-15;
+    if (section.IsNull() || !isAlongAxis) return;
+    for (int k = 1; k <= section->NbPoles(); k++) ioFace.Poles.Add(section->Pole(k));
+    ioFace.Poles.Enlarge(cornerReach * _Tolerance);
+    for (const gp_Dir& end : {way, way.Reversed()}) ioFace.Poles.Add(end);  // without end there
   }
 }
 
