@@ -34,7 +34,7 @@ class BallMarch {
     if (!_Opening) return end;
     // It has no other side: the way ends before it.
     const Opening start = *std::exchange(_Opening, std::nullopt);
-    _Patches = start.Before;
+    GoBackTo(start.Before);
     if (start.IsTight) return BallEnd::Tight;
     _Now = start.From;
     _Run = _Left;
@@ -53,14 +53,36 @@ class BallMarch {
   const std::vector<BallStrip::Opening>& GetOpenings() const { return _Openings; }
 
  private:
+  // How far the way had come. What follows is appended, but for the last two stations, which may go: to copy the whole way at
+  // each opening would take longer than to roll it.
+  struct Milestone {
+    std::size_t Patches, Stations;  // of the last patch those before its end
+    BallPatch End;
+  };
   struct Opening {  // where the ball rolls past one now
     int Contact;
-    std::vector<BallPatch> Before;
+    Milestone Before;
     BallStation From;
     bool IsTight;      // begins where another fillet does
     bool IsOfAnyWall;  // see BallRoller
     Bnd_Box Place;
   };
+
+  Milestone MarkWay() const {
+    const BallPatch& last = _Patches.back();
+    const auto from = std::ptrdiff_t(last.Stations.size() - std::min<std::size_t>(last.Stations.size(), 2));
+    return {_Patches.size(),
+            std::size_t(from),
+            {{last.Stations.begin() + from, last.Stations.end()}, {last.Length.begin() + from, last.Length.end()}}};
+  }
+  void GoBackTo(const Milestone& iBefore) {
+    _Patches.resize(iBefore.Patches);
+    BallPatch& last = _Patches.back();
+    last.Stations.resize(iBefore.Stations);
+    last.Length.resize(iBefore.Stations);
+    last.Stations.insert(last.Stations.end(), iBefore.End.Stations.begin(), iBefore.End.Stations.end());
+    last.Length.insert(last.Length.end(), iBefore.End.Length.begin(), iBefore.End.Length.end());
+  }
 
   BallEnd March() {
     constexpr int mostSteps = 20000, mostIdleSteps = 12;
@@ -136,7 +158,7 @@ class BallMarch {
       }
       _Now = there;
       if (isPassing) {
-        _Opening = Opening{exit.Contact, _Patches, there, isSmooth, !isSmooth && !_Roller.HasStraightWall(exit.Border), {}};
+        _Opening = Opening{exit.Contact, MarkWay(), there, isSmooth, !isSmooth && !_Roller.HasStraightWall(exit.Border), {}};
         PassOpening(there);
       }
       if (!_Opening && _Roller.Overrun <= 0) return BallEnd::Border;
