@@ -91,13 +91,20 @@ bool StaysNear(const TopoDS_Shape& iOld, double iWay, const TopoDS_Shape& iNew) 
   return !box.IsOpen() && !allowed.IsOut(box.CornerMin()) && !allowed.IsOut(box.CornerMax());
 }
 
+bool AreNeighbours(const ZorBodyTable& iTable, int iFirst, int iSecond) {
+  return std::ranges::any_of(iTable.EdgesOfFace(iFirst), [&](int iEdge) {
+    return std::ranges::any_of(iTable.FacesOf(iEdge), [&](const ZorBodyTable::FaceUse& iUse) { return iUse.Face == iSecond; });
+  });
+}
+
 // The faces of the original that some point is too near to. A face that moves inwards may pass through another that moves
-// outwards.
+// outwards, and one that moves less than its neighbour ends over that.
 std::vector<TopoDS_Face> FindNearFaces(const ZorBody* iBody, const FaceMoves& iMoves, const MovedFacesResult& iResult) {
   const WaysOfCells ways(iBody, iMoves);
   std::vector<TopoDS_Face> faces;
   TopTools_MapOfShape found, edges[2];
-  for (const ZorFace* old : iBody->GetTable().Faces()) {
+  const ZorBodyTable& table = iBody->GetTable();
+  for (const ZorFace* old : table.Faces()) {
     const TopoDS_Shape& shape = ShapeOf(old);
     const TopTools_ListOfShape* const images = iResult.Images.Seek(shape);
     const double move = iMoves.Offset(TopoDS::Face(shape));
@@ -106,7 +113,11 @@ std::vector<TopoDS_Face> FindNearFaces(const ZorBody* iBody, const FaceMoves& iM
       if (image.ShapeType() != TopAbs_FACE) continue;  // an edge that the face has got on the way
       for (const gp_Pnt& point : TakeFacePoints(TopoDS::Face(image), edges[move > 0])) {
         const ZorBodyPlace nearest = ZorFindNearestOnBody(iBody, FromEngine(point), (1 - DistanceSlack) * ways.Longest);
-        if (!nearest.Cell || nearest.Distance >= (1 - DistanceSlack) * ways.Of(nearest.Cell, move > 0)) continue;
+        const double way = nearest.Cell ? ways.Of(nearest.Cell, move > 0) : 0;
+        if (nearest.Distance >= (1 - DistanceSlack) * way) continue;
+        if (std::abs(move) < way && nearest.Distance >= (1 - DistanceSlack) * std::abs(move) &&
+            AreNeighbours(table, table.IndexOf(old), table.IndexOf(nearest.Carrier)))
+          continue;
         const TopoDS_Shape& carrier = ShapeOf(nearest.Carrier);
         if (carrier.ShapeType() == TopAbs_FACE && found.Add(carrier)) faces.push_back(TopoDS::Face(carrier));
       }

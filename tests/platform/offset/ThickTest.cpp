@@ -149,6 +149,22 @@ TEST_F(Thick, FacesFarFromThoseThatMoveStayAsTheyAre) {
   EXPECT_NEAR(VolumeOf(thick.GetResult()) - VolumeOf(body), 2 * 40 * 20, 5e-3);
 }
 
+// A bevel that moves less than the top ends over that, where it is nearer to it than the top's way.
+TEST_F(Thick, ABevelMayMoveLessThanTheFaceBesideIt) {
+  BRepBuilderAPI_MakePolygon profile;
+  for (const gp_Pnt& corner : {gp_Pnt(0, 0, 0), gp_Pnt(20, 0, 0), gp_Pnt(20, 0, 9.5), gp_Pnt(19.5, 0, 10), gp_Pnt(0, 0, 10)})
+    profile.Add(corner);
+  profile.Close();
+  ZorBody* const body = Enter(BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(profile.Wire()), gp_Vec(0, 20, 0)).Shape());
+  ZorThick thick(nullptr, body, 0);
+  thick.SetDefaultOffsetValue(0.2);
+  for (ZorFace* face : body->GetCells<ZorFace>())
+    if (face->GetBoundingBox().GetLow().Z > 9.9) thick.Append(face, 0.8);
+  ASSERT_EQ(thick.Run(), 1);
+  const double bevel = 20.2 + 10.8 - (29.5 + 0.2 * std::sqrt(2));
+  EXPECT_NEAR(VolumeOf(thick.GetResult()), (20.4 * 11 - bevel * bevel / 2) * 20.4, 1e-6);
+}
+
 // Round posts thinner than the offset vanish, round edges become sharp. The fillet round the foot stays and ends in a tip. At a
 // height below its centre it lies this far outside of the post's sides.
 TEST_F(Thick, FilletsOutliveWhatStoodOnThem) {
