@@ -104,9 +104,8 @@ void MeshedSkin::Measure() {
 
 // The same places each time: multiples of two numbers that fill a triangle evenly. All triangles of a face vote on where its
 // normal points, since a thin one may be turned over.
-std::vector<MeshedSkin::Place> MeshedSkin::Spread(double iSpacing, int iLeast) const {
+std::vector<MeshedSkin::Place> MeshedSkin::Spread(double iSpacing, int iLeast, int iMost) const {
   constexpr double evenly[2] = {0.7548776662, 0.5698402910}, margin = 0.03;  // places on the sides belong to two faces
-  constexpr double mostOfFace = 10000;  // a result may be far larger than what the spacing was made for
   std::vector<Place> places;
   for (int from = 1, to = 1; from <= _Mesh->GetLargestTriangle(); from = to) {
     ZorFace* const face = _Layer.GetFace(from);
@@ -115,7 +114,7 @@ std::vector<MeshedSkin::Place> MeshedSkin::Spread(double iSpacing, int iLeast) c
       area += Across(to).Norm() / 2;
       side += Across(to) * SurfaceNormal(_Mesh->GetTriangle(to).Vertex[0], face);
     }
-    const int number = std::max(iLeast, static_cast<int>(std::min(area / (iSpacing * iSpacing), mostOfFace)));
+    const int number = std::max(iLeast, static_cast<int>(std::min<double>(area / (iSpacing * iSpacing), iMost)));
     double passed = 0;
     for (int triangle = from, made = 0; triangle < to; triangle++) {
       passed += Across(triangle).Norm() / 2;

@@ -24,14 +24,14 @@ class MeshedSkin {
   bool IsWhole() const { return _IsWhole; }  // all faces have a mesh
   std::span<ZorFace* const> GetMissingFaces() const { return _Layer.GetMissingFaces(); }
 
-  // Places all over the skin, one for each square of the spacing, but on each face at least the number given.
+  // Places all over the skin, one for each square of the spacing, but on each face at least the number given, and at most.
   struct Place {
     ZorMathPoint Point;
     ZorMathVector Out;  // of the matter, unit
     ZorFace* Face;
     double Area;  // that it stands for
   };
-  std::vector<Place> Spread(double iSpacing, int iLeast) const;
+  std::vector<Place> Spread(double iSpacing, int iLeast, int iMost = 10000) const;
 
   double FindFarthest(const ZorMathDirection& iWay) const;  // the level of its last vertex that way
 

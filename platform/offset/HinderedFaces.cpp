@@ -12,7 +12,7 @@ namespace {
 
 constexpr double SagOfSkin = 0.01, LeastSag = 1e-5;        // of the way, of the solid's size
 constexpr double BallSpacing = 0.5, LeastSpacing = 0.015;  // the same
-constexpr int BallsPerFace = 12, CloseBallsPerFace = 200, BallRounds = 20;
+constexpr int BallsPerFace = 12, MostSeenClosely = 200, BallRounds = 20;
 constexpr double Opposite = -0.85;       // cosine between the sides of a wall
 constexpr double ClearlySmaller = 0.98;  // than the way
 
@@ -26,9 +26,11 @@ class BallsOnSkin {
         _Skin(iSolid, _Sag) {}
 
   // With the part of its way that each has room for, at the narrowest place.
-  std::map<const ZorFace*, double> FindHindered(double iLongest, int iPerFace) {
+  std::map<const ZorFace*, double> FindHindered(double iLongest, bool iIsClose) {
     std::map<const ZorFace*, double> hindered;
-    for (const MeshedSkin::Place& place : _Skin.Spread(std::max(BallSpacing * iLongest, LeastSpacing * _Size), iPerFace))
+    const double spacing = BallSpacing * iLongest;
+    for (const MeshedSkin::Place& place : iIsClose ? _Skin.Spread(spacing, BallsPerFace, MostSeenClosely)
+                                                   : _Skin.Spread(std::max(spacing, LeastSpacing * _Size), BallsPerFace))
       if (const double room = FindRoom(place); room < 1) {
         double& least = hindered.try_emplace(place.Face, room).first->second;
         least = std::min(least, room);
@@ -48,9 +50,11 @@ class BallsOnSkin {
     double radius = std::abs(way);
     MeshedSkin::Foot touched{};
     for (int round = 0; round < BallRounds && radius > 0; round++) {
-      const MeshedSkin::Foot foot = _Skin.FindFoot(iPlace.Point + radius * towards);
+      const double clear = 0.99 * radius - _Sag;
+      if (clear <= 0) break;
+      const MeshedSkin::Foot foot = _Skin.FindFoot(iPlace.Point + radius * towards, clear);
       const double height = (foot.Point - iPlace.Point) * towards;
-      if (foot.Distance > 0.99 * radius - _Sag || height <= 0) break;
+      if (foot.Distance >= clear || height <= 0) break;
       radius = (foot.Point - iPlace.Point).SquareNorm() / (2 * height);
       touched = foot;
     }
@@ -89,8 +93,7 @@ ZorListPtr<ZorFace> FindHinderedFaces(const ZorBody& iSolid, const std::function
   for (const ZorFace* face : iSolid.GetTable().Faces()) longest = std::max(longest, std::abs(iWay(face)));
   ZorListPtr<ZorFace> faces;
   if (longest == 0) return faces;
-  const std::map<const ZorFace*, double> hindered =
-      BallsOnSkin(iSolid, iWay, longest).FindHindered(longest, iIsClose ? CloseBallsPerFace : BallsPerFace);
+  const std::map<const ZorFace*, double> hindered = BallsOnSkin(iSolid, iWay, longest).FindHindered(longest, iIsClose);
   std::vector<ZorFace*> sorted;
   for (ZorFace* face : iSolid.GetTable().Faces())
     if (hindered.contains(face)) sorted.push_back(face);

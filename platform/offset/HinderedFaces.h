@@ -6,5 +6,5 @@
 
 // The faces of a solid that can't go their way, which leads out of the matter above 0: a ball as large as that way doesn't fit
 // where it touches them, since a wall or gap is thinner than twice the way, or the face itself bends tighter. Those with the
-// least room for their way come first. Seen closely narrow places are found, too; that takes some tenths of a second.
+// least room for their way come first. Seen closely small places are found, too; that takes twice as long.
 ZorListPtr<ZorFace> FindHinderedFaces(const ZorBody& iSolid, const std::function<double(const ZorFace*)>& iWay, bool iIsClose);
