@@ -213,10 +213,11 @@ const ZorSkinJudge& Body::GetJudge() const {
   return *_Judge;
 }
 
-// The faces of a solid that have become what is wrong with its draft, or else lie beside that.
+// The faces of a solid that have become what is wrong with its draft, or else lie beside that. In the last
+// turn, where the same comes again, both.
 static ZorListPtrZorFace FindWallsToBlame(const std::vector<ZorSkinFault>& iFaults, const ZorBody& iDrafted,
                                           const ZorBody& iSolid, const ZorQelJournalList& iJournal,
-                                          const ZorListPtrZorFace& iKnown) {
+                                          const ZorListPtrZorFace& iKnown, bool iIsLastChance) {
   ZorListPtrZorFace faulty, walls;
   for (const ZorSkinFault& fault : iFaults)
     for (ZorFace* const face : fault.Faces) faulty.Append(face);
@@ -229,7 +230,7 @@ static ZorListPtrZorFace FindWallsToBlame(const std::vector<ZorSkinFault>& iFaul
         walls.Append(face);
   };
   for (ZorFace* const face : faulty) addOrigins(face);
-  if (walls.Size() > 0) return walls;
+  if (walls.Size() > 0 && !iIsLastChance) return walls;
   for (ZorFace* const face : faulty)
     for (const ZorEdge* const edge : ZorTopTools::GetAllEdges(face))
       for (ZorFace* const next : ZorTopTools::GetBorderedFaces(edge, &iDrafted)) addOrigins(next);
@@ -306,12 +307,14 @@ ZorPersistentBody* Body::DraftWalls(ZorPersistentBody* iStart, ZorPersistentCell
       asked.UprightFaces = {};
       continue;
     }
+    const bool isLastChance = comesAgain && turn + 2 == mostTurns;
     // Walls that are upright already may still lean over what sticks out of them.
     ZorListPtrZorFace known = asked.KeptFaces;
     known.Append(asked.UprightFaces);
-    if (const ZorListPtrZorFace walls = FindWallsToBlame(faults, *drafted, *solid, *journal, known); walls.Size() > 0)
+    if (const ZorListPtrZorFace walls = FindWallsToBlame(faults, *drafted, *solid, *journal, known, isLastChance);
+        walls.Size() > 0)
       asked.UprightFaces.Append(walls);
-    else if (const ZorListPtrZorFace others = FindWallsToBlame(faults, *drafted, *solid, *journal, asked.KeptFaces);
+    else if (const ZorListPtrZorFace others = FindWallsToBlame(faults, *drafted, *solid, *journal, asked.KeptFaces, isLastChance);
              others.Size() > 0)
       asked.KeptFaces.Append(others);
     else
