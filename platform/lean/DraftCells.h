@@ -12,7 +12,7 @@
 // A solid, or the space around it, cut by skins into cells. What lies at the walls is taken away.
 class DraftCells {
  public:
-  DraftCells(const TopoDS_Shape& iSolid, bool iIsAdding, const TopTools_ListOfShape& iSkins, double iFuzzy);
+  DraftCells(const TopoDS_Shape& iSolid, bool iIsAdding, const TopTools_ListOfShape& iSkins, double iFuzzy = 0);
   // The solid without the cells at the walls, which hang from the rim. Slivers of walls may stay, beside rounded neighbours.
   TopoDS_Shape RemoveAt(const TopTools_IndexedMapOfShape& iWalls, const std::vector<RimEdge>& iRim);
   // The solid without the cells behind the strips, as far as these cut it; null when they don't. Nothing goes below the parting,

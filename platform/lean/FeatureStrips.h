@@ -13,10 +13,9 @@ inline constexpr double Apart = 1e-3;  // from a face, for rays that start besid
 
 inline constexpr double Far = 1e6;  // as long as rays are
 
-// How far strips go on below the walls, as a share of their height, and the tolerance of the cuts. Where the ground falls away
-// they have to go further; those that begin tangentially may need a larger tolerance.
+// How far strips go on below the walls, as a share of their height. Where the ground falls away they have to go further.
 struct Reach {
-  double Overrun, Fuzzy;
+  double Overrun;
   bool HasLeaningEnds = false;  // where strips can't end otherwise
   bool GoesToExit = false;      // of walls that curve away, beyond their border; if there is none nothing hangs
 };

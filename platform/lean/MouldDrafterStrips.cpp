@@ -23,7 +23,7 @@
 #include "lean/MouldSkin.h"
 #include "lean/SoundSplitter.h"
 
-constexpr Reach Reaches[] = {{0.03, 0, false, true}, {0.03, 0}, {0.4, 0}, {0.4, 1e-3}};
+constexpr Reach Reaches[] = {{0.03, false, true}, {0.03}, {0.4}};
 
 // Of cells, one on each edge.
 static void NotePlaces(const TopoDS_Shape& iShape, std::vector<double>& ioPlaces) {
@@ -57,7 +57,7 @@ void MouldDrafter::HangStrips() {
 void MouldDrafter::HangPartialStrips() {
   _Endurance = Endurance(_Shape, 2);
   CutSteepRims();
-  constexpr Reach reach{0.4, 0, true};
+  constexpr Reach reach{0.4, true};
   DraftTogether(Connect(_Walls), reach, false);
 }
 
@@ -99,7 +99,7 @@ bool MouldDrafter::HangStripsFrom(std::span<const TopoDS_Shape> iRims) {
   const double before = SumAreas(_Leaning);
   _HasStrips = false;
   for (const bool goesToExit : {true, false})
-    if (!_HasStrips) Draft(Connect(_Walls), {0.4, 0, true, goesToExit});
+    if (!_HasStrips) Draft(Connect(_Walls), {0.4, true, goesToExit});
   return SumAreas(_Leaning) > before && _Skin.FindWrongArea(_Shape, _Solid) == 0;
 }
 
@@ -254,7 +254,7 @@ bool MouldDrafter::Draft(const std::vector<Walls>& iFeatures, const Reach& iReac
     _HasStrips = true;
     if (_Request.IsAdding && !_Parting.IsNull()) skins.Append(_Parting);
     const double reach = _FillsUndercuts ? Far : FindReach(_Shape, _Request);
-    IdleCut idle{{iReach.Fuzzy, reach, double(avoidsRoofs)}};
+    IdleCut idle{{reach, double(avoidsRoofs)}};
     NotePlaces(solid, idle.Places);
     for (const TopoDS_Shape& skin : skins) NotePlaces(skin, idle.Places);
     if (const auto known = std::ranges::find(_IdleCuts, idle.Places, &IdleCut::Places); known != _IdleCuts.end()) {
@@ -262,7 +262,7 @@ bool MouldDrafter::Draft(const std::vector<Walls>& iFeatures, const Reach& iReac
     } else {
       idle.HasFailed = true;
       try {
-        DraftCells cells(solid, _Request.IsAdding, skins, iReach.Fuzzy);
+        DraftCells cells(solid, _Request.IsAdding, skins);
         const TopoDS_Shape drafted = cells.RemoveBehind(leaning, _Parting, _Way.Pull, reach, avoidsRoofs);
         if (!drafted.IsNull()) {
           if (!BRepCheck_Analyzer(drafted).IsValid()) throw DraftFailure{"the drafted solid isn't sound"};
