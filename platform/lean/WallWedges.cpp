@@ -297,18 +297,22 @@ class WallsOnWedges {
     return Trace(iMade);
   }
 
-  // The wall whose new surface a face lies on, from 1; else 0.
+  // The wall whose new surface a face lies on, from 1; else 0. Round ones may reach beyond their walls where what lies beside
+  // these slants.
   int FindWall(const TopoDS_Face& iFace) const {
-    gp_Pnt place;
-    VisitBorders(iFace, [&](const WallBorder& iBorder) { place = iBorder.Point.Translated(iBorder.Inward * 1e-3); });
+    std::vector<gp_Pnt> places;
+    VisitBorders(iFace, [&](const WallBorder& iBorder) { places.push_back(iBorder.Point.Translated(iBorder.Inward * 1e-3)); });
+    if (places.empty()) return 0;
     for (std::size_t k = 0; k < _Walls.size(); ++k) {
       const GeomAdaptor_Surface surface(_Walls[k].Surface);
       double u = 0, v = 0;
       if (surface.GetType() == GeomAbs_Plane)
-        ElSLib::Parameters(surface.Plane(), place, u, v);
+        ElSLib::Parameters(surface.Plane(), places.back(), u, v);
       else
-        ElSLib::Parameters(surface.Cone(), place, u, v);
-      if (surface.Value(u, v).Distance(place) < Touching && FindBlockOf(_Walls[k])->IsBeside(place))
+        ElSLib::Parameters(surface.Cone(), places.back(), u, v);
+      const WedgeBlock& block = *FindBlockOf(_Walls[k]);
+      if (surface.Value(u, v).Distance(places.back()) < Touching &&
+          std::ranges::any_of(places, [&](const gp_Pnt& iPlace) { return block.IsBeside(iPlace); }))
         return static_cast<int>(k) + 1;
     }
     return 0;
