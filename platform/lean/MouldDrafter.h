@@ -229,8 +229,8 @@ class MouldDrafter {
   // What is left of walls by now.
   TopTools_MapOfShape PiecesOf(const Walls& iWalls) const;
 
-  // By halves where that fails, or where nothing comes of it if that is insisted on.
-  void DraftTogether(const std::vector<Walls>& iFeatures, const Reach& iReach, bool iInsists);
+  // By halves where that fails.
+  void DraftTogether(const std::vector<Walls>& iFeatures, const Reach& iReach);
 
   struct Strip {
     TopoDS_Face Face;

@@ -47,18 +47,17 @@ void MouldDrafter::HangStrips() {
   for (const Reach& reach : Reaches) {
     const Endurance endurance = _Endurance;
     _Open.clear();
-    DraftTogether(features, reach, false);
+    DraftTogether(features, reach);
     features = _Open;
     if (reach.GoesToExit) _Endurance = endurance;  // mostly nothing has been tried
   }
-  for (const Walls& feature : features) DraftTogether(Connect(feature, true), Reaches[1], true);
 }
 
 void MouldDrafter::HangPartialStrips() {
   _Endurance = Endurance(_Shape, 2);
   CutSteepRims();
   constexpr Reach reach{0.4, true};
-  DraftTogether(Connect(_Walls), reach, false);
+  DraftTogether(Connect(_Walls), reach);
 }
 
 std::vector<TopoDS_Shape> MouldDrafter::ChooseRims(bool iOfThinWalls) {
@@ -171,19 +170,18 @@ TopTools_MapOfShape MouldDrafter::PiecesOf(const Walls& iWalls) const {
   return pieces;
 }
 
-void MouldDrafter::DraftTogether(const std::vector<Walls>& iFeatures, const Reach& iReach, bool iInsists) {
+void MouldDrafter::DraftTogether(const std::vector<Walls>& iFeatures, const Reach& iReach) {
   double area = 0;
   for (const Walls& feature : iFeatures) area += SumAreas(PiecesOf(feature));
   if (area == 0 || !_Endurance.Allows(area / GetWallArea())) return;
-  const std::size_t open = _Open.size();
-  const bool hasWorked = Draft(iFeatures, iReach) && !(iInsists && _Open.size() - open == iFeatures.size());
+  const bool hasWorked = Draft(iFeatures, iReach);
   _Endurance.Note(hasWorked);
   if (hasWorked) return;
   const std::vector<Walls> parts = iFeatures.size() > 1 ? iFeatures : Connect(iFeatures[0], true);
   if (parts.size() == 1) return;
   const auto middle = parts.begin() + static_cast<std::ptrdiff_t>(parts.size() / 2);
-  DraftTogether({parts.begin(), middle}, iReach, iInsists);
-  DraftTogether({middle, parts.end()}, iReach, iInsists);
+  DraftTogether({parts.begin(), middle}, iReach);
+  DraftTogether({middle, parts.end()}, iReach);
 }
 
 bool MouldDrafter::Draft(const std::vector<Walls>& iFeatures, const Reach& iReach) {
