@@ -216,8 +216,9 @@ class WallLeaner {
     for (const auto& [wall, normal] : normals) _Walls[wall].Profile.SetLean(normal);
   }
 
-  // Where the walls begin to lean. Rounds over their rims may reach beyond the leaning walls otherwise.
-  double FindPivot(const std::vector<int>& iGroup) const {
+  // Where the walls begin to lean. Rounds over their rims may reach beyond the leaning walls otherwise, unless they lean from
+  // the rims themselves.
+  double FindPivot(const std::vector<int>& iGroup, bool iFromRims = false) const {
     double pivot = -1e300;
     TopTools_MapOfShape group;
     for (const int wall : iGroup) group.Add(_Walls[wall].Face);
@@ -228,7 +229,7 @@ class WallLeaner {
       VisitEdges(face, [&](const TopoDS_Edge& iEdge) {
         pivot = std::max(pivot, FindMost(iEdge, pivotFor));
         for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge)) {
-          if (group.Contains(next) || !IsSmooth(iEdge, TopoDS::Face(face), TopoDS::Face(next))) continue;
+          if (iFromRims || group.Contains(next) || !IsSmooth(iEdge, TopoDS::Face(face), TopoDS::Face(next))) continue;
           const DraftWay::Span ahead = FindSpan(next, [&](const gp_Pnt& iPoint) { return _Sign * profile.DistanceOf(iPoint); });
           // Else it is the same surface, or comes forward.
           if (ahead.High < Inexact && ahead.Low < -Inexact)
@@ -424,8 +425,12 @@ class WallLeaner {
         if (_Walls[wall].Face.IsNull() || _Result.Leaning.Contains(_Walls[wall].Face)) continue;
         if (hasFollowed(wall) && LeanBetween(_Walls[wall].Face)) continue;
         const Group alone{{wall}, FindPivot({wall}), 0}, inLine{{wall}, FindPivotInLine(wall), 0};
-        if (Lean(std::span(&inLine, 1)) || LeanOnWedges(inLine) || alone.Pivot == inLine.Pivot) continue;
-        if (!Lean(std::span(&alone, 1))) LeanOnWedges(alone);
+        if (Lean(std::span(&inLine, 1)) || LeanOnWedges(inLine)) continue;
+        if (alone.Pivot != inLine.Pivot && (Lean(std::span(&alone, 1)) || LeanOnWedges(alone))) continue;
+        // Where a round wall goes on smoothly above its rim no wedge can end, but one that begins there doesn't have to.
+        if (const Group atRim{{wall}, FindPivot({wall}, true), 0};
+            _Sign > 0 && !_Walls[wall].Profile.IsPlane() && atRim.Pivot != alone.Pivot)
+          LeanOnWedges(atRim);
       }
       if (std::ranges::none_of(iGroup, hasFollowed)) break;
       GoBackTo(before);
