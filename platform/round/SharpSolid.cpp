@@ -96,15 +96,6 @@ int SharpSolid::BorderOn(int iEdge, int iFace) const {
   return -1;
 }
 
-std::vector<int> SharpSolid::SmoothEdgesBetween(int iFace, int iOther) const {
-  std::vector<int> edges;
-  for (const int border : _Net->GetFace(iFace).Borders)
-    if (const int mate = _Net->GetBorder(border).Mate;
-        mate >= 0 && _Net->GetBorder(mate).Face == iOther && _Net->IsSmooth(border))
-      edges.push_back(_Net->GetBorder(border).Edge);
-  return edges;
-}
-
 bool SharpSolid::IsFreeForm(int iFace) const { return _Net->GetFace(iFace).Surface->GetType() == GeomAbs_BSplineSurface; }
 
 const Bnd_Box& SharpSolid::BoxOfFace(const TopoDS_Shape& iFace) const {

@@ -41,7 +41,6 @@ class SharpSolid {
   std::vector<EdgeWay> FindSidesOfCap(int iVertex, int iEdge, int iCap) const;
   int BorderOn(int iEdge, int iFace) const;  // -1: not beside it
   const TopoDS_Face& FaceOf(int iBorder) const { return _Net->GetFace(_Net->GetBorder(iBorder).Face).Face; }
-  std::vector<int> SmoothEdgesBetween(int iFace, int iOther) const;
 
   // Fillets on free surfaces, and over low steps, are only nearly as round as their ball.
   bool IsFreeForm(int iFace) const;

@@ -30,7 +30,7 @@ class StopEnd : public OneStripEnd {
   bool HasToMind(int iPlace, const ChainEnd& iOther, const gp_Vec& iVertex) const;
   double FindCrossings(const std::vector<StripSpot>& iSpots, const gp_Vec& iVertex) const;
   std::optional<StripPlace> PlaceAt(double iBack) const;
-  bool IsStop(const StripPlace& iPlace) const;
+  bool IsStop(const StopSection& iStop) const;
   bool EndBehind(double iBack);
   bool EndAt(const StripPlace& iPlace, double iBack);
   std::optional<StopSection> Lean(const BallStation& iBall) const;
@@ -178,9 +178,13 @@ std::optional<StripPlace> StopEnd::PlaceAt(double iBack) const {
   return StripPlace{spot.Patch, spot.Interval, station};
 }
 
-// Whether a flat face can close it there.
-bool StopEnd::IsStop(const StripPlace& iPlace) const {
-  return TraceStop(_Solid, _Chain, {iPlace.Station, iPlace.Station.Along}).has_value();
+// Whether a flat face can close it there. A strip that covers the fillets beside its edge leaves no room for those of other edges
+// there: these come first.
+bool StopEnd::IsStop(const StopSection& iStop) const {
+  constexpr std::size_t own = 2;  // faces: the edge's, and one beside that
+  const std::optional<StopLines> lines = TraceStop(_Solid, _Chain, iStop);
+  return lines &&
+         (_View.Progress.Phase == RoundingPhase::Stretches || std::max(lines->Sides[0].size(), lines->Sides[1].size()) <= own);
 }
 
 // The section there, or further in until it lies between the edge's own faces. An edge that fades out is left where it still is
@@ -201,7 +205,7 @@ bool StopEnd::EndBehind(double iBack) {
     const double before = back;
     back += (tries == 0 && !isSafe ? 0.3 * safeGap : tries < fineTries ? 0.1 : 0.4) * radius;  // contacts may lie far away
     const std::optional<StripPlace> next = PlaceAt(back);
-    if (!next || !IsStop(*next)) continue;
+    if (!next || !IsStop({next->Station, next->Station.Along})) continue;
     const bool isFading = place && !isDeep(*place);
     if (!place || isDeep(*next)) place = next;
     if (!isDeep(*place)) continue;
@@ -209,7 +213,7 @@ bool StopEnd::EndBehind(double iBack) {
     for (int turn = 0; turn < halvings && isFading; ++turn) {
       const double middle = (shallow + back) / 2;
       const std::optional<StripPlace> between = PlaceAt(middle);
-      const bool isBetter = between && IsStop(*between) && isDeep(*between);
+      const bool isBetter = between && IsStop({between->Station, between->Station.Along}) && isDeep(*between);
       if (isBetter) place = between;
       (isBetter ? back : shallow) = middle;
     }
@@ -249,7 +253,7 @@ std::optional<StopSection> StopEnd::Lean(const BallStation& iBall) const {
   const double ahead = std::min(mostLean * _Chain.Radius, steepest * height) * (_End ? 1 : -1);
   StopSection stop{iBall, (across ^ (inwards + iBall.Along * ahead)).Normalized()};
   if (stop.Normal * iBall.Along < 0) stop.Normal.Reverse();
-  return TraceStop(_Solid, _Chain, stop) ? std::optional(stop) : std::nullopt;
+  return IsStop(stop) ? std::optional(stop) : std::nullopt;
 }
 
 bool StopEnd::EndSurfaces(StripCluster&) {
@@ -266,7 +270,7 @@ bool StopEnd::EndHalfway() {
     if (!spot) continue;
     const std::vector<BallStation>& stations = _Chain.Way.Patches[spot->Patch].Stations;
     const BallStation station = _Kind.Between(_Chain, stations[spot->Interval], stations[spot->Interval + 1], spot->Share);
-    if (!station.IsGood() || !TraceStop(_Solid, _Chain, {station, station.Along})) continue;
+    if (!station.IsGood() || !IsStop({station, station.Along})) continue;
     _Tip.Stop = StopSection{station, station.Along};
     return EndStripAt(_Chain, _End, {spot->Patch, spot->Interval, station});
   }

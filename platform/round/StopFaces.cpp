@@ -8,6 +8,8 @@
 #include "round/SmallSystem.h"
 #include "round/StripCorners.h"
 
+static constexpr int mostPassed = 2;  // edges between a contact and the sharp edge
+
 // Where the section's plane meets an edge, if that is nearer than what is known.
 static bool MeetSection(const SharpSolid& iSolid, int iEdge, const StopSection& iStop, double& ioNearest, double& oParam) {
   constexpr int samples = 64, halvings = 60;
@@ -32,14 +34,24 @@ static bool MeetSection(const SharpSolid& iSolid, int iEdge, const StopSection& 
   return isMet;
 }
 
-// The edge's border on the side of a contact. That may have left the edge's face for the next one: the fillet of another edge. -1
+// Whether a few smooth edges lead from one face to the other: over the fillets of other edges.
+static bool LeadsTo(const SharpSolid& iSolid, int iFace, int iTo, int iMostEdges) {
+  const auto isOnWay = [&](int iBorder) {
+    const int mate = iSolid.Net().GetBorder(iBorder).Mate;
+    return mate >= 0 && iSolid.Net().IsSmooth(iBorder) &&
+           LeadsTo(iSolid, iFace, iSolid.Net().GetBorder(mate).Face, iMostEdges - 1);
+  };
+  return iFace == iTo || (iMostEdges > 0 && std::ranges::any_of(iSolid.Net().GetFace(iTo).Borders, isOnWay));
+}
+
+// The edge's border on the side of a contact. That may have left the edge's face for another one, over so many edges at most. -1
 // where the ball lies elsewhere.
-static int BorderBeside(const SharpSolid& iSolid, int iEdge, const BallStation& iStation, int iContact) {
+static int BorderBeside(const SharpSolid& iSolid, int iEdge, const BallStation& iStation, int iContact, int iMostEdges) {
   const int own = iSolid.BorderOn(iEdge, iStation.On[iContact].Face),
             other = iSolid.BorderOn(iEdge, iStation.On[1 - iContact].Face);
   if (own >= 0) return own;
   for (const int border : iSolid.Net().BordersOf(iEdge))
-    if (border != other && !iSolid.SmoothEdgesBetween(iStation.On[iContact].Face, iSolid.Net().GetBorder(border).Face).empty())
+    if (border != other && LeadsTo(iSolid, iStation.On[iContact].Face, iSolid.Net().GetBorder(border).Face, iMostEdges))
       return border;
   return -1;
 }
@@ -60,11 +72,12 @@ std::optional<StopPlace> FindStopPlace(const SharpSolid& iSolid, const StripChai
   std::vector<int> edges = iChain.Of.Edges;
   if (iStop.IsLeaning())
     for (const StripTip& tip : iChain.Tips) AddGoingOn(iSolid, tip, edges);
-  for (const int edge : edges) {
-    const int first = BorderBeside(iSolid, edge, iStop.Ball, 0), second = BorderBeside(iSolid, edge, iStop.Ball, 1);
-    if (first >= 0 && second >= 0 && first != second && MeetSection(iSolid, edge, iStop, nearest, param))
-      place = StopPlace{edge, param, {}};
-  }
+  for (int most = 1; most <= mostPassed && !place; ++most)
+    for (const int edge : edges) {
+      const int borders[2] = {BorderBeside(iSolid, edge, iStop.Ball, 0, most), BorderBeside(iSolid, edge, iStop.Ball, 1, most)};
+      if (std::min(borders[0], borders[1]) >= 0 && borders[0] != borders[1] && MeetSection(iSolid, edge, iStop, nearest, param))
+        place = StopPlace{edge, param, {}, {borders[0], borders[1]}};
+    }
   if (place) place->Point = BRepAdaptor_Curve(iSolid.Net().GetEdge(place->Edge)).Value(place->Param);
   return place;
 }
@@ -95,30 +108,44 @@ std::vector<gp_Pnt> LineInPlane(const FaceNet& iNet, const BallContact& iFrom, c
   return points;
 }
 
-std::optional<StopLines> TraceStop(const SharpSolid& iSolid, const StripChain& iChain, const StopSection& iStop) {
+// From a contact to the edge's border, over as many edges as lie between at most.
+static bool TraceSide(const SharpSolid& iSolid, const StripChain& iChain, const StopSection& iStop, const BallContact& iFrom,
+                      const BallContact& iTo, int iMostEdges, std::vector<std::vector<gp_Pnt>>& ioLines) {
   const double slack = 2e-3 * iChain.Radius;
+  const auto add = [&](const gp_Pnt2d& iEnd) {
+    return !ioLines.emplace_back(LineInPlane(iSolid.Net(), iFrom, iEnd, iStop.Normal, slack)).empty();
+  };
+  if (iFrom.Face == iTo.Face) return add(iTo.Params);
+  const std::size_t count = ioLines.size();
+  const gp_Vec start = iSolid.Net().Evaluate(iFrom.Face, iFrom.Params).Point;
+  for (const int border : iSolid.Net().GetFace(iFrom.Face).Borders) {
+    const int mate = iSolid.Net().GetBorder(border).Mate;
+    if (mate < 0 || !iSolid.Net().IsSmooth(border)) continue;
+    const int next = iSolid.Net().GetBorder(mate).Face;
+    double nearest = 20 * iChain.Radius, at = 0;
+    if (!LeadsTo(iSolid, next, iTo.Face, iMostEdges - 1) ||
+        !MeetSection(iSolid, iSolid.Net().GetBorder(border).Edge, iStop, nearest, at))
+      continue;
+    const BallContact place{next, iSolid.Net().ParamsOn(mate, at)};
+    // A contact may lie just on the edge between, where nothing is left of the old face's width.
+    const bool isThere = (iSolid.Net().Evaluate(next, place.Params).Point - start).Magnitude() <= 1e-4 * iChain.Radius;
+    if ((isThere || add(iSolid.Net().ParamsOn(border, at))) &&
+        TraceSide(iSolid, iChain, iStop, place, iTo, iMostEdges - 1, ioLines))
+      return true;
+    ioLines.resize(count);
+  }
+  return false;
+}
+
+std::optional<StopLines> TraceStop(const SharpSolid& iSolid, const StripChain& iChain, const StopSection& iStop) {
   const std::optional<StopPlace> stop = FindStopPlace(iSolid, iChain, iStop);
   if (!stop) return {};
   StopLines lines;
   lines.Corner = stop->Point;
   for (int i = 0; i < 2; ++i) {
-    const int border = BorderBeside(iSolid, stop->Edge, iStop.Ball, i);
-    BallContact from = iStop.Ball.On[i];
-    if (const int face = iSolid.Net().GetBorder(border).Face; face != from.Face) {
-      int crossed = -1;
-      double nearest = 20 * iChain.Radius, at = 0;
-      for (const int between : iSolid.SmoothEdgesBetween(from.Face, face))
-        if (MeetSection(iSolid, between, iStop, nearest, at)) crossed = between;
-      if (crossed < 0) return {};
-      const BallContact place{face, iSolid.Net().ParamsOn(iSolid.BorderOn(crossed, face), at)};
-      // A contact may lie just on the edge between, where nothing is left of the old face's width.
-      if ((iSolid.Net().Evaluate(face, place.Params).Point - iStop.Ball.Point[i]).Magnitude() > 1e-4 * iChain.Radius)
-        lines.Sides[i].push_back(
-            LineInPlane(iSolid.Net(), from, iSolid.Net().ParamsOn(iSolid.BorderOn(crossed, from.Face), at), iStop.Normal, slack));
-      from = place;
-    }
-    lines.Sides[i].push_back(LineInPlane(iSolid.Net(), from, iSolid.Net().ParamsOn(border, stop->Param), iStop.Normal, slack));
-    if (std::ranges::any_of(lines.Sides[i], &std::vector<gp_Pnt>::empty)) return {};
+    const int border = stop->Borders[i];
+    const BallContact to{iSolid.Net().GetBorder(border).Face, iSolid.Net().ParamsOn(border, stop->Param)};
+    if (!TraceSide(iSolid, iChain, iStop, iStop.Ball.On[i], to, mostPassed, lines.Sides[i])) return {};
     lines.Sides[i].front().front() = gp_Pnt(iStop.Ball.Point[i].XYZ());
   }
   return lines;

@@ -893,6 +893,25 @@ TEST(SolidRounder, RoundsTheFloorOfADeepBore) {
   }
 }
 
+// Of a face hardly too narrow for the strips of both edges beside it one runs over the other. Where a block beside the edge ends
+// that, the edge goes on sharp.
+TEST(SolidRounder, StopsBesideNarrowFaces) {
+  const double radius = 2, width = 0.99 * radius * (std::tan(M_PI / 8) + std::tan(M_PI / 16)), down = width * std::sqrt(0.5);
+  const gp_Pnt rim(0, 19, 20), below(0, 19 + down, 20 - down), end(0, below.Y() + 4 * std::tan(M_PI / 8), below.Z() - 4);
+  BRepBuilderAPI_MakePolygon section;
+  for (const gp_Pnt& corner : {gp_Pnt(), gp_Pnt(0, end.Y(), 0), end, below, rim, gp_Pnt(0, 0, 20)}) section.Add(corner);
+  section.Close();
+  const TopoDS_Shape bar = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(section.Wire()).Face(), gp_Vec(60, 0, 0)).Shape();
+  const TopoDS_Shape solid = Divide(Fuse(bar, MakeBox({40, 2, 19}, {60, 18.5, 25})));
+  const auto isBesideFace = [](const gp_Pnt& iMiddle) {
+    return iMiddle.Y() + iMiddle.Z() > 38.9 && iMiddle.X() > 4 && iMiddle.X() < 35;
+  };
+  const RoundedSolid rounded =
+      Round(solid, radius, isBesideFace, true, [](const TopoDS_Shape&) { return std::optional<std::vector<gp_Pnt>>(); });
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  EXPECT_EQ(MeasureEdges(rounded.Shape, isBesideFace), 0);
+}
+
 // A pocket just below an edge, and a letter beside it, leave no room for a strip there. At both ends the edge still meets the
 // others in a ball.
 TEST(SolidRounder, KeepsTheCornersOfAnEdgeWithAnObstacle) {
