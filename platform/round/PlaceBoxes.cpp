@@ -1,6 +1,5 @@
 #include "round/PlaceBoxes.h"
 
-#include <BRepAdaptor_Surface.hxx>
 #include <BRepBndLib.hxx>
 #include <algorithm>
 
@@ -27,12 +26,19 @@ double SmallestExtent(const std::vector<Bnd_Box>& iPlaces) {
   return smallest;
 }
 
-std::vector<Bnd_Box> BoxesOver(const TopoDS_Face& iFace) {
+static int CountParts(bool iIsSpline, int iKnots) {
   constexpr int few = 8, most = 64;
+  return iIsSpline ? std::clamp(2 * iKnots, few, most) : few;
+}
+int CountRows(const BRepAdaptor_Surface& iSurface) {
+  const bool isSpline = iSurface.GetType() == GeomAbs_BSplineSurface;
+  return CountParts(isSpline, isSpline ? iSurface.NbVKnots() : 0);
+}
+
+std::vector<Bnd_Box> BoxesOver(const TopoDS_Face& iFace) {
   const BRepAdaptor_Surface surface(iFace);
   const bool isSpline = surface.GetType() == GeomAbs_BSplineSurface;
-  const int across = isSpline ? std::clamp(2 * surface.NbUKnots(), few, most) : few;
-  const int along = isSpline ? std::clamp(2 * surface.NbVKnots(), few, most) : few;
+  const int across = CountParts(isSpline, isSpline ? surface.NbUKnots() : 0), along = CountRows(surface);
   const double from[2] = {surface.FirstUParameter(), surface.FirstVParameter()};
   const double step[2] = {(surface.LastUParameter() - from[0]) / across, (surface.LastVParameter() - from[1]) / along};
   std::vector<gp_XYZ> points;

@@ -21,6 +21,7 @@
 #include "engine/EngineProgress.h"
 #include "engine/ZorShapeParts.h"
 #include "round/PlaceBoxes.h"
+#include "round/ShorterFaces.h"
 
 namespace {
 
@@ -46,21 +47,15 @@ TopTools_ListOfShape AsOne(const std::vector<TopoDS_Face>& iFaces) {
   return list;
 }
 
-// Those that come near the strip: far ones take as long, however little their boxes have in common with its own.
+// Those that come near the strip, as far as they do: far ones take as long, however little their boxes have in common with its
+// own.
 std::vector<TopoDS_Face> FindNear(const std::vector<TopoDS_Face>& iTools, const StripFaces& iStrip, double iReach) {
   std::vector<Bnd_Box> strip;
   for (const TopoDS_Face& face : iStrip.Faces) std::ranges::copy(BoxesOver(face), std::back_inserter(strip));
-  Bnd_Box whole;
-  for (Bnd_Box& box : strip) {
-    box.Enlarge(iReach);
-    whole.Add(box);
-  }
+  for (Bnd_Box& box : strip) box.Enlarge(iReach);
   std::vector<TopoDS_Face> near;
-  std::ranges::copy_if(iTools, std::back_inserter(near), [&](const TopoDS_Face& iTool) {
-    return std::ranges::any_of(BoxesOver(iTool), [&](const Bnd_Box& iBox) {
-      return !whole.IsOut(iBox) && std::ranges::any_of(strip, [&](const Bnd_Box& iPart) { return !iPart.IsOut(iBox); });
-    });
-  });
+  for (const TopoDS_Face& tool : iTools)
+    if (IsAnyMeeting(BoxesOver(tool), strip)) std::ranges::copy(PartsNear(tool, strip), std::back_inserter(near));
   return near;
 }
 
