@@ -72,20 +72,22 @@ bool FaceMesher::Run(const std::vector<FaceBorderLine>& iBorder, bool iTestsSide
 // Where the step changes from place to place, sag and angle have a lattice of their own.
 void FaceMesher::AddLattice() {
   if (!_Limits.StepAt) {
-    for (const auto& [u, v] : _Lattice->ListPoints()) AddInnerNode({u, v}, true);
+    for (const auto& [u, v] : _Lattice->ListPoints()) AddInnerNode({u, v}, true, _Plane->GetLastTriangle());
     return;
   }
   if (!_Surface.IsFlat()) {
     MeshLimits withoutStep = _Limits;
     withoutStep.Step = ZorMathInfinite;
     for (const auto& [u, v] : SurfaceLattice(_Surface, withoutStep, _Low, _High).ListPoints())
-      if (_Limits.StepAt(_Surface.Point(u, v), 3 * _Limits.Step) > 3 * _Limits.Step) AddInnerNode({u, v}, true);
+      if (_Limits.StepAt(_Surface.Point(u, v), 3 * _Limits.Step) > 3 * _Limits.Step)
+        AddInnerNode({u, v}, true, _Plane->GetLastTriangle());
   }
-  for (const auto& [u, v] : _Lattice->ListPointsByPlace()) AddInnerNode({u, v}, true);
+  for (const auto& [u, v] : _Lattice->ListPointsByPlace()) AddInnerNode({u, v}, true, _Plane->GetLastTriangle());
 }
 
 bool FaceMesher::IsNarrow(double iArea, double iBorderLength) {
-  constexpr double leastWidth = 4.0 / PlaneTriangulation::Size;  // of the length: neighbours on the grid may move apart by a step each
+  constexpr double leastWidth =
+      4.0 / PlaneTriangulation::Size;  // of the length: neighbours on the grid may move apart by a step each
   return 2 * iArea < leastWidth * iBorderLength * iBorderLength;
 }
 
@@ -362,12 +364,12 @@ bool FaceMesher::IsNearBorder(const double (&iUnits)[2], const PlaneTriangulatio
   return false;
 }
 
-void FaceMesher::AddInnerNode(const double (&iParam)[2], bool iKeepsAway) {
+void FaceMesher::AddInnerNode(const double (&iParam)[2], bool iKeepsAway, int iNear) {
   Node node;
   std::copy_n(iParam, 2, node.Param);
   SetUnits(node);
   const PlaneTriangulation::Point place = ToGrid(node.Units);
-  const PlaneTriangulation::Location location = _Plane->Locate(place, _Plane->GetLastTriangle());
+  const PlaneTriangulation::Location location = _Plane->Locate(place, iNear);
   const PlaneTriangulation::Triangle& triangle = _Plane->GetTriangles()[At(location.Triangle)];
   if (!triangle.IsInside || location.Feature >= 3 || (location.Feature >= 0 && triangle.IsFixed[location.Feature])) return;
   if (iKeepsAway && IsNearBorder(node.Units, triangle)) return;
@@ -446,10 +448,16 @@ int FaceMesher::FindFailingSide(const PlaneTriangulation::Triangle& iTriangle) c
 
 // Tests every triangle once, then those that changed, until all are good or the border has to be divided first.
 void FaceMesher::Refine() {
-  std::vector<std::array<double, 2>> wanted;
+  struct Wanted {
+    double Param[2];
+    int Triangle;
+  };
+  std::vector<Wanted> wanted;
   for (int pass = 0; pass < MostPasses; pass++) {
     wanted.clear();
-    for (PlaneTriangulation::Triangle& triangle : _Plane->GetTriangles()) {
+    std::vector<PlaneTriangulation::Triangle>& triangles = _Plane->GetTriangles();
+    for (std::size_t number = 0; number < triangles.size(); number++) {
+      PlaneTriangulation::Triangle& triangle = triangles[number];
       if (!std::exchange(triangle.IsNew, false) || !triangle.IsInside) continue;
       const int side = FindFailingSide(triangle);
       if (side < 0) continue;
@@ -458,12 +466,11 @@ void FaceMesher::Refine() {
         DivideBorder(from, to, false);
         continue;
       }
-      double middle[2];
-      FindMiddle(_Nodes[At(from)], _Nodes[At(to)], middle);
-      wanted.push_back({middle[0], middle[1]});
+      Wanted& middle = wanted.emplace_back(Wanted{{}, static_cast<int>(number)});
+      FindMiddle(_Nodes[At(from)], _Nodes[At(to)], middle.Param);
     }
     if (!_Divisions.empty() || wanted.empty()) return;
-    for (const auto& [u, v] : wanted) AddInnerNode({u, v}, false);
+    for (const Wanted& middle : wanted) AddInnerNode(middle.Param, false, middle.Triangle);
   }
 }
 

@@ -86,7 +86,7 @@ class FaceMesher {
 
   void Refine();
   int FindFailingSide(const PlaneTriangulation::Triangle& iTriangle) const;
-  void AddInnerNode(const double (&iParam)[2], bool iKeepsAway);
+  void AddInnerNode(const double (&iParam)[2], bool iKeepsAway, int iNear);  // the triangle that the search begins at
   void AddLattice();
   bool IsNearBorder(const double (&iUnits)[2], const PlaneTriangulation::Triangle& iTriangle) const;
   void DivideBorder(int iFrom, int iTo, bool iIsCrossing);
