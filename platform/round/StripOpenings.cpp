@@ -138,7 +138,7 @@ CutStrip SplitStrip(const SharpSolid& iSolid, StripChain& ioChain, const std::ve
   }
   const bool isAtEnd = std::ranges::any_of(ioChain.Tips, &StripTip::IsCut);  // it may stop before that instead
   std::optional<StripSplitting> best;
-  for (const double tolerance : {1e-5, 1e-4, 1e-6}) {
+  for (const double tolerance : {1e-5, 1e-4}) {
     StripSplitting next(ioChain.Cells, iTools, iCutTools, tolerance * ioChain.Radius);
     const bool isDone = next.IsDone() && IsWhollyCut(iSolid, ioChain, next);
     if (isDone || !best) best = std::move(next);
