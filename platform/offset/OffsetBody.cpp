@@ -243,10 +243,10 @@ static MovedFacesResult OffsetSome(const ZorBody* iBody, const FaceMoves& iMoves
   }
 }
 
-// Without mitres that reach far, if possible.
+// Without mitres that reach far, if possible. Those of parts, and of faces that step later, are their callers' concern.
 static MovedFacesResult JudgeRounded(const ZorBody* iBody, const FaceMoves& iMoves, const MovedFacesResult& iMoved) {
   MovedFacesResult rounded = iMoved, own = iMoved;
-  if (iBody->GetDimension() == 3 && RoundFarMitres(iBody, iMoves, rounded)) {
+  if (iBody->GetDimension() == 3 && (iMoves.Judge || iMoves.IsTrial) && RoundFarMitres(iBody, iMoves, rounded)) {
     JudgeOffset(iBody, iMoves, rounded);
     if (!rounded.Shape.IsNull()) return rounded;
   }
@@ -298,9 +298,18 @@ MovedFacesResult OffsetBody(const ZorBody* iBody, const FaceMoves& iMoves) {
   if (steps.IsNeeded()) {
     FaceMoves first = steps.GetFirstMoves();
     first.Judge = nullptr;
-    moved = OffsetEvenly(iBody, first);
-    if (!moved.Shape.IsNull()) steps.Finish(moved);
-    JudgeSkin(iBody, moves, moved);
+    const MovedFacesResult together = OffsetEvenly(iBody, first);
+    moved = together;
+    const bool hasRolled = RoundFarMitres(iBody, moves, moved);  // away from faces that step
+    const auto finish = [&] {
+      if (!moved.Shape.IsNull()) steps.Finish(moved);
+      JudgeSkin(iBody, moves, moved);
+    };
+    finish();
+    if (hasRolled && moved.Shape.IsNull()) {
+      moved = together;
+      finish();
+    }
   } else {
     moved = OffsetEvenly(iBody, moves);
   }

@@ -59,6 +59,15 @@ FaceMoves SteppedFaces::GetFirstMoves() const {
   return moves;
 }
 
+// Whether a ball has rolled round an edge of the face. With the rest of its way the face would part from that, and leave a rim.
+static bool HasRolledEdge(const TopoDS_Face& iFace, const MovedFacesResult& iMoved) {
+  return std::ranges::any_of(EdgesIn(iFace), [&](const TopoDS_Edge& iEdge) {
+    const TopTools_ListOfShape* const images = iMoved.Images.Seek(iEdge);
+    return images && std::any_of(images->begin(), images->end(),
+                                 [](const TopoDS_Shape& iImage) { return iImage.ShapeType() == TopAbs_FACE; });
+  });
+}
+
 // Beyond its neighbours a plane sweeps a prism, and nothing else may change.
 void SteppedFaces::Finish(MovedFacesResult& ioMoved) const {
   for (const Step& step : _Steps) {
@@ -78,6 +87,7 @@ void SteppedFaces::Finish(MovedFacesResult& ioMoved) const {
 bool SteppedFaces::Raise(const Step& iStep, MovedFacesResult& ioMoved) const {
   const TopTools_ListOfShape* const found = ioMoved.Images.Seek(iStep.Face);
   if (!found) return true;  // it has gone on the way
+  if (HasRolledEdge(iStep.Face, ioMoved)) return false;
   const TopTools_ListOfShape images = *found;
   TopTools_ListOfShape tops;
   for (const TopoDS_Face& face : FacesIn(ioMoved.Shape)) {

@@ -165,6 +165,33 @@ TEST_F(Thick, ABevelMayMoveLessThanTheFaceBesideIt) {
   EXPECT_NEAR(VolumeOf(thick.GetResult()), (20.4 * 11 - bevel * bevel / 2) * 20.4, 1e-6);
 }
 
+// The top goes over into a fillet and moves less than that, so it steps there. On its other side a bore leaves a sharp edge,
+// where no rim may stay.
+TEST_F(Thick, NoRimStaysBesideAFaceThatSteps) {
+  const TopoDS_Shape bore = BRepPrimAPI_MakeCylinder(gp_Ax2({20, -1, 6}, gp_Dir(0, 1, 0)), 4.5, 22).Shape();
+  const TopoDS_Shape block = Cut(MakeBox({0, 0, 0}, {20, 20, 10}), bore);
+  BRepFilletAPI_MakeFillet fillet(block);
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(block, TopAbs_EDGE, edges);
+  for (int i = 1; i <= edges.Extent(); i++) {
+    Bnd_Box box;
+    BRepBndLib::Add(edges(i), box);
+    if (box.CornerMax().X() < 0.1 && box.CornerMin().Z() > 9.9) fillet.Add(1, TopoDS::Edge(edges(i)));
+  }
+  ZorBody* const body = Enter(fillet.Shape());
+  ZorThick thick(nullptr, body, 0);
+  thick.SetPropagationOff();
+  thick.SetDefaultOffsetValue(0.2);
+  for (ZorFace* face : body->GetCells<ZorFace>())
+    if (face->GetBoundingBox().GetLow().Z > 9.9) thick.Append(face, 0.1);
+  ASSERT_EQ(thick.Run(), 1);
+  const TopoDS_Shape moved = ZorGetShapeOfBody(thick.GetResult());
+  for (const double x : {10., 17.9, 18.1}) {
+    EXPECT_EQ(BRepClass3d_SolidClassifier(moved, {x, 10, 10.09}, 1e-7).State(), TopAbs_IN);
+    EXPECT_EQ(BRepClass3d_SolidClassifier(moved, {x, 10, 10.11}, 1e-7).State(), TopAbs_OUT);
+  }
+}
+
 // Round posts thinner than the offset vanish, round edges become sharp. The fillet round the foot stays and ends in a tip. At a
 // height below its centre it lies this far outside of the post's sides.
 TEST_F(Thick, FilletsOutliveWhatStoodOnThem) {
