@@ -74,6 +74,7 @@ class WallLeaner {
       LeanTogether(std::span(rest, all.end()));
     }
     LeanHidden();
+    LeanWithNeighbours(all);
     LeanWithSteps();
     LeanRounds();
     _Result.HasLeftWalls = _HasLeftWalls && _CouldLean;
@@ -374,6 +375,33 @@ class WallLeaner {
         else if (_IsHidden)
           _Hidden.push_back({group, _Result.Shape});
       }
+  }
+
+  bool Touch(const Group& iGroup, const Group& iOther) const {
+    bool touch = false;
+    for (const int wall : iGroup.Walls)
+      VisitEdges(_Walls[wall].Face, [&](const TopoDS_Edge& iEdge) {
+        for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge))
+          touch = touch || std::ranges::any_of(iOther.Walls, [&](int iWall) { return _Walls[iWall].Face.IsSame(next); });
+      });
+    return touch;
+  }
+  // Splines end at their borders: of two that meet in a corner, as the halves of a slim opening do, none gets there alone.
+  void LeanWithNeighbours(std::vector<Group> iGroups) {
+    std::erase_if(iGroups, [this](const Group& iGroup) {
+      return std::ranges::any_of(iGroup.Walls, [this](int iWall) { return HaveLeaned({iWall}); });
+    });
+    while (!iGroups.empty()) {
+      std::vector<Group> together{iGroups.back()};
+      iGroups.pop_back();
+      for (std::size_t k = 0; k < together.size(); ++k)
+        for (std::size_t other = iGroups.size(); other-- > 0;)
+          if (Touch(together[k], iGroups[other])) {
+            together.push_back(iGroups[other]);
+            iGroups.erase(iGroups.begin() + static_cast<std::ptrdiff_t>(other));
+          }
+      if (together.size() > 1) Lean(together);
+    }
   }
 
   void LeanTogether(std::span<const Group> iGroups) {
