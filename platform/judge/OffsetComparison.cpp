@@ -43,10 +43,20 @@ class WaysOfFaces {
   std::unordered_map<const ZorFace*, double> _Ways;
 };
 
-// Around edges whose faces go different ways: where the corner comes to lie follows from both.
-RidgeZone FindShiftedEdges(const MeshedSkin& iOld, const std::vector<WaysOfFaces>& iSkins, double iTolerance) {
+// Around edges whose faces go different ways: where the corner comes to lie follows from both. An opening stays, and cuts off
+// what leans over or under it.
+RidgeZone FindShiftedEdges(const MeshedSkin& iOld, const std::vector<WaysOfFaces>& iSkins, const ZorListPtr<ZorFace>& iOpenings,
+                           double iTolerance) {
   return {iOld, 0, [&](const MeshedSkin::Ridge& iRidge, double iTurn) {
             double reach = 0;
+            const bool isOpen = iOpenings.Locate(iRidge.Faces[0]) > 0;
+            if (isOpen != (iOpenings.Locate(iRidge.Faces[1]) > 0)) {
+              constexpr double upright = 0.02, flattest = 0.3;
+              if (std::abs(std::cos(iTurn)) < upright || std::sin(iTurn) < flattest) return 0.;
+              for (const WaysOfFaces& ways : iSkins)
+                reach = std::max(reach, std::abs(ways.Of(iRidge.Faces[isOpen]) / std::tan(iTurn)) + iTolerance);
+              return reach;
+            }
             for (const WaysOfFaces& ways : iSkins) {
               const double one = ways.Of(iRidge.Faces[0]), other = ways.Of(iRidge.Faces[1]);
               if (std::abs(one - other) < iTolerance / 10) continue;
@@ -104,7 +114,8 @@ class MovedPlaces {
         _Tolerance(iTolerance),
         _Stepping(FindSmoothNeighbours(iOld, iAsked.Openings)),
         _AreFlat(std::ranges::all_of(iOldBody.GetCells<ZorFace>(), IsFlat)) {
-    if (!std::ranges::all_of(iSkins, &WaysOfFaces::AreEqual)) _Shifted.emplace(FindShiftedEdges(iOld, iSkins, iTolerance));
+    if (iAsked.Openings.Size() > 0 || !std::ranges::all_of(iSkins, &WaysOfFaces::AreEqual))
+      _Shifted.emplace(FindShiftedEdges(iOld, iSkins, iAsked.Openings, iTolerance));
   }
   bool IsShifted(const Place& iPlace) const { return _Shifted && _Shifted->Holds(iPlace.Point); }
   bool IsAsked(const Place& iPlace) const {

@@ -39,7 +39,7 @@ FreePlaces::FreePlaces(const ZorBody& iSolid, const MovedSkin& iSkin, const Skin
     _RidgeNumbers.push_back(iNumber);
   };
   for (int border = 0; border < std::ssize(_Borders); border++)
-    if (_Borders[border].IsRidge) add(_Borders[border].Cell, _Borders[border].Reach, border);
+    if (_Borders[border].IsRidge || _Borders[border].Stepping >= 0) add(_Borders[border].Cell, _Borders[border].Reach, border);
   for (int corner = 0; corner < std::ssize(_Corners); corner++)
     if (_Corners[corner].Reach > 0)
       add(_Corners[corner].Cell, _Corners[corner].Reach, static_cast<int>(_Borders.size()) + corner);
@@ -133,7 +133,10 @@ void FreePlaces::ReadBorders(const MovedSkin& iSkin, const std::map<int, int>& i
       return iSkin.Faces[border.Faces[iSide]].Sheet.Normal(edge.Sides[iSide].At(iRatio));
     };
     border.IsRidge = iSkin.IsRidge(number, _Side);
-    if (!border.IsRidge) continue;
+    if (!border.IsRidge) {
+      ReadStep(number, normalAt(0, 0.5) * normalAt(1, 0.5));
+      continue;
+    }
     double cosine = 1;  // of half the turn where that is sharpest
     for (const double ratio : {0., 0.125, 0.25, 0.375, 0.5, 0.625, 0.75, 0.875, 1.})
       cosine = std::min(cosine, std::sqrt(std::max(0., (1 + normalAt(0, ratio) * normalAt(1, ratio)) / 2)));
@@ -151,6 +154,18 @@ void FreePlaces::ReadBorders(const MovedSkin& iSkin, const std::map<int, int>& i
       _Faces[face].Ridges.push_back(number);
     }
   }
+}
+
+// Where the faces stand at an obtuse angle the moving one has to run on.
+void FreePlaces::ReadStep(int iBorder, double iCosine) {
+  Border& border = _Borders[iBorder];
+  const int still = _Faces[border.Faces[0]].Way == 0 ? 0 : 1, moving = border.Faces[1 - still];
+  if (_Faces[border.Faces[still]].Way != 0 || _Faces[moving].Way == 0 || iCosine <= 0) return;
+  const double sine = std::sqrt(std::max(0., 1 - iCosine * iCosine));
+  border.Stepping = moving;
+  border.Reach = _Faces[moving].Way * std::min(LongestCorner, Farther / std::max(sine, 1e-3)) + _Slack;
+  _Faces[moving].Reach = std::max(_Faces[moving].Reach, border.Reach);
+  _Faces[moving].Ridges.push_back(iBorder);
 }
 
 // Its faces one after the other, those together that touch along a smooth edge.
@@ -281,6 +296,12 @@ FreePlaces::BorderFoot FreePlaces::FindFoot(const Border& iBorder, const gp_XYZ&
 std::optional<FreePlaces::Cover> FreePlaces::CoverOfRidge(const Border& iBorder, const gp_XYZ& iPoint) const {
   const BorderFoot nearest = FindFoot(iBorder, iPoint, iBorder.Reach, iBorder.Rounding >= 0);
   if (nearest.Cell != iBorder.Cell) return {};  // too far, or beyond its end
+  if (iBorder.Stepping >= 0) {
+    const int still = iBorder.Faces[iBorder.Faces[0] == iBorder.Stepping ? 1 : 0];
+    const double height = HeightOver(iBorder.Stepping, iPoint);
+    if (HeightOver(still, iPoint) < -_Slack || height < -_Faces[iBorder.Stepping].Way - _Slack) return {};
+    return Cover{height, iBorder.Stepping};
+  }
   const gp_XYZ foot = nearest.Point, away = iPoint - foot;
   gp_XYZ normals[2];
   for (const int side : {0, 1}) {
@@ -288,7 +309,8 @@ std::optional<FreePlaces::Cover> FreePlaces::CoverOfRidge(const Border& iBorder,
     normals[side] = Measure(iBorder.Faces[side], foot, place).Normal * _Side;
   }
   const double product = normals[0] * normals[1], first = away * normals[0], second = away * normals[1];
-  if (first < product * second - _Slack || second < product * first - _Slack) return {};  // over one of the faces alone
+  const bool isStep = _Faces[iBorder.Faces[0]].Way == 0 || _Faces[iBorder.Faces[1]].Way == 0;
+  if (!isStep && (first < product * second - _Slack || second < product * first - _Slack)) return {};  // over one of them alone
   if (iBorder.Rounding >= 0) return Cover{HeightOver(iBorder.Rounding, iPoint), iBorder.Rounding};
   int faces[2] = {iBorder.Faces[0], iBorder.Faces[1]};
   for (const Border::Next& next : iBorder.Nexts)
@@ -402,8 +424,9 @@ bool FreePlaces::IsOnRightSide(const ZorMathPoint& iPoint) const {
   });
   if (own < 0 || nearest.Cell->GetDimension() == 0) return true;
   const auto number = _Numbers.find(nearest.Cell);
-  if (nearest.Cell->GetDimension() == 1 && number != _Numbers.end() && !_Borders[number->second].IsSmooth)
-    return _Borders[number->second].IsRidge || _Borders[number->second].Rounding >= 0;
+  if (nearest.Cell->GetDimension() == 1 && number != _Numbers.end() &&
+      (_Borders[number->second].IsRidge || _Borders[number->second].Rounding >= 0))
+    return true;
   const gp_XYZ point(iPoint.X, iPoint.Y, iPoint.Z);
   gp_XY place = StartFor(own, point);
   return Measure(own, point, place).Value + _Faces[own].Way >= -_Slack;
@@ -416,6 +439,16 @@ bool FreePlaces::MeetsOpposite(int iFace, const gp_XYZ& iPoint, const gp_XYZ& iN
   return height.Normal * iNormal < OppositeSheets && height.Value > -_Faces[iFace].Way - _Slack;
 }
 
+// Whether a face that stays, on which this one stands, lies between it and the point.
+bool FreePlaces::IsBelowStill(int iFace, const gp_XYZ& iPoint, double iLeast) const {
+  return std::ranges::any_of(_Faces[iFace].Ridges, [&](int iRidge) {
+    const Border& border = _Borders[iRidge];
+    if (!border.IsRidge) return false;
+    const int other = border.Faces[border.Faces[0] == iFace ? 1 : 0];
+    return _Faces[other].Way == 0 && FindFoot(border, iPoint, border.Reach, false).Cell && HeightOver(other, iPoint) >= iLeast;
+  });
+}
+
 std::optional<int> FreePlaces::CoverOfFace(int iFace, const ZorBodyPlace& iNearest, const gp_XYZ& iPoint,
                                            const gp_XYZ& iNormal) const {
   const Face& face = _Faces[iFace];
@@ -424,6 +457,7 @@ std::optional<int> FreePlaces::CoverOfFace(int iFace, const ZorBodyPlace& iNeare
     return MeetsOpposite(iFace, iPoint, iNormal) ? std::optional(iFace) : std::nullopt;
   }
   const auto number = _Numbers.find(iNearest.Cell);
+  if (iNearest.Cell->GetDimension() == 2 && _HasStill && IsBelowStill(iFace, iPoint, -_Slack)) return {};
   if (iNearest.Cell->GetDimension() == 2 || number == _Numbers.end()) return iFace;
   if (iNearest.Cell->GetDimension() == 1) {
     const Border& border = _Borders[number->second];
@@ -461,7 +495,7 @@ std::vector<int> FreePlaces::FindCoveringRidges(const gp_XYZ& iPoint, double iDe
   VisitCoversOfRidges(iPoint, [&](const Cover& iCover, int iNumber) {
     if (iCover.Value > -iDepth) return false;
     const int corner = iNumber - static_cast<int>(_Borders.size());
-    if (corner < 0) ridges.push_back(iNumber);
+    if (corner < 0 && _Borders[iNumber].IsRidge) ridges.push_back(iNumber);
     if (corner >= 0)
       for (const Corner::Ray& ray : _Corners[corner].Rays)
         if (_Borders[ray.Border].IsRidge) ridges.push_back(ray.Border);
@@ -512,7 +546,8 @@ int FreePlaces::FindCover(const gp_XYZ& iPoint, const gp_XYZ& iNormal, const Nea
 FreePlaces::Answer FreePlaces::Ask(int iSheet, const gp_XYZ& iPoint, const gp_XYZ& iNormal) const {
   Nearest nearest;
   const Answer owner = FindOwner(iSheet, iPoint, nearest);
-  if (!owner.IsFree || (_HasStill && !IsOnRightSide(PointOf(iPoint)))) return {false, owner.Face};
+  if (!owner.IsFree || (_HasStill && (!IsOnRightSide(PointOf(iPoint)) || IsBelowStill(owner.Face, iPoint, _Slack))))
+    return {false, owner.Face};
   const int cover = FindCover(iPoint, iNormal, nearest);
   return cover < 0 ? owner : Answer{false, cover};
 }

@@ -83,6 +83,7 @@ class FreePlaces {
     ZorEdge* Cell = nullptr;
     int Faces[2] = {-1, -1};
     bool IsSmooth = false, IsRidge = false;  // seen from where the faces go
+    int Stepping = -1;                       // the face that moves away from one that stays, and runs on as far as that
     int Rounding = -1;                       // the face round a ridge on which its neighbours don't run on
     double Reach = 0;                        // of the corner over a ridge
     gp_XYZ Ends[2];
@@ -122,6 +123,7 @@ class FreePlaces {
   };
   void ReadFaces(const ZorBody& iSolid, const MovedSkin& iSkin);
   void JoinPlanes();
+  void ReadStep(int iBorder, double iCosine);
   void ReadBorders(const MovedSkin& iSkin, const std::map<int, int>& iRoundings);
   void ReadCorners(const MovedSkin& iSkin, const std::map<int, int>& iRoundings);
   void ReadRing(const MovedSkin& iSkin, int iVertex, Corner& oCorner) const;
@@ -141,6 +143,7 @@ class FreePlaces {
   int FindCover(const gp_XYZ& iPoint, const gp_XYZ& iNormal, const Nearest& iKnown) const;
   template <class Visit>
   void VisitCoversOfRidges(const gp_XYZ& iPoint, const Visit& iVisit) const;
+  bool IsBelowStill(int iFace, const gp_XYZ& iPoint, double iLeast) const;
   std::optional<int> CoverOfFace(int iFace, const ZorBodyPlace& iNearest, const gp_XYZ& iPoint, const gp_XYZ& iNormal) const;
 
   const ZorBodyTable& _Table;

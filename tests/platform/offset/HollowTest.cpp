@@ -503,6 +503,33 @@ TEST_F(Hollow, StepsTakeNoSkinFromTheSidesAtTheirEnds) {
   EXPECT_NEAR(ZorBodyFigures(*hollow.GetResult()).Volume, ZorBodyFigures(*body).Volume - cavity, 0.1);
 }
 
+// What stands on an opening is hollow down to it, also where its sides lean, and leaning walls end there.
+TEST_F(Hollow, LeaningSidesEndAtAnOpening) {
+  constexpr double wall = 1, width = 30, height = 8, side = 10, lean = 1. / 3, bossHeight = 6;
+  constexpr double radius = 2, middle = 26.5;  // of a hole whose wall goes over into that of the plate
+  const auto makePrism = [](const std::vector<gp_Pnt>& iCorners, double iLength) -> TopoDS_Shape {
+    BRepBuilderAPI_MakePolygon section;
+    for (const gp_Pnt& corner : iCorners) section.Add(corner);
+    section.Close();
+    return BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(section.Wire(), true).Face(), gp_Vec(0, iLength, 0));
+  };
+  const double over = lean * bossHeight, top = height + bossHeight;
+  const TopoDS_Shape boss = makePrism({{10, 10, height}, {20, 10, height}, {20 - over, 10, top}, {10 + over, 10, top}}, side);
+  const TopoDS_Shape plate = makePrism({{0, 0, 0}, {width, 0, 0}, {width, 0, height}, {lean * height, 0, height}}, width);
+  ZorBody* const body =
+      ZorCreateBodyFromShape(Factory, Fuse(Cut(plate, MakeCylinder({middle, 15, -1}, radius, height + 2)), boss));
+  ZorShellOperator hollow(body, nullptr, -wall, 0);
+  for (ZorFace* const face : body->GetCells<ZorFace>())
+    if (std::abs(High(face) - 2 * height) < 1e-6) hollow.AppendOpening(ZorListPtr<ZorFace>(face));
+  ASSERT_EQ(hollow.Run(), 1);
+  const double across = wall * std::sqrt(1 + lean * lean), high = bossHeight - wall, grown = radius + wall,
+               off = width - wall - middle,
+               round = grown * grown * (M_PI - std::acos(off / grown)) + off * std::sqrt(grown * grown - off * off),
+               area = (width - wall - across - lean * (height + wall) / 2) * (width - 2 * wall) - round,
+               cavity = area * (height - wall) + (side - 2 * across - lean * high) * high * (side - 2 * wall);
+  EXPECT_NEAR(ZorBodyFigures(*hollow.GetResult()).Volume, ZorBodyFigures(*body).Volume - cavity, 0.01);
+}
+
 // Walls of slanting pockets meet where they can't run on to a corner. The cavity is all that lies deeper than the wall, which is
 // counted here place by place.
 TEST_F(Hollow, BetweenSlantingPocketsTheCavityHasRoundRidges) {
