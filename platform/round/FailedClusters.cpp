@@ -1,6 +1,7 @@
 #include "round/FailedClusters.h"
 
 #include <BRepAdaptor_Curve.hxx>
+#include <BRepExtrema_DistShapeShape.hxx>
 #include <BRep_Tool.hxx>
 #include <algorithm>
 
@@ -170,8 +171,10 @@ void FailedClusters::LearnFrom(const StripCluster& iCluster, std::vector<Bnd_Box
     if (isAnyNew) break;
     for (const StripTip& tip : worst->Tips)
       if (tip.Edge >= 0 && tip.How != StripFinish::Stop && isShared == (tip.How == StripFinish::Ball) &&
-          !beside.IsOut(gp_Pnt(_Solid.PointOf(tip.Vertex).XYZ())))
-        isAnyNew = LetStop(*worst, tip) || isAnyNew;
+          !beside.IsOut(gp_Pnt(_Solid.PointOf(tip.Vertex).XYZ())) && LetStop(*worst, tip)) {
+        _Progress.GuessedStops.emplace_back(_Solid.Net().GetEdge(tip.Edge), _Solid.GetVertex(tip.Vertex));
+        isAnyNew = true;
+      }
   }
   if (!isAnyNew) RefuseAt(*worst, iBadPlaces[place - 1]);
 }
@@ -231,6 +234,19 @@ bool FailedClusters::StopAtCorner(const StripCluster& iCluster, const std::vecto
   return isAnyNew;
 }
 
+// Whether the face that ends the strip does so alone: both corners there lie on its borders with the faces beside the edge.
+bool FailedClusters::EndsBesideCap(const StripTip& iTip) const {
+  if (iTip.How != StripFinish::Cap || iTip.Cap < 0 || iTip.IsCut) return false;
+  const std::vector<SharpSolid::EdgeWay> sides = _Solid.FindSidesOfCap(iTip.Vertex, iTip.Edge, iTip.Cap);
+  const double beside = 10 * _Solid.Net().GetDeflection();
+  return sides.size() == 2 && std::ranges::all_of(iTip.End.Corners, [&](const TopoDS_Vertex& iCorner) {
+           return !iCorner.IsNull() && std::ranges::any_of(sides, [&](const SharpSolid::EdgeWay& iSide) {
+             const BRepExtrema_DistShapeShape distance(iCorner, _Solid.Net().GetEdge(iSide.Edge));
+             return distance.IsDone() && distance.Value() < beside;
+           });
+         });
+}
+
 // Not yet where it gets to the corner, and all faces there together may end it. Free surfaces take long to cut.
 bool FailedClusters::LetStop(const StripChain& iChain, const StripTip& iTip) {
   const auto getsThere = [&] {
@@ -240,7 +256,8 @@ bool FailedClusters::LetStop(const StripChain& iChain, const StripTip& iTip) {
     return (end.Centre - _Solid.PointOf(iTip.Vertex)) * end.Along * (isLast ? 1 : -1) > 0;
   };
   if (iTip.How == StripFinish::Cap && !iChain.Way.IsFlat && !iChain.Surfaces.empty() &&
-      _Solid.LengthOf(iChain.Of) > iChain.Radius && getsThere() && _Progress.Cut.Add(_Solid.GetVertex(iTip.Vertex)))
+      _Solid.LengthOf(iChain.Of) > iChain.Radius && getsThere() && !EndsBesideCap(iTip) &&
+      _Progress.Cut.Add(_Solid.GetVertex(iTip.Vertex)))
     return true;
   if (_View.IsToStop(iTip.Vertex, iTip.Edge)) return false;
   _Progress.StopBefore(_Solid.GetVertex(iTip.Vertex), _Solid.Net().GetEdge(iTip.Edge));

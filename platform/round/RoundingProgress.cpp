@@ -25,6 +25,12 @@ void RoundingProgress::StopBefore(const TopoDS_Shape& iVertex, const TopoDS_Shap
   Stops.ChangeFind(iEdge).Append(iVertex);
 }
 
+void RoundingProgress::ForgetGuessedStops() {
+  for (const auto& [edge, vertex] : GuessedStops)
+    if (TopTools_ListOfShape* const vertices = Stops.ChangeSeek(edge)) vertices->Remove(vertex);
+  GuessedStops.clear();
+}
+
 const OpenEnd* RoundingProgress::FindOpenEnd(const gp_Vec& iPoint) const {
   const auto found = std::ranges::find_if(
       OpenEnds, [&](const OpenEnd& iEnd) { return (iPoint - iEnd.Corner).Magnitude() < 0.01 * iEnd.Stop.Ball.Radius; });

@@ -27,10 +27,11 @@ struct RoundingProgress {
   // Marks on chains, by their edges: whose strips go on farther beyond their ends, which keep to the faces beside them, whose
   // stops aren't risky, or don't lean, and which run past openings of any kind.
   TopTools_MapOfShape Long, Narrow, Safe, Upright, Past;
-  std::vector<std::pair<TopoDS_Shape, TopoDS_Shape>> NarrowFor;  // last edge and vertex of chains that keep to these faces
-  TopTools_MapOfShape Unmitred;                                  // vertices where two strips can't end on each other
-  TopTools_MapOfShape Cut;                                       // vertices where no face ends a strip alone
-  TopTools_DataMapOfShapeListOfShape Stops;                      // edges, with the vertices before which their strips stop
+  std::vector<std::pair<TopoDS_Shape, TopoDS_Shape>> NarrowFor;     // last edge and vertex of chains that keep to these faces
+  TopTools_MapOfShape Unmitred;                                     // vertices where two strips can't end on each other
+  TopTools_MapOfShape Cut;                                          // vertices where no face ends a strip alone
+  TopTools_DataMapOfShapeListOfShape Stops;                         // edges, with the vertices before which their strips stop
+  std::vector<std::pair<TopoDS_Shape, TopoDS_Shape>> GuessedStops;  // of these, where the trouble may lie elsewhere
   std::vector<RoundedSolid::Link> Links;
   std::vector<RoundedSolid::Strip> Strips;
   std::vector<OpenEnd> OpenEnds;
@@ -44,5 +45,6 @@ struct RoundingProgress {
   std::vector<TopoDS_Shape> OriginsOf(const TopoDS_Shape& iCell) const;  // in the solid given; itself where it is as it was
   bool StopsBefore(const TopoDS_Shape& iVertex, const TopoDS_Shape& iEdge) const;
   void StopBefore(const TopoDS_Shape& iVertex, const TopoDS_Shape& iEdge);
+  void ForgetGuessedStops();
   const OpenEnd* FindOpenEnd(const gp_Vec& iPoint) const;  // at the end of an edge; null where none is
 };

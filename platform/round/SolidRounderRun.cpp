@@ -229,12 +229,12 @@ bool SolidRounderRun::SewReady(MadeClusters& ioMade) {
   if (ioMade.IsAnyChanged || !std::ranges::all_of(ready, isTooShort)) std::erase_if(ready, isTooShort);
   if (ready.empty()) return false;
   // Of those that want the same place the first one gets it.
-  const auto countEdges = [&](const StripCluster& iCluster) {
-    std::size_t count = 0;
-    for (const int chain : iCluster.Chains) count += _Plan.Chains[chain].Of.Edges.size();
-    return count;
+  const auto lengthOf = [&](const StripCluster& iCluster) {
+    double length = 0;
+    for (const int chain : iCluster.Chains) length += _Solid.LengthOf(_Plan.Chains[chain].Of);
+    return length;
   };
-  std::ranges::stable_sort(ready, std::greater(), countEdges);
+  std::ranges::stable_sort(ready, std::greater(), lengthOf);
   if (PrepareCaps(ready)) return true;
   _Sewing.SewReady(ready);
   if (!_Sewing.IsChanged()) PartAtHoldUps();
@@ -334,6 +334,7 @@ bool SolidRounderRun::RoundStretches() {
   _Task.Order = RoundingOrder::Usual;
   _Task.IsGainWanted = false;
   _Sewing.ForgetFormer();
+  _Progress.ForgetGuessedStops();
   GoOnWithStretches(RoundingPhase::StretchesToCorners);
   return !_Progress.Shape.IsSame(before);
 }
