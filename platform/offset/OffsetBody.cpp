@@ -312,6 +312,9 @@ MovedFacesResult OffsetBody(const ZorBody* iBody, const FaceMoves& iMoves) {
     }
   } else {
     moved = OffsetEvenly(iBody, moves);
+    MovedFacesResult rounded = moved;
+    if (moves.Judge && RoundFarMitres(iBody, moves, rounded)) JudgeOffset(iBody, moves, rounded, AnyVolume);
+    if (!rounded.Shape.IsNull()) moved = rounded;
   }
   if (moved.Shape.IsNull() && iBody->GetDimension() == 3 && !iMoves.IsTrial && !iMoves.IsPart)
     moved.Hindered = FindHinderedShapes(iBody, iMoves, true);
