@@ -304,8 +304,6 @@ bool MouldDrafter::IsThin(const TopoDS_Face& iFace, const TopoDS_Shape& iOthers,
   for (TopExp_Explorer vertex(iFace, TopAbs_VERTEX); vertex.More(); vertex.Next())
     top = std::max(top, heightOf(BRep_Tool::Pnt(TopoDS::Vertex(vertex.Current()))));
   VisitBorders(iFace, [&](const WallBorder& iBorder) { top = std::max(top, heightOf(iBorder.Point)); });
-  // Above a parting a wall may even lean into a hollow that opens in its top, unless that takes most of it.
-  const double mostAtTop = _Way.MayOpenHoles ? 0.5 : 0;
   const int steps = _Way.MayOpenHoles ? 12 : 6;
   AnyPlace(
       iFace,
@@ -357,10 +355,13 @@ bool MouldDrafter::IsThin(const TopoDS_Face& iFace, const TopoDS_Shape& iOthers,
           return false;
         ++thin;
         thinAtTop += isAtTop;
-        return isAtTop && mostAtTop == 0;
+        return isAtTop && !_Way.MayOpenHoles;
       },
       false, steps);
-  return thinAtTop > mostAtTop * atTop || thin > most * all;
+  // Above a parting a wall may even lean into a hollow that opens in its top, unless that takes most of it. A round end has
+  // next to no top.
+  const int mostAtTop = _Way.MayOpenHoles ? std::max(atTop, all / steps) / 2 : 0;
+  return thinAtTop > mostAtTop || thin > most * all;
 }
 
 void MouldDrafter::AddThinWalls(Walls& ioThin) {
