@@ -134,21 +134,6 @@ std::vector<TopoDS_Shape> FindTouchingCorners(const std::vector<TopoDS_Shape>& i
   return touching;
 }
 
-// Whether loops touch each other where they didn't, or with other edges.
-bool IsAnyTouchNew(const std::vector<TopoDS_Shape>& iFaces, const FaceNet& iBefore) {
-  return std::ranges::any_of(iFaces, [&](const TopoDS_Shape& iFace) {
-    const std::vector<TopoDS_Shape> corners = FindCornersOfLoops(iFace);
-    const auto isAtCorner = [&](const TopoDS_Edge& iEdge) {
-      return std::ranges::any_of(corners, [&](const TopoDS_Shape& iCorner) {
-        return TopExp::FirstVertex(iEdge).IsSame(iCorner) || TopExp::LastVertex(iEdge).IsSame(iCorner);
-      });
-    };
-    return !corners.empty() && std::ranges::any_of(EdgesIn(iFace), [&](const TopoDS_Edge& iEdge) {
-      return iBefore.FindEdge(iEdge) < 0 && isAtCorner(iEdge);
-    });
-  });
-}
-
 }  // namespace
 
 // Where a strip doesn't touch what it ends on: two that overlap by little may be sewn together, with a kink between them. Also
@@ -276,9 +261,10 @@ bool SewnJudge::IsSound(const TrimSewResult& iResult, const TopoDS_Shape& iTarge
     return HasBrokenLoop(iFace) || HasVanishedEdge(iFace, _Solid.Net()) || HasNoArea(iFace, _Solid.Net().GetDeflection());
   };
   if (const auto broken = std::ranges::find_if(added, isBroken); broken != added.end()) return blame({*broken});
-  if (IsAnyTouchNew(added, _Solid.Net()))
-    if (const std::vector<TopoDS_Shape> touching = FindTouchingCorners(added); touching.size() > FindTouchingCorners(gone).size())
-      return blame(touching);
+  // Also where they touched before: once they have changed elsewhere, a file may no longer keep them apart.
+  if (const std::vector<TopoDS_Shape> touching = FindTouchingCorners(added);
+      !touching.empty() && touching.size() > FindTouchingCorners(gone).size())
+    return blame(touching);
   if (const std::vector<TopoDS_Shape> kinks = FindKinks(iResult, iClusters, added); !kinks.empty()) return blame(kinks);
   return std::abs(VolumeChange(gone, added, missing) - change) <= slack;
 }
