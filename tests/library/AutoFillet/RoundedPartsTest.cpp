@@ -371,11 +371,11 @@ TEST_F(RoundedParts, DebugSwitches) {
 
 // A corner at the open border can't be built. The fillets that would meet there are cut back, to be sewn without it.
 TEST_F(RoundedParts, FilletsAreCutBackAtLostCorners) {
-  const TopoDS_Shape solid = MakeRandomSolid(5);
+  const TopoDS_Shape solid = MakeRandomSolid(15);
   TopExp_Explorer faces(solid, TopAbs_FACE);
   BRepBuilderAPI_Sewing sewing;
   for (int i = 1; faces.More(); faces.Next(), ++i)
-    if (i != 2) sewing.Add(faces.Current());
+    if (i != 1) sewing.Add(faces.Current());
   sewing.Perform();
   ZorBody* const skin = ZorCreateBodyFromShape(Factory, sewing.SewedShape());
   const CapturedOutput output;
