@@ -298,21 +298,11 @@ static MouldDraft DraftOverGround(const TopoDS_Shape& iSolid, const MouldDraftRe
 
 // Of what leans too little above the parting, with nothing over it.
 static double MeasureStanding(const TopoDS_Shape& iShape, const MouldDraftRequest& iRequest) {
-  constexpr double apart = 1e-3, down = -0.02;
-  const gp_Vec pull(iRequest.Pull);
   FacesAlong shape(iShape, iRequest.Pull), parting(MakeWideParting(iShape, iRequest.Parting), iRequest.Pull);
+  const auto isAbove = [&](const gp_Pnt& iPoint) { return parting.Meet(iPoint, -Far, -Apart); };
   double standing = 0;
-  for (TopExp_Explorer face(iShape, TopAbs_FACE); face.More(); face.Next()) {
-    int all = 0, open = 0;
-    AnyPlaceIfNarrow(TopoDS::Face(face.Current()), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
-      const double rise = iNormal * pull;
-      ++all;
-      open += rise > down && rise < std::sin(iRequest.Angle) - LeastRise && parting.Meet(iPoint, -Far, -apart) &&
-              !shape.Meet(iPoint.Translated((iNormal + pull) * apart), 0, Far);
-      return false;
-    });
-    if (open > 0) standing += AreaOf(face.Current()) * open / all;
-  }
+  for (TopExp_Explorer face(iShape, TopAbs_FACE); face.More(); face.Next())
+    standing += MeasureStanding(TopoDS::Face(face.Current()), iRequest.Pull, std::sin(iRequest.Angle), isAbove, shape, true);
   return standing;
 }
 

@@ -114,9 +114,10 @@ void MouldDrafter::FindRest() {
 double MouldDrafter::GetOpenArea() const {
   double open = 0;
   FacesAlong solid(_Shape, _Request.Pull, *_FacesForLines);
+  const auto isAbove = [this](const gp_Pnt& iPoint) { return IsAboveParting(iPoint); };
   for (TopExp_Explorer face(_Shape, TopAbs_FACE); face.More(); face.Next()) {
     if (_Leaning.Contains(face.Current()) || _Kept.Contains(face.Current())) continue;
-    open += MeasureOpen(TopoDS::Face(face.Current()), solid);
+    open += MeasureStanding(TopoDS::Face(face.Current()), _Way.Pull, _Way.Sine, isAbove, solid, false);
   }
   return open;
 }
@@ -274,18 +275,6 @@ void MouldDrafter::Take(const IsoclineCut& iCut) {
   _Kept = ImagesOf(_Kept, iCut.Images);
   _Leaning = ImagesOf(_Leaning, iCut.Images);  // they may lie beside the cuts
   _Rounds = ImagesOf(_Rounds, iCut.Images);
-}
-
-double MouldDrafter::MeasureOpen(const TopoDS_Face& iFace, FacesAlong& ioSolid) const {
-  int open = 0, all = 0;
-  const bool isCovered = AnyPlaceIfNarrow(iFace, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
-    ++all;
-    if (const double rise = iNormal * _Way.Pull; rise > _Way.Sine - LeastRise || rise < -0.02 || !IsAboveParting(iPoint))
-      return false;
-    ++open;
-    return ioSolid.Meet(iPoint.Translated((iNormal + _Way.Pull) * Apart), 0, Far);
-  });
-  return isCovered || all == 0 ? 0 : AreaOf(iFace) * open / all;
 }
 
 double MouldDrafter::FindFoot(const TopoDS_Face& iFace) const {

@@ -145,9 +145,6 @@ class MouldDrafter {
   bool HasOpenStrip(const TopoDS_Face& iFace, double iLimit, FacesAlong& ioSolid) const;
   void Take(const IsoclineCut& iCut);
 
-  // The area of a face that leans too little, above the parting and with nothing over it.
-  double MeasureOpen(const TopoDS_Face& iFace, FacesAlong& ioSolid) const;
-
   // Whether a flat wall that leans would meet others behind it before the top. They may come towards it, each from its own foot.
   // Those that have leant already come nearer up to the top, from the highest place on a grid by a sixth of the way.
   enum class Behind { Stays, MayLean, Leans, HasLeant };

@@ -24,6 +24,7 @@
 #include "lean/DraftCells.h"
 #include "lean/DraftStrip.h"
 #include "lean/DraftedBody.h"
+#include "lean/FeatureStrips.h"
 #include "lean/Isocline.h"
 #include "lean/MouldSkin.h"
 #include "lean/SoundSplitter.h"
@@ -32,7 +33,6 @@
 
 namespace {
 
-constexpr double Apart = 1e-3, Far = 1e6;
 constexpr double Down = -1e-2;  // sine from which faces cover what lies below
 
 constexpr TopAbs_ShapeEnum CellKinds[] = {TopAbs_FACE, TopAbs_EDGE, TopAbs_VERTEX};

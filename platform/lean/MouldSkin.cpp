@@ -18,6 +18,7 @@
 #include <optional>
 
 #include "lean/DraftCells.h"
+#include "lean/FeatureStrips.h"
 #include "offset/MovedSheet.h"
 #include "stream/ZorWatchedRun.h"
 
@@ -87,6 +88,20 @@ bool FacesAlong::AnyPlaceOn(Face& ioFace, const gp_Pnt& iPoint, double iLow, dou
   for (int hit = 1; intersector->IsDone() && hit <= intersector->NbPnt(); ++hit)
     if (intersector->State(hit) == TopAbs_IN && iVisit(intersector->WParameter(hit))) return true;
   return false;
+}
+
+double MeasureStanding(const TopoDS_Face& iFace, const gp_Vec& iPull, double iSine,
+                       const std::function<bool(const gp_Pnt&)>& iCounts, FacesAlong& ioSolid, bool iMayBeCovered) {
+  constexpr double down = -0.02;
+  int standing = 0, all = 0;
+  const bool isCovered = AnyPlaceIfNarrow(iFace, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+    ++all;
+    if (const double rise = iNormal * iPull; rise > iSine - LeastRise || rise < down || !iCounts(iPoint)) return false;
+    if (ioSolid.Meet(iPoint.Translated((iNormal + iPull) * Apart), 0, Far)) return !iMayBeCovered;
+    ++standing;
+    return false;
+  });
+  return isCovered || standing == 0 ? 0 : AreaOf(iFace) * standing / all;
 }
 
 Overhangs::Overhangs(const TopoDS_Shape& iSolid, const gp_Dir& iPull, FacesForLines& ioKnown)

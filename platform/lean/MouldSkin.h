@@ -86,6 +86,11 @@ class FacesAlong {
   std::size_t _LastMet = 0;  // the next line often meets the same face
 };
 
+// The area of a face that leans less than by the angle of a sine, though it doesn't look down, in places that count. Those with
+// something of the solid over them don't; unless a face may be covered, they leave nothing of it.
+double MeasureStanding(const TopoDS_Face& iFace, const gp_Vec& iPull, double iSine,
+                       const std::function<bool(const gp_Pnt&)>& iCounts, FacesAlong& ioSolid, bool iMayBeCovered);
+
 // Tells whether anything stands over faces of a solid, so that they can't leave the mould.
 class Overhangs {
  public:

@@ -86,8 +86,7 @@ void FaceMesher::AddLattice() {
 }
 
 bool FaceMesher::IsNarrow(double iArea, double iBorderLength) {
-  constexpr double leastWidth =
-      4.0 / PlaneTriangulation::Size;  // of the length: neighbours on the grid may move apart by a step each
+  constexpr double leastWidth = 4.0 / PlaneTriangulation::Size;  // of the length: neighbours may move apart by a step each
   return 2 * iArea < leastWidth * iBorderLength * iBorderLength;
 }
 
