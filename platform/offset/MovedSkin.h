@@ -222,7 +222,8 @@ class MovedSkin {
   // MovedSkinShape.cpp: the result.
   TopoDS_Shape Build();
   bool MakeSurfaces();
-  void TurnTubesHome();
+  std::map<int, ParamBox> FindBoxes() const;
+  void LimitSurfaces();
   bool MakeVertices();
   bool MakeEdges();
   bool IsNearlySmooth(const MovedEdge& iEdge) const;

@@ -1,6 +1,9 @@
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Geom2d_Line.hxx>
+#include <Geom_BSplineSurface.hxx>
+#include <Geom_OffsetSurface.hxx>
+#include <TColStd_Array1OfReal.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Shell.hxx>
 #include <TopoDS_Wire.hxx>
@@ -24,6 +27,35 @@ double ToleranceOf(const MovedEdge& iEdge) {
   return tolerance;
 }
 
+// With a fourth of what the face leaves free on either side.
+Handle(Geom_Surface) OpenSpline(const Handle(Geom_Surface) & iSurface, const ParamBox& iBox) {
+  const auto offset = Handle(Geom_OffsetSurface)::DownCast(iSurface);
+  const auto spline = Handle(Geom_BSplineSurface)::DownCast(offset.IsNull() ? iSurface : offset->BasisSurface());
+  if (spline.IsNull()) return iSurface;
+  ParamBox all{};
+  spline->Bounds(all.LowU, all.HighU, all.LowV, all.HighV);
+  const auto limit = [](bool iIsClosed, bool iIsPeriodic, double iLow, double iHigh, double& ioLow, double& ioHigh) {
+    const double room = ((ioHigh - ioLow) - (iHigh - iLow)) / 4;
+    if (!iIsClosed || room < 0.01 * (ioHigh - ioLow)) return false;
+    ioLow = iIsPeriodic ? iLow - room : std::max(ioLow, iLow - room);
+    ioHigh = iIsPeriodic ? iHigh + room : std::min(ioHigh, iHigh + room);
+    return true;
+  };
+  const bool isLimitedInU = limit(spline->IsUClosed(), spline->IsUPeriodic(), iBox.LowU, iBox.HighU, all.LowU, all.HighU),
+             isLimitedInV = limit(spline->IsVClosed(), spline->IsVPeriodic(), iBox.LowV, iBox.HighV, all.LowV, all.HighV);
+  if (!isLimitedInU && !isLimitedInV) return iSurface;
+  const auto part = Handle(Geom_BSplineSurface)::DownCast(spline->Copy());
+  part->Segment(all.LowU, all.HighU, all.LowV, all.HighV);
+  double lowU = 0, highU = 0, lowV = 0, highV = 0;  // of a periodic one, in whatever turn
+  part->Bounds(lowU, highU, lowV, highV);
+  TColStd_Array1OfReal knotsU(1, part->NbUKnots()), knotsV(1, part->NbVKnots());
+  for (int knot = 1; knot <= part->NbUKnots(); knot++) knotsU.SetValue(knot, part->UKnot(knot) + all.LowU - lowU);
+  for (int knot = 1; knot <= part->NbVKnots(); knot++) knotsV.SetValue(knot, part->VKnot(knot) + all.LowV - lowV);
+  part->SetUKnots(knotsU);
+  part->SetVKnots(knotsV);
+  return offset.IsNull() ? Handle(Geom_Surface)(part) : new Geom_OffsetSurface(part, offset->Offset(), true);
+}
+
 }  // namespace
 
 TopoDS_Shape MovedSkin::Build() {
@@ -40,22 +72,37 @@ bool MovedSkin::MakeSurfaces() {
     if (!Faces[face].IsVanishing) _Surfaces[face] = Faces[face].Sheet.Moved();
     if (_Surfaces[face].Surface.IsNull()) Refuse("curvature", {face}, OffsetRefusal::Curved);
   }
-  if (Reason.empty()) TurnTubesHome();
+  if (Reason.empty()) LimitSurfaces();
   return Reason.empty();
 }
 
-// The engine finds the boxes of a torus's faces, and so distances from them, only where the second parameter begins in its first
-// turn.
-void MovedSkin::TurnTubesHome() {
-  std::map<int, double> lowest;
+// Between the edges of each face, in its parameters.
+std::map<int, ParamBox> MovedSkin::FindBoxes() const {
+  std::map<int, ParamBox> boxes;
   for (const MovedEdge& edge : Edges)
     for (const MovedSide& side : edge.Sides) {
-      if (edge.IsDead || edge.IsPole || side.Face < 0 || Faces[side.Face].Sheet.Type() != GeomAbs_Torus) continue;
-      double& low = lowest.emplace(side.Face, 1e100).first->second;
-      for (const double ratio : {0., 0.5, 1.}) low = std::min(low, side.At(ratio).Y());
+      if (edge.IsDead || edge.IsPole || side.Face < 0) continue;
+      ParamBox& box = boxes.emplace(side.Face, ParamBox{1e100, -1e100, 1e100, -1e100}).first->second;
+      for (const double ratio : {0., 0.5, 1.}) {
+        const gp_XY place = side.At(ratio);
+        box = {std::min(box.LowU, place.X()), std::max(box.HighU, place.X()), std::min(box.LowV, place.Y()),
+               std::max(box.HighV, place.Y())};
+      }
     }
+  return boxes;
+}
+
+// The engine finds the boxes of a torus's faces, and so distances from them, only where the second parameter begins in its first
+// turn. Who reads a file may take a border on the seam of a closed spline for one on its other side: where faces need only a part
+// of such a one, they get no more.
+void MovedSkin::LimitSurfaces() {
   constexpr double slack = 1e-6;
-  for (const auto& [face, low] : lowest) _Surfaces[face].ShiftV -= 2 * M_PI * std::floor(low / (2 * M_PI) + slack);
+  for (const auto& [face, box] : FindBoxes()) {
+    if (Faces[face].Sheet.Type() == GeomAbs_Torus)
+      _Surfaces[face].ShiftV -= 2 * M_PI * std::floor(box.LowV / (2 * M_PI) + slack);
+    else if (!Faces[face].Sheet.IsElementary() && !_Surfaces[face].Surface.IsNull())
+      _Surfaces[face].Surface = OpenSpline(_Surfaces[face].Surface, box);
+  }
 }
 
 bool MovedSkin::MakeVertices() {

@@ -8,6 +8,7 @@
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <TopExp.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
+#include <TopTools_MapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <algorithm>
 
@@ -29,15 +30,19 @@
 #include "topology/ZorOperatorDoor.h"
 #include "topology/ZorQelJournal.h"
 
-// Whether some face of a tool is left in the result.
-static bool HasImagesIn(BRepAlgoAPI_Cut& iCut, const TopoDS_Shape& iTool) {
-  TopTools_IndexedMapOfShape left;
-  TopExp::MapShapes(iCut.Shape(), TopAbs_FACE, left);
-  return std::ranges::any_of(FacesIn(iTool), [&](const TopoDS_Face& iFace) {
-    const TopTools_ListOfShape& images = iCut.Modified(iFace);
-    return left.Contains(iFace) ||
-           std::any_of(images.begin(), images.end(), [&](const TopoDS_Shape& iImage) { return left.Contains(iImage); });
-  });
+// Whether a tool has taken anything from a solid: then it has left faces that the solid hasn't got by itself.
+static bool HasTaken(BRepAlgoAPI_Cut& iCut, const TopoDS_Shape& iSolid, const TopoDS_Shape& iTool) {
+  const auto imagesOf = [&](const TopoDS_Shape& iShape) {
+    TopTools_MapOfShape images;
+    for (const TopoDS_Face& face : FacesIn(iShape)) {
+      images.Add(face);
+      for (const TopoDS_Shape& image : iCut.Modified(face)) images.Add(image);
+    }
+    return images;
+  };
+  const TopTools_MapOfShape ofSolid = imagesOf(iSolid), ofTool = imagesOf(iTool);
+  return std::ranges::any_of(FacesIn(iCut.Shape()),
+                             [&](const TopoDS_Face& iFace) { return ofTool.Contains(iFace) && !ofSolid.Contains(iFace); });
 }
 
 // What lies between a solid and others within it. When they are known to have nothing in common, the shells of these bound
@@ -59,7 +64,7 @@ static TopoDS_Shape TakeCavity(MovedFacesResult& ioWhole, MovedFacesResult& ioCa
     cut.SetTools(cavities);
     cut.SetFuzzyValue(gap);
     cut.Build(EngineProgress());
-    if (cut.HasErrors() || !HasImagesIn(cut, ioCavity.Shape)) continue;
+    if (cut.HasErrors() || !HasTaken(cut, ioWhole.Shape, ioCavity.Shape)) continue;
     FollowImages(cut, ioWhole);
     FollowImages(cut, ioCavity);
     return cut.Shape();

@@ -192,6 +192,14 @@ TEST_F(Hollow, AnOpeningOfAnotherBodyIsRefused) {
   EXPECT_EQ(ErrorOf([&] { hollow.Run(); }), "TopOpInNotLyingOn");
 }
 
+// The floor alone is as thick as the wall: nothing would be taken away.
+TEST_F(Hollow, APlateAsThickAsItsWallIsRefused) {
+  ZorBody* const plate = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {20, 20, 2}));
+  ZorShellOperator hollow(plate, nullptr, -2, 0);
+  hollow.AppendOpening(TopOf(plate));
+  EXPECT_EQ(ErrorOf([&] { hollow.Run(); }), "TopOpInInvalidOperator");
+}
+
 // Round edges go on from the open face smoothly, where its wall steps; holes grow into each other within the wall.
 TEST_F(Hollow, OpeningsMayHaveRoundEdgesAndHolesMayMeet) {
   const TopoDS_Shape box = MakeBox({0, 0, 0}, {40, 40, 20});

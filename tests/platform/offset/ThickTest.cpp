@@ -17,15 +17,19 @@
 #include <BRepPrimAPI_MakeCone.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
+#include <BRepPrimAPI_MakeRevol.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BSplineSurface.hxx>
+#include <Geom_BezierCurve.hxx>
+#include <Geom_OffsetSurface.hxx>
 #include <TColStd_Array1OfReal.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
+#include <gp.hxx>
 #include <gp_GTrsf.hxx>
 
 #include "build/ZorTopSkin.h"
@@ -410,6 +414,31 @@ TEST_F(Thick, RoundsThatWereSplinesLieWithinTheirBoxes) {
                                            (surface.FirstVParameter() + surface.LastVParameter()) / 2)));
     }
     EXPECT_GT(tori, 0);
+  }
+}
+
+// Who reads a file can't tell on which side of a seam the border of half a vase lies.
+TEST_F(Thick, HalvesOfClosedSplinesHaveNoSeam) {
+  TColgp_Array1OfPnt poles(1, 4);
+  poles(1) = {10, 0, 0};
+  poles(2) = {16, 0, 8};
+  poles(3) = {6, 0, 14};
+  poles(4) = {12, 0, 20};
+  BRepBuilderAPI_MakeWire outline(BRepBuilderAPI_MakeEdge(Handle(Geom_Curve)(new Geom_BezierCurve(poles))),
+                                  BRepBuilderAPI_MakeEdge(poles(4), gp_Pnt(0, 0, 20)),
+                                  BRepBuilderAPI_MakeEdge(gp_Pnt(0, 0, 20), gp_Pnt(0, 0, 0)),
+                                  BRepBuilderAPI_MakeEdge(gp_Pnt(0, 0, 0), poles(1)));
+  const TopoDS_Shape vase = BRepPrimAPI_MakeRevol(BRepBuilderAPI_MakeFace(outline), gp::OZ()).Shape();
+  for (const double offset : {-0.5, 0.5}) {
+    const ZorBody* const moved = Offset(Enter(BRepBuilderAPI_NurbsConvert(vase).Shape()), offset);
+    int halves = 0;
+    for (TopExp_Explorer face(ZorGetShapeOfBody(moved), TopAbs_FACE); face.More(); face.Next()) {
+      const auto wall = Handle(Geom_OffsetSurface)::DownCast(BRep_Tool::Surface(TopoDS::Face(face.Current())));
+      if (wall.IsNull()) continue;
+      halves++;
+      EXPECT_FALSE(wall->BasisSurface()->IsUClosed() || wall->BasisSurface()->IsVClosed());
+    }
+    EXPECT_EQ(halves, 2);
   }
 }
 
