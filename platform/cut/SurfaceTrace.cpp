@@ -1,8 +1,10 @@
 #include "cut/SurfaceTrace.h"
 
 #include <Geom2d_BSplineCurve.hxx>
+#include <Precision.hxx>
 #include <TColgp_Array1OfPnt2d.hxx>
 #include <algorithm>
+#include <cmath>
 #include <optional>
 #include <vector>
 
@@ -154,10 +156,16 @@ Handle(Geom2d_Curve)
 double GapBetween(const Handle(Geom_Surface) & iSurface, const Handle(Geom2d_Curve) & iTrace, const Handle(Geom_Curve) & iCurve,
                   double iFrom, double iTo) {
   constexpr int samples = 32;
-  double gap = 0;
+  constexpr double astray = 1e6;  // turns; from far out the engine goes back one by one, and may never come there
+  double gap = 0, low[2], high[2];
+  iSurface->Bounds(low[0], high[0], low[1], high[1]);
+  const bool isClosed[] = {iSurface->IsUPeriodic(), iSurface->IsVPeriodic()};
   for (int i = 0; i <= samples; i++) {
     const double param = iFrom + i * (iTo - iFrom) / samples;
     const gp_Pnt2d place = iTrace->Value(param);
+    for (const int way : {0, 1})
+      if (isClosed[way] && !(std::abs(place.Coord(way + 1) - low[way]) < astray * (high[way] - low[way])))
+        return Precision::Infinite();
     gap = std::max(gap, iSurface->Value(place.X(), place.Y()).Distance(iCurve->Value(param)));
   }
   return gap;

@@ -14,6 +14,7 @@
 #include <TopoDS.hxx>
 #include <algorithm>
 #include <cmath>
+#include <memory>
 #include <utility>
 
 #include "engine/ZorEngineAccess.h"
@@ -48,6 +49,46 @@ bool IsSliver(const TopoDS_Face& iFace, double iWidth) {
   return 2 * std::abs(area.Mass()) < iWidth * length;
 }
 
+// The solid without these faces, as their neighbours have been sewn together. Null where these don't meet.
+struct ClosedSlivers {
+  ClosedSlivers(const TopoDS_Shape& iSolid, const TopTools_IndexedDataMapOfShapeListOfShape& iFacesOfVertices,
+                const std::vector<TopoDS_Shape>& iSlivers, double iWidth)
+      : Sewing(2 * iWidth) {  // a triangle is twice as wide at its foot
+    TopTools_IndexedMapOfShape beside;
+    for (const TopoDS_Shape& sliver : iSlivers)
+      for (TopExp_Explorer vertex(sliver, TopAbs_VERTEX); vertex.More(); vertex.Next())
+        for (const TopoDS_Shape& face : iFacesOfVertices.FindFromKey(vertex.Current()))
+          if (std::ranges::none_of(iSlivers, [&](const TopoDS_Shape& other) { return other.IsSame(face); })) beside.Add(face);
+    Around.assign(beside.cbegin(), beside.cend());
+    for (const TopoDS_Shape& face : Around) Sewing.Add(face);
+    Sewing.Perform();
+    for (const TopoDS_Shape& face : Around)
+      if (Sewing.IsModified(face)) Exchange->Replace(face, Sewing.Modified(face).Oriented(face.Orientation()));
+    for (const TopoDS_Shape& sliver : iSlivers) Exchange->Remove(sliver);
+    // Sewing leaves poles in the place of edges that it has closed. No surface has one there, and no mesh covers the face then.
+    TopTools_IndexedMapOfShape known;
+    for (const TopoDS_Shape& face : Around) TopExp::MapShapes(face, TopAbs_EDGE, known);
+    for (const TopoDS_Shape& face : Around)
+      for (const TopoDS_Edge& edge : EdgesIn(Sewing.Modified(face)))
+        if (BRep_Tool::Degenerated(edge) && !known.Contains(edge)) Exchange->Remove(edge);
+    Solid = Exchange->Apply(iSolid);
+    if (!Solid.IsNull() && HasFreeEdges(Solid)) Solid.Nullify();
+  }
+  bool AreNeighboursValid() const {
+    return std::ranges::all_of(
+        Around, [&](const TopoDS_Shape& face) { return BRepCheck_Analyzer(Exchange->Value(Sewing.Modified(face))).IsValid(); });
+  }
+  void AppendImages(const TopoDS_Shape& iOld, TopTools_ListOfShape& ioImages) const {
+    const TopoDS_Shape now = Exchange->Value(Sewing.ModifiedSubShape(iOld));
+    if (!now.IsNull() && !now.IsSame(iOld)) ioImages.Append(now);
+  }
+
+  BRepBuilderAPI_Sewing Sewing;
+  const Handle(BRepTools_ReShape) Exchange = new BRepTools_ReShape;
+  std::vector<TopoDS_Shape> Around;
+  TopoDS_Shape Solid;
+};
+
 }  // namespace
 
 ZorBody* ZorCloseSlivers(ZorTopData* iTopData, ZorBody* iSolid, const ZorBody* iOrigin) {
@@ -61,33 +102,20 @@ ZorBody* ZorCloseSlivers(ZorTopData* iTopData, ZorBody* iSolid, const ZorBody* i
     const TopoDS_Shape& solid = ShapeOf(iSolid);
     TopTools_IndexedDataMapOfShapeListOfShape facesOfVertices;
     TopExp::MapShapesAndAncestors(solid, TopAbs_VERTEX, TopAbs_FACE, facesOfVertices);
-    TopTools_IndexedMapOfShape beside;
-    for (const TopoDS_Shape& sliver : slivers)
-      for (TopExp_Explorer vertex(sliver, TopAbs_VERTEX); vertex.More(); vertex.Next())
-        for (const TopoDS_Shape& face : facesOfVertices.FindFromKey(vertex.Current()))
-          if (std::ranges::none_of(slivers, [&](const TopoDS_Shape& other) { return other.IsSame(face); })) beside.Add(face);
-    const std::vector<TopoDS_Shape> around(beside.cbegin(), beside.cend());
-
-    BRepBuilderAPI_Sewing sewing(2 * width);  // a triangle is twice as wide at its foot
-    for (const TopoDS_Shape& face : around) sewing.Add(face);
-    sewing.Perform();
-    const Handle(BRepTools_ReShape) exchange = new BRepTools_ReShape;
-    for (const TopoDS_Shape& face : around)
-      if (sewing.IsModified(face)) exchange->Replace(face, sewing.Modified(face).Oriented(face.Orientation()));
-    for (const TopoDS_Shape& sliver : slivers) exchange->Remove(sliver);
-    // Sewing leaves poles in the place of edges that it has closed. No surface has one there, and no mesh covers the face then.
-    TopTools_IndexedMapOfShape known;
-    for (const TopoDS_Shape& face : around) TopExp::MapShapes(face, TopAbs_EDGE, known);
-    for (const TopoDS_Shape& face : around)
-      for (const TopoDS_Edge& edge : EdgesIn(sewing.Modified(face)))
-        if (BRep_Tool::Degenerated(edge) && !known.Contains(edge)) exchange->Remove(edge);
-    const TopoDS_Shape closed = exchange->Apply(solid);
-    if (closed.IsNull() || HasFreeEdges(closed)) return;
-    const auto image = [&](const TopoDS_Shape& old, TopTools_ListOfShape& images) {
-      const TopoDS_Shape now = exchange->Value(sewing.ModifiedSubShape(old));
-      if (!now.IsNull() && !now.IsSame(old)) images.Append(now);
-    };
-    ZorTemporary<ZorBody> made(ImportResult(iSolid->GetFactory(), closed, {iSolid}, {image, {}}, {}, iTopData->GetJournal()));
+    const auto close = [&] { return std::make_unique<ClosedSlivers>(solid, facesOfVertices, slivers, width); };
+    std::unique_ptr<ClosedSlivers> closed = close();
+    if (closed->Solid.IsNull() && slivers.size() > 1) {
+      std::erase_if(slivers, [&](const TopoDS_Shape& sliver) {
+        const ClosedSlivers alone(solid, facesOfVertices, {sliver}, width);
+        return alone.Solid.IsNull() || !alone.AreNeighboursValid();
+      });
+      if (slivers.empty()) return;
+      closed = close();
+    }
+    if (closed->Solid.IsNull()) return;
+    const auto image = [&](const TopoDS_Shape& old, TopTools_ListOfShape& images) { closed->AppendImages(old, images); };
+    ZorTemporary<ZorBody> made(
+        ImportResult(iSolid->GetFactory(), closed->Solid, {iSolid}, {image, {}}, {}, iTopData->GetJournal()));
     // Asked of our own cells: what sewing has bent by its tolerance the engine takes as it is, but not always what these make of
     // it.
     if (BRepCheck_Analyzer(ShapeOf(made.get())).IsValid()) result = made.release();

@@ -42,4 +42,19 @@ TEST_F(SliverFaces, NeighboursMeetInTheirPlace) {
   }
 }
 
+// Two ledges, one of which ends in a corner that is too wide to be closed.
+TEST_F(SliverFaces, OneThatStaysDoesNotKeepTheOthers) {
+  const TopoDS_Shape block = MakeBox({0, 0, 0}, {20, 10, 10});
+  BRepBuilderAPI_MakePolygon foot;
+  for (const auto& [x, y] : {std::pair(0.0, 0.0008), {20.0, 0.0008}, {20.0, 9.9996}, {0.01, 9.9996}, {0.01, 9.99}, {0.0, 9.99}})
+    foot.Add(gp_Pnt(x, y, 10));
+  foot.Close();
+  const TopoDS_Shape upper = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(foot.Wire()), gp_Vec(0, 0, 5)).Shape();
+  ZorBody* const solid = ZorCreateBodyFromShape(Factory, Fuse(block, upper));
+  const ZorBody* const closed = Close(solid, ZorCreateBodyFromShape(Factory, block));
+  ASSERT_TRUE(closed);
+  EXPECT_TRUE(ZorIsSoundBody(*closed));
+  EXPECT_EQ(closed->GetCells(2).Size(), solid->GetCells(2).Size() - 1);
+}
+
 }  // namespace

@@ -1,11 +1,15 @@
 #include "cut/SurfaceTrace.h"
 
 #include <gtest/gtest.h>
+#include <Geom2d_Line.hxx>
 #include <GeomAPI_PointsToBSpline.hxx>
 #include <GeomConvert.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BSplineSurface.hxx>
 #include <Geom_BezierSurface.hxx>
+#include <Geom_Circle.hxx>
+#include <Geom_Line.hxx>
+#include <Geom_SurfaceOfLinearExtrusion.hxx>
 #include <TColgp_Array1OfPnt.hxx>
 #include <TColgp_Array2OfPnt.hxx>
 
@@ -35,4 +39,13 @@ TEST(SurfaceTrace, EndsAtAPoleWhereTheCurveComesFrom) {
   EXPECT_NEAR(trace->Value(last).X(), to, 0.02);
   EXPECT_NEAR(trace->Value(last).Y(), 1, 1e-6);
   EXPECT_LT(GapBetween(surface, trace, curve, first, last), 1e-5);
+}
+
+// The engine brings a far place back turn by turn, which never ends where a turn is less than the last digit.
+TEST(SurfaceTrace, OneThatRunsAwayRoundASurfaceIsFarOff) {
+  const Handle(Geom_Surface) surface =
+      new Geom_SurfaceOfLinearExtrusion(GeomConvert::CurveToBSplineCurve(new Geom_Circle(gp::XOY(), 5)), gp::DZ());
+  const Handle(Geom_Curve) curve = new Geom_Line(gp_Pnt(5, 0, 0), gp::DZ());
+  EXPECT_LT(GapBetween(surface, new Geom2d_Line({0, 0}, {0, 1}), curve, 0, 2), 1e-9);
+  EXPECT_GT(GapBetween(surface, new Geom2d_Line({-7e31, 0}, {0, 1}), curve, 0, 2), 1e9);
 }
