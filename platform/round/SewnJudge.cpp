@@ -19,7 +19,6 @@
 #include "cut/SewnFaces.h"
 #include "engine/ZorShapeParts.h"
 #include "round/StripSpots.h"
-#include "round/VolumeChange.h"
 
 namespace {
 
@@ -266,5 +265,5 @@ bool SewnJudge::IsSound(const TrimSewResult& iResult, const TopoDS_Shape& iTarge
       !touching.empty() && touching.size() > FindTouchingCorners(gone).size())
     return blame(touching);
   if (const std::vector<TopoDS_Shape> kinks = FindKinks(iResult, iClusters, added); !kinks.empty()) return blame(kinks);
-  return std::abs(VolumeChange(gone, added, missing) - change) <= slack;
+  return std::abs(_Volumes.FindChange(gone, added, missing) - change) <= slack;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "round/RoundingView.h"
+#include "round/VolumeChange.h"
 
 // Tells whether clusters were sewn in well.
 class SewnJudge {
@@ -21,4 +22,5 @@ class SewnJudge {
 
   const RoundingView _View;
   const SharpSolid& _Solid;
+  mutable VolumeMeter _Volumes;
 };

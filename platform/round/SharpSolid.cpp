@@ -9,6 +9,8 @@
 #include <TopExp.hxx>
 #include <algorithm>
 
+#include "round/PlaceBoxes.h"
+
 void SharpSolid::Read(const TopoDS_Shape& iShape, double iDeflection) {
   if (_Net && _Shape.IsEqual(iShape) && _Net->GetDeflection() == iDeflection) return;
   _Shape = iShape;
@@ -104,7 +106,7 @@ const Bnd_Box& SharpSolid::BoxOfFace(const TopoDS_Shape& iFace) const {
   return _BoxesOfSewn.Find(iFace);
 }
 
-SharpSolid::FaceBalls::FaceBalls(const TopoDS_Face& iFace) : Face(iFace), Surface(iFace, false) {
+SharpSolid::FaceBalls::FaceBalls(const TopoDS_Face& iFace) : Face(iFace), Surface(iFace, false), Places(BoxesOver(iFace)) {
   double low[2], high[2];
   BRepTools::UVBounds(iFace, low[0], high[0], low[1], high[1]);
   Feet.SetFlag(Extrema_ExtFlag_MIN);
@@ -115,6 +117,9 @@ SharpSolid::FaceBalls::FaceBalls(const TopoDS_Face& iFace) : Face(iFace), Surfac
 
 // Whether a foot lies within the face takes longest to tell: only where it would matter.
 bool SharpSolid::FaceBalls::ReachesInto(const gp_Pnt& iCentre, double iRadius) {
+  Bnd_Box centre;
+  centre.Set(iCentre);
+  if (std::ranges::none_of(Places, [&](const Bnd_Box& iPlace) { return iPlace.Distance(centre) < iRadius; })) return false;
   Feet.Perform(iCentre);
   for (int k = 1; Feet.IsDone() && k <= Feet.NbExt(); ++k) {
     if (Feet.SquareDistance(k) >= iRadius * iRadius) continue;

@@ -64,7 +64,8 @@ class SharpSolid {
 
     TopoDS_Face Face;
     BRepAdaptor_Surface Surface;
-    Extrema_ExtPS Feet;  // on splines it takes long to make
+    std::vector<Bnd_Box> Places;  // of its parts: far from them there is no foot to look for
+    Extrema_ExtPS Feet;           // on splines it takes long to make
     std::map<std::array<double, 4>, bool> Known;
   };
   mutable NCollection_DataMap<TopoDS_Shape, std::shared_ptr<FaceBalls>, TopTools_ShapeMapHasher> _Balls;

@@ -18,11 +18,11 @@ namespace {
 
 // The integral of a smooth function, by Gauss' rule with eight places in each part.
 template <class Function>
-double Integrate(double iFrom, double iTo, int iParts, const Function& iFunction) {
+auto Integrate(double iFrom, double iTo, int iParts, const Function& iFunction) {
   static constexpr double places[] = {0.1834346424956498, 0.5255324099163290, 0.7966664774136267, 0.9602898564975363};
   static constexpr double weights[] = {0.3626837833783620, 0.3137066458778873, 0.2223810344533745, 0.1012285362903763};
   const double half = (iTo - iFrom) / (2 * iParts);
-  double sum = 0;
+  decltype(iFunction(iFrom)) sum{};
   for (int part = 0; part < iParts; ++part)
     for (int k = 0; k < 8; ++k)
       sum += weights[k / 2] * half * iFunction(iFrom + (2 * part + 1) * half + (k % 2 == 0 ? half : -half) * places[k / 2]);
@@ -50,6 +50,18 @@ void VisitBorders(const TopoDS_Face& iForward, const Visit& iVisit) {
   }
 }
 
+// Sums over a surface: three times the volume between it and a point, and its area as a vector.
+struct SurfaceSum {
+  double Volume = 0;
+  gp_XYZ Area;
+  SurfaceSum& operator+=(const SurfaceSum& iOther) {
+    Volume += iOther.Volume;
+    Area += iOther.Area;
+    return *this;
+  }
+  friend SurfaceSum operator*(double iFactor, const SurfaceSum& iSum) { return {iFactor * iSum.Volume, iSum.Area * iFactor}; }
+};
+
 // The volume between a face and a point: what lies under lines across the surface, summed up along the face's borders.
 class VolumeUnder {
  public:
@@ -58,12 +70,12 @@ class VolumeUnder {
     _Across = _Knots[1].size() < _Knots[0].size() ? 1 : 0;  // the way that takes fewer parts
   }
 
-  double Measure() const {
+  SurfaceSum Measure() const {
     double low = 1e300;
     VisitBorders(_Face, [&](const Geom2dAdaptor_Curve& iCurve, double iFrom, double iTo, int) {
       for (const double param : {iFrom, (iFrom + iTo) / 2, iTo}) low = std::min(low, iCurve.Value(param).Coord(_Across + 1));
     });
-    double volume = 0;
+    SurfaceSum sum;
     VisitBorders(_Face, [&](const Geom2dAdaptor_Curve& iCurve, double iFrom, double iTo, int iSense) {
       const gp_Pnt2d first = iCurve.Value(iFrom), last = iCurve.Value(iTo);
       const bool isStraight = iCurve.GetType() == GeomAbs_Line;
@@ -72,15 +84,15 @@ class VolumeUnder {
       };
       if (isLevel(_Across, low) || isLevel(1 - _Across, first.Coord(2 - _Across))) return;
       const int parts = CountParts(1 - _Across, first.Coord(2 - _Across), last.Coord(2 - _Across));
-      volume += iSense * Integrate(iFrom, iTo, parts, [&](double iParam) {
-                  gp_Pnt2d place;
-                  gp_Vec2d way;
-                  iCurve.D1(iParam, place, way);
-                  const double step = way.Coord(2 - _Across);
-                  return step == 0 ? 0 : step * MeasureLine(low, place);
-                });
+      sum += iSense * Integrate(iFrom, iTo, parts, [&](double iParam) {
+               gp_Pnt2d place;
+               gp_Vec2d way;
+               iCurve.D1(iParam, place, way);
+               const double step = way.Coord(2 - _Across);
+               return step == 0 ? SurfaceSum() : step * MeasureLine(low, place);
+             });
     });
-    return (_Across == 0 ? volume : -volume) / 3;
+    return (_Across == 0 ? 1 : -1) * sum;
   }
 
  private:
@@ -103,7 +115,7 @@ class VolumeUnder {
     const std::vector<double>& knots = _Knots[iWay];
     return 1 + int(std::ranges::lower_bound(knots, high) - std::ranges::upper_bound(knots, low)) / 2;
   }
-  double MeasureLine(double iLow, const gp_Pnt2d& iTo) const {
+  SurfaceSum MeasureLine(double iLow, const gp_Pnt2d& iTo) const {
     const double high = iTo.Coord(_Across + 1);
     return Integrate(iLow, high, CountParts(_Across, iLow, high), [&](double iParam) {
       gp_Pnt2d place = iTo;
@@ -111,7 +123,8 @@ class VolumeUnder {
       gp_Pnt point;
       gp_Vec u, v;
       _Surface.D1(place.X(), place.Y(), point, u, v);
-      return gp_Vec(_Point, point) * (u ^ v);
+      const gp_Vec across = u ^ v;
+      return SurfaceSum{gp_Vec(_Point, point) * across, across.XYZ()};
     });
   }
 
@@ -141,28 +154,44 @@ double AreaOfFlat(const TopoDS_Face& iForward) {
   return area;
 }
 
-double VolumeChange(const std::vector<TopoDS_Shape>& iGone, const std::vector<TopoDS_Shape>& iNew,
-                    const std::vector<MissingFace>& iMissing) {
+VolumeMeter::Cone VolumeMeter::Measure(const TopoDS_Face& iForward) {
+  if (const auto plane = Handle(Geom_Plane)::DownCast(BRep_Tool::Surface(iForward)); !plane.IsNull()) {
+    const gp_Ax3& axes = plane->Position();
+    return {axes.Location().XYZ(), 0, axes.XDirection().XYZ().Crossed(axes.YDirection().XYZ()) * AreaOfFlat(iForward)};
+  }
+  const gp_Pnt corner = BRep_Tool::Pnt(TopoDS::Vertex(TopExp_Explorer(iForward, TopAbs_VERTEX).Current()));
+  const SurfaceSum sum = VolumeUnder(iForward, corner).Measure();
+  return {corner.XYZ(), sum.Volume / 3, sum.Area};
+}
+
+double VolumeMeter::FindVolume(const TopoDS_Shape& iFace, const gp_XYZ& iPoint) {
+  if (!_Known.IsBound(iFace)) {
+    if (_Known.Extent() >= _MostBeforeSweep) {  // faces that nobody else holds don't come again
+      decltype(_Known) held;
+      for (decltype(_Known)::Iterator known(_Known); known.More(); known.Next())
+        if (known.Key().TShape()->GetRefCount() > 1) held.Bind(known.Key(), known.Value());
+      _Known = held;
+      _MostBeforeSweep = std::max(2 * held.Extent(), fewFaces);
+    }
+    _Known.Bind(iFace, Measure(TopoDS::Face(iFace.Oriented(TopAbs_FORWARD))));
+  }
+  const Cone& cone = _Known.Find(iFace);
+  return (iFace.Orientation() == TopAbs_REVERSED ? -1 : 1) * (cone.Volume + (cone.Point - iPoint) * cone.Area / 3);
+}
+
+double VolumeMeter::FindChange(const std::vector<TopoDS_Shape>& iGone, const std::vector<TopoDS_Shape>& iNew,
+                               const std::vector<MissingFace>& iMissing) {
   if (iNew.empty()) return 0;
   Bnd_Box box;
   BRepBndLib::Add(GatherShapes(iNew), box, false);
-  const gp_Pnt centre((box.CornerMin().XYZ() + box.CornerMax().XYZ()) / 2);
-  const auto volumeUnder = [&](const TopoDS_Shape& iFace) {
-    const TopoDS_Face forward = TopoDS::Face(iFace.Oriented(TopAbs_FORWARD));
-    const double sign = iFace.Orientation() == TopAbs_REVERSED ? -1 : 1;
-    const auto plane = Handle(Geom_Plane)::DownCast(BRep_Tool::Surface(forward));
-    if (plane.IsNull()) return sign * VolumeUnder(forward, centre).Measure();
-    const gp_Ax3& axes = plane->Position();
-    const double height = gp_Vec(centre, axes.Location()) * (gp_Vec(axes.XDirection()) ^ gp_Vec(axes.YDirection()));
-    return sign * AreaOfFlat(forward) * height / 3;
-  };
+  const gp_XYZ centre = (box.CornerMin().XYZ() + box.CornerMax().XYZ()) / 2;
   double change = 0;
   try {
-    for (const TopoDS_Shape& face : iGone) change -= volumeUnder(face);
-    for (const TopoDS_Shape& face : iNew) change += volumeUnder(face);
+    for (const TopoDS_Shape& face : iGone) change -= FindVolume(face, centre);
+    for (const TopoDS_Shape& face : iNew) change += FindVolume(face, centre);
   } catch (const Standard_Failure&) {
     return std::numeric_limits<double>::quiet_NaN();
   }
-  for (const MissingFace& face : iMissing) change += face.Area * (face.At - gp_Vec(centre.XYZ())) / 3;
+  for (const MissingFace& face : iMissing) change += face.Area * (face.At - gp_Vec(centre)) / 3;
   return change;
 }
