@@ -277,6 +277,24 @@ std::vector<StripSurface> MakeStripSurfaces(const BallStrip& iStrip) {
 
 namespace {
 
+// So ends a strip on a face that it runs into squarely.
+bool IsAtOneLength(const std::vector<StripEnd::Place>& iPlaces) {
+  const auto [low, high] = std::ranges::minmax(iPlaces, {}, &StripEnd::Place::Length);
+  return high.Length - low.Length < 1e-7;
+}
+
+// The section that runs straight between these places of the surface, with the length there as its parameter.
+Handle(Geom_Curve) PlainSection(const StripSurface& iSurface, const gp_Pnt2d& iFrom, const gp_Pnt2d& iTo) {
+  const gp_Pnt from = iSurface.Surface->Value(iFrom.X(), iFrom.Y()), to = iSurface.Surface->Value(iTo.X(), iTo.Y());
+  if (iSurface.Kind == Form::Plane || iSurface.Kind == Form::Cone) return new Geom_Line(from, gp_Dir(gp_Vec(from, to)));
+  const auto whole =
+      Handle(Geom_Circle)::DownCast(iSurface.IsRound() ? iSurface.Surface->UIso(iFrom.X()) : iSurface.Surface->VIso(iFrom.Y()));
+  const gp_Circ circle = whole->Circ();
+  const bool isRising = iSurface.IsRound() ? iTo.Y() > iFrom.Y() : iTo.X() > iFrom.X();
+  const gp_Dir axis = isRising ? circle.Axis().Direction() : circle.Axis().Direction().Reversed();
+  return new Geom_Circle(gp_Ax2(circle.Location(), axis, gp_Dir(gp_Vec(circle.Location(), from))), circle.Radius());
+}
+
 // Makes the strip's cells in their order: sections with their corners first, then the tracks and faces between them.
 class StripMaker {
  public:
@@ -389,14 +407,15 @@ class StripMaker {
       points.push_back(iSurface.Surface->Value(places.back().X(), places.back().Y()));
     }
     section.IsReversed = iEnd.Places.front().Across > iEnd.Places.back().Across;
-    const bool isStraight = iSurface.Kind == Form::Plane && IsStraight(places);
+    const bool isStraight =
+        (iSurface.Kind == Form::Plane && IsStraight(places)) || (iSurface.Kind != Form::Free && IsAtOneLength(iEnd.Places));
     const double chord = places.front().Distance(places.back());
     double first = 0, last = isStraight ? chord : 1;
     Handle(Geom_Curve) curve;
     if (!iEnd.Edge.IsNull())
       curve = BRep_Tool::Curve(iEnd.Edge, first, last);
     else if (isStraight)
-      curve = new Geom_Line(points.front(), gp_Dir(gp_Vec(points.front(), points.back())));
+      curve = PlainSection(iSurface, places.front(), places.back());
     else
       curve = CurveThrough(points, first, last);
     if (isStraight && first == 0 && std::abs(last - chord) < 1e-7)

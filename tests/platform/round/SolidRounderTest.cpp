@@ -991,6 +991,10 @@ TEST(SolidRounder, WallsBesideAnEdgeGoOnUpToTheStrip) {
   const auto roundWidth = [](double iRadius, double iFrom) {
     return [=](double iY) { return 2 * std::sqrt(iRadius * iRadius - (iY - iFrom) * (iY - iFrom)); };
   };
+  const TopoDS_Shape slot = Cut(foot, MakeBox({28, 1, -1}, {32, 8, 6}));
+  const RoundedSolid drilled = Round(Divide(slot), 1, [](const gp_Pnt& iMiddle) {
+    return std::abs(iMiddle.X() - 30) < 2.1 && iMiddle.Distance({iMiddle.X(), 1, 2.5}) < 1e-6 && iMiddle.X() != 30;
+  });
   const struct {
     const char* Name;
     TopoDS_Shape Solid;
@@ -999,7 +1003,9 @@ TEST(SolidRounder, WallsBesideAnEdgeGoOnUpToTheStrip) {
   } cases[] = {
       {"hole, partly covered", Cut(foot, MakeCylinder({30, 4, -1}, 1.5, 10)), 1, 2.5, 5.5, roundWidth(1.5, 4)},
       {"hole, wholly covered", Cut(foot, MakeCylinder({30, 2, -1}, 1, 10)), 1, 1, 3, roundWidth(1, 2)},
-      {"slot", Cut(foot, MakeBox({28, 1, -1}, {32, 8, 6})), 1, 1, 8, [](double) { return 4; }},
+      {"slot", slot, 1, 1, 8, [](double) { return 4; }},
+      {"slot whose corners were rounded before", drilled.Shape, 1, 1, 8,
+       [](double iY) { return 2 + 2 * std::sqrt(1 - std::pow(std::max(0.0, 2 - iY), 2)); }},
       {"pocket", Cut(foot, MakeBox({28, 2, 3}, {32, 8, 6})), 1, 2, 8, [](double) { return 4; }},
       {"rib", Fuse(block, rib), -1, 1, 8, [](double) { return 4; }},
       {"post", Fuse(block, MakeCylinder({30, 4, 4}, 1.5, 10)), -1, 2.5, 5.5, roundWidth(1.5, 4)},
