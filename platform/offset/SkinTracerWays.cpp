@@ -374,9 +374,13 @@ void SkinTracer::FindTakingAtCorners(const MeshedSkin& iOld) {
 bool SkinTracer::StartWhereMissing(const MeshedSkin& iOld, std::vector<OldPlace>& ioPlaces) {
   const std::optional<Outlines> outlines = FindOutlines();
   if (!outlines) return false;
-  const std::size_t known = _Paths.size();
+  const auto known = std::ssize(_Paths);
+  // What turns out to be a known edge that was found again from another corner is dropped at once.
+  const auto hasFound = [&] {
+    return std::any_of(_Paths.begin() + known, _Paths.end(), [](const Path& iPath) { return !iPath.Spots.empty(); });
+  };
   std::erase_if(ioPlaces, [&](const OldPlace& iPlace) {
-    if (_Reason || _Paths.size() > known) return false;
+    if (_Reason || hasFound()) return false;
     const auto own = outlines->find(iPlace.Sheet);
     int around = 0;
     if (own != outlines->end())
@@ -388,9 +392,9 @@ bool SkinTracer::StartWhereMissing(const MeshedSkin& iOld, std::vector<OldPlace>
       return true;
     }
     StartBeside(iPlace.Sheet, iPlace.Point);
-    return _Paths.size() == known;  // nothing is to be found from there
+    return !hasFound();  // nothing is to be found from there
   });
-  return !_Reason && _Paths.size() > known;
+  return !_Reason && hasFound();
 }
 
 void SkinTracer::StartAllMissing() {
