@@ -149,7 +149,14 @@ bool ClusterMaker::IsGain(const StripChain& iChain, const std::vector<TopoDS_Fac
   for (const TopoDS_Face& stop : iStops)
     for (TopExp_Explorer edge(stop, TopAbs_EDGE); edge.More(); edge.Next())
       rims += GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(TopoDS::Edge(edge.Current())));
-  const auto isNeeded = [](const StripTip& iTip) { return iTip.IsHalfway || iTip.How == StripFinish::Ball; };
+  // Two strips of the other kind turn round it there: without it they would end on each other, in a sharp edge.
+  const auto isAwaited = [&](const StripTip& iTip) {
+    if (iTip.How != StripFinish::Cap || _Plan.Dead[iTip.Vertex] != 0) return false;
+    const std::vector<ChainEnd> endings = _Plan.EndingsAt(iTip.Vertex);
+    const auto isOfOtherKind = [&](const ChainEnd& iEnding) { return _Plan.Chains[iEnding.Chain].Of.Sign == -iChain.Of.Sign; };
+    return endings.size() == 3 && std::ranges::count_if(endings, isOfOtherKind) == 2;
+  };
+  const auto isNeeded = [&](const StripTip& iTip) { return iTip.IsHalfway || iTip.How == StripFinish::Ball || isAwaited(iTip); };
   return length - left >= rims || std::ranges::any_of(iChain.Tips, isNeeded) ||
          std::ranges::any_of(iChain.Of.Edges, [&](int iEdge) { return CountFits(_Solid, iChain, iEdge) == 3; });
 }

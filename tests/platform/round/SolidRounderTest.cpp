@@ -926,6 +926,24 @@ TEST(SolidRounder, KeepsTheCornersOfAnEdgeWithAnObstacle) {
   EXPECT_EQ(balls, 8);
 }
 
+// A hole beside a pocket's floor keeps the ball from the lower end of a corner. Higher up that is rounded all the same, though
+// its stop brings more sharp edge than goes: the strips along the rim turn round it.
+TEST(SolidRounder, RimsTurnRoundCornersWithAnObstacle) {
+  TopoDS_Shape plate = MakeBox({0, 0, 0}, {40, 104, 20});
+  for (const double y : {8, 40, 72}) {
+    plate = Cut(plate, MakeBox({8, y, 13}, {32, y + 24, 21}));
+    plate = Cut(plate, BRepPrimAPI_MakeCylinder(gp_Ax2({-1, y + 2, 15}, {1, 0, 0}), 1, 12).Shape());
+  }
+  const RoundedSolid rounded = Round(
+      Divide(plate), 2, [](const gp_Pnt&) { return true; }, true);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  const FaceNet net(rounded.Shape, 1e-3);
+  for (int edge = 0; edge < net.GetEdgeCount(); ++edge) {
+    const bool isAtCorner = MiddleOf(net.GetEdge(edge)).Distance({8, 40, 20}) < 3;
+    EXPECT_FALSE(isAtCorner && net.KindOf(edge) != 0);
+  }
+}
+
 // Between two tori some ribbons have no room for a stop.
 TEST(SolidRounder, GoesOnWhereOneStopFails) {
   const RoundedSolid rounded = Round(Divide(MakeRandomSolid(30001)), 0.317351, [](const gp_Pnt&) { return true; });
