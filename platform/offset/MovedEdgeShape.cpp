@@ -86,6 +86,10 @@ MovedSkin::Station MovedEdgeShape::Evaluate(double iParam, const MovedSkin::Stat
   const double ratio = (iParam - _Low) / (_High - _Low);
   station.Point += _Corrections[0] * (1 - ratio) + _Corrections[1] * ratio;
   if (_StaysOnFaces) station.Point = ReturnToFaces(station.Point, station) + _Misses[0] * (1 - ratio) + _Misses[1] * ratio;
+  if (_IsStraight) {
+    const gp_XYZ start = _Skin.Vertices[_Edge.Ends[0]].Now, chord = _Skin.Vertices[_Edge.Ends[1]].Now - start;
+    station.Point = start + chord * ((station.Point - start) * chord / chord.SquareModulus());
+  }
   for (const int i : {0, 1}) {
     if (_Edge.Sides[i].Face < 0) continue;
     if (SheetOf(i).IsElementary())  // a start beside the poles
@@ -181,24 +185,29 @@ bool MovedEdgeShape::IsSmoothAt(const Sample& iSample, double iAngle) const {
 }
 
 // Surfaces that touch all along the edge tell only roughly where: samples stray to both sides. Where the way from corner to
-// corner lies as well on both, it is meant.
+// corner lies as well on both, it is meant. At a corner a free-form surface may bend away.
 bool MovedEdgeShape::StraightenTouching() {
   constexpr double touching = 0.1;
-  if (!std::ranges::all_of(_Samples, [this](const Sample& iSample) { return IsSmoothAt(iSample, touching); })) return false;
-  const gp_XYZ start = _Samples.front().Point, chord = _Samples.back().Point - start;
-  std::vector<Sample> straight = _Samples;
+  if (_Edge.Ends[0] == _Edge.Ends[1] ||
+      !std::all_of(_Samples.begin() + 1, _Samples.end() - 1, [&](const Sample& iOne) { return IsSmoothAt(iOne, touching); }))
+    return false;
+  const std::vector<Sample> strayed = _Samples;
+  _IsStraight = true;
+  TakeSamples();
   double gap = 0, allowed = _Skin._Moves.Tolerance / 10;
-  for (Sample& sample : straight) {
-    const bool isEnd = &sample == &straight.front() || &sample == &straight.back();
-    sample.Point = start + chord * ((sample.Point - start) * chord / chord.SquareModulus());
+  for (const Sample& sample : _Samples) {
+    const bool isEnd = &sample == &_Samples.front() || &sample == &_Samples.back();
     for (const int side : {0, 1}) {
-      const double away = (SheetOf(side).FindFoot(sample.Point, sample.Places[side]).Point - sample.Point).Modulus();
+      const MovedSheet& sheet = SheetOf(side);
+      const gp_XY place = sample.Places[side];
+      const double away = (sheet.Value(place) + sheet.Normal(place) * sheet.Move - sample.Point).Modulus();
       (isEnd ? allowed : gap) = std::max(isEnd ? allowed : gap, away);
     }
   }
-  if (gap > allowed) return false;
-  _Samples = std::move(straight);
-  return true;
+  if (gap <= allowed) return true;
+  _IsStraight = false;
+  _Samples = strayed;
+  return false;
 }
 
 void MovedEdgeShape::SlopeFromNext(Sample& ioEnd, const Sample& iNext, const Sample& iSecond) {

@@ -56,7 +56,8 @@ class MovedEdgeShape {
   gp_XYZ _Corrections[2];  // from its own ends to the corners
   bool _StaysOnFaces = false;
   gp_XYZ _Misses[2];  // of the corners, then
-  bool _IsFlat[2];    // no curve is needed on that side
+  bool _IsStraight = false;  // from corner to corner
+  bool _IsFlat[2];           // no curve is needed on that side
   std::vector<Sample> _Samples;
   bool _IsTurnedBack = false;
 };
