@@ -2,6 +2,7 @@
 
 #include <TopTools_DataMapOfShapeInteger.hxx>
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "engine/ZorEngineAccess.h"
@@ -141,7 +142,8 @@ void FreePlaces::ReadBorders(const MovedSkin& iSkin, const std::map<int, int>& i
     for (const double ratio : {0., 0.125, 0.25, 0.375, 0.5, 0.625, 0.75, 0.875, 1.})
       cosine = std::min(cosine, std::sqrt(std::max(0., (1 + normalAt(0, ratio) * normalAt(1, ratio)) / 2)));
     const double way = std::max(_Faces[border.Faces[0]].Way, _Faces[border.Faces[1]].Way);
-    border.Reach = way * std::min(LongestCorner, Farther / std::max(cosine, 1e-3)) + _Slack;
+    const double corner = std::max(way / std::max(cosine, 1e-3), FindCornerOfRound(iSkin, number));
+    border.Reach = std::min(LongestCorner * way, Farther * corner) + _Slack;
     if (const auto rounding = iRoundings.find(number); rounding != iRoundings.end()) {
       border.IsRidge = false;
       border.Rounding = rounding->second;
@@ -154,6 +156,23 @@ void FreePlaces::ReadBorders(const MovedSkin& iSkin, const std::map<int, int>& i
       _Faces[face].Ridges.push_back(number);
     }
   }
+}
+
+// How far from a ridge its faces meet once they have moved, where one is round and bends away: farther than flat ones would.
+double FreePlaces::FindCornerOfRound(const MovedSkin& iSkin, int iBorder) const {
+  const MovedEdge& edge = iSkin.Edges[iBorder];
+  const auto isFlat = [&](const MovedSide& iSide) { return iSkin.Faces[iSide.Face].Sheet.Type() == GeomAbs_Plane; };
+  if (std::ranges::all_of(edge.Sides, isFlat)) return 0;
+  double farthest = 0;
+  for (const double ratio : {0., 0.25, 0.5, 0.75, 1.}) {
+    const double param = edge.First + ratio * (edge.Last - edge.First);
+    MovedSkin::Station corner = iSkin.FindStation(edge, param);
+    if (std::ranges::all_of(std::array{0, 1}, [&](int iSide) {
+          return std::abs(Measure(edge.Sides[iSide].Face, corner.Point, corner.Places[iSide]).Value) <= _Slack;
+        }))
+      farthest = std::max(farthest, (corner.Point - edge.Curve->Value(param).XYZ()).Modulus());
+  }
+  return farthest;
 }
 
 // Where the faces stand at an obtuse angle the moving one has to run on.

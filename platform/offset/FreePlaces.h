@@ -123,6 +123,7 @@ class FreePlaces {
   };
   void ReadFaces(const ZorBody& iSolid, const MovedSkin& iSkin);
   void JoinPlanes();
+  double FindCornerOfRound(const MovedSkin& iSkin, int iBorder) const;
   void ReadStep(int iBorder, double iCosine);
   void ReadBorders(const MovedSkin& iSkin, const std::map<int, int>& iRoundings);
   void ReadCorners(const MovedSkin& iSkin, const std::map<int, int>& iRoundings);

@@ -8,7 +8,7 @@
 // Moves all faces of a solid to one side, some of them by 0, whatever vanishes on the way or runs into something else: edges are
 // followed from one corner to the next, where other faces come near enough, so that the new skin has no more to do with the cells
 // of the old one than geometry gives. Null, with a reason, where they don't close.
-MovedFacesResult TraceMovedFaces(const ZorBody* iSolid, const FaceMoves& iMoves, bool iIsRounded);
+ZorPlatformAPI MovedFacesResult TraceMovedFaces(const ZorBody* iSolid, const FaceMoves& iMoves, bool iIsRounded);
 
 // With a ball rolled round those ridges alone where the moves ask for it. What is known of the skin without it is taken over.
 MovedFacesResult RollBall(const ZorBody* iSolid, const FaceMoves& iMoves, const MovedFacesResult& iKnown);

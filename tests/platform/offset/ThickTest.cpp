@@ -33,6 +33,7 @@
 #include <gp_GTrsf.hxx>
 
 #include "build/ZorTopSkin.h"
+#include "offset/TracedSkin.h"
 #include "support/JournalCheck.h"
 #include "support/Models.h"
 #include "support/Operators.h"
@@ -299,6 +300,20 @@ TEST_F(Thick, ANotchPartsWhatShrinks) {
     journal->FindFirsts(face, origins);
     EXPECT_EQ(origins.Size(), 1);
   }
+}
+
+// The side of a rib meets a round post farther from their old edge than it would a flat wall.
+TEST_F(Thick, EdgesAreFollowedBetweenRibsAndRoundPosts) {
+  constexpr double radius = 4, halfWidth = 2.5, length = 14, height = 30, offset = 2;
+  const ZorBody* const solid =
+      Enter(Fuse(MakeCylinder({0, 0, 0}, radius, height), MakeBox({0, -halfWidth, 0}, {length, halfWidth, height})));
+  const MovedFacesResult moved = TraceMovedFaces(solid, {[](const TopoDS_Face&) { return -offset; }}, false);
+  ASSERT_FALSE(moved.Shape.IsNull()) << moved.Reason;
+  EXPECT_TRUE(IsValid(moved.Shape));
+  constexpr double round = radius - offset, half = halfWidth - offset;
+  const double common = half * std::sqrt(round * round - half * half) + round * round * std::asin(half / round);
+  const double section = M_PI * round * round + 2 * half * (length - offset) - common;
+  EXPECT_NEAR(VolumeOf(Enter(moved.Shape)), section * (height - 2 * offset), 1e-3);
 }
 
 TEST_F(Thick, TheJournalLeadsFromEachCellToItsOrigin) {
