@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "round/BallSystem.h"
@@ -32,6 +33,7 @@ class BallGrowth {
     const gp_Vec normal = _Last.Along;
     oReached = 0;
     if (!_IsSound) return {};
+    BallStation sound = _Last;  // in touch, before it tries to cross a border
     for (double have = 0, step = radius / 2; have < radius * (1 - 1e-9);) {
       const double want = std::min(radius, have + step);
       BallStation next = _Last;
@@ -41,22 +43,40 @@ class BallGrowth {
       _IsAtEnd = false;
       if (!_Roller.Touch(next, _At, normal) || !Cross(next, normal, step, isCrossed)) {
         step /= 2;
-        if (step < radius / (_IsAtEnd ? 300 : 2000)) return {};
-        continue;
+        if (step >= radius / (_IsAtEnd ? 300 : 2000)) continue;
+        if (_IsAtEnd || !ReachBorder(sound, have)) return {};
+        oReached = radius;
+        break;
       }
       for (int i = 0; i < 2; ++i)
         _Speed[i] = isCrossed ? gp_Vec2d() : gp_Vec2d(_Last.On[i].Params, next.On[i].Params) / (want - have);
-      _Last = next;
+      _Last = sound = next;
       oReached = have = want;
       if (!isCrossed) step *= 2;
     }
-    for (int i = 0; i < 2; ++i)
-      if (!_Net.IsInside(_Last.On[i].Face, _Last.On[i].Params, _Roller.Slack())) return {};
+    if (!IsInside(_Last)) return {};
     if (_Roller.IsClear && !_Roller.IsClear(_Last.Centre)) return {};
     return _Last;
   }
 
  private:
+  bool IsInside(const BallStation& iBall) const {
+    return std::ranges::all_of(std::array{0, 1}, [&](int iContact) {
+      return _Net.IsInside(iBall.On[iContact].Face, iBall.On[iContact].Params, _Roller.Slack());
+    });
+  }
+
+  // Beside another fillet a wall may be just as high as the ball: that then touches it at the border between both, and has no
+  // place beyond.
+  bool ReachBorder(const BallStation& iBefore, double iHave) {
+    BallStation whole = iBefore;
+    whole.Radius = _Roller._Radius;
+    for (int i = 0; i < 2; ++i) whole.On[i].Params.Translate(_Speed[i] * (whole.Radius - iHave));
+    if (!_Roller.Touch(whole, _At, iBefore.Along) || !IsInside(whole)) return false;
+    _Last = whole;
+    return true;
+  }
+
   // Contacts that left their faces go on on the next ones. False where there is none, or the step is too long to tell.
   bool Cross(BallStation& ioNext, const gp_Vec& iNormal, double iStep, bool& oIsCrossed) {
     constexpr int mostCrossings = 8;

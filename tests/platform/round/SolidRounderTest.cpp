@@ -872,6 +872,19 @@ TEST(SolidRounder, RoundsStepsAsHighAsTheBall) {
   }
 }
 
+// The second ball touches the wall where the first one's strip begins, or a hair beyond that.
+TEST(SolidRounder, RoundsBothRimsOfAWallAsHighAsTwoBalls) {
+  const double radius = 1, height = 2 * radius - 1e-5, length = 40;
+  const TopoDS_Shape plate = MakeBox({0, 0, 0}, {length, 20, height});
+  const auto isAt = [&](double iHeight) {
+    return [=](const gp_Pnt& iMiddle) { return iMiddle.IsEqual({length / 2, 0, iHeight}, 1e-6); };
+  };
+  const RoundedSolid rounded = Round(Round(plate, radius, isAt(0)).Shape, radius, isAt(height));
+  EXPECT_TRUE(rounded.Left.empty());
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  EXPECT_NEAR(VolumeOf(plate) - VolumeOf(rounded.Shape), 2 * (1 - M_PI / 4) * radius * radius * length, 1e-3);
+}
+
 // A countersink too narrow for the ball doesn't make a step of the wall below it.
 TEST(SolidRounder, RoundsTheFloorOfADeepBore) {
   const double radius = 1, bore = 1.05, floor = 5;
