@@ -7,9 +7,10 @@
 
 namespace {
 
-constexpr double WallWeight = 0.05;  // walls steer only what the faces leave free
-constexpr double LastStep = 1e-11;   // mm
-constexpr double Touching = 0.01;    // way of one end, as a share of the other one's
+constexpr double WallWeight = 0.05;      // walls steer only what the faces leave free
+constexpr double FreeFormWeight = 0.05;  // elementary faces meet exactly, free-form ones may miss their corner
+constexpr double LastStep = 1e-11;       // mm
+constexpr double Touching = 0.01;        // way of one end, as a share of the other one's
 constexpr int RoundsOfPlaces = 60;
 constexpr double LongestStep = 5;  // in ways
 
@@ -303,6 +304,7 @@ void MovedSkin::Refine(int iVertex) {
     vertex.Miss = 0;
     for (const int face : faces) {
       wishes.push_back(WishOfFace(face, vertex.Now, places[face], vertex.Places[face]));
+      if (_Moves.Surface && !Faces[face].Sheet.IsElementary()) wishes.back().Weight = FreeFormWeight;
       if (!Faces[face].IsVanishing) vertex.Miss = std::max(vertex.Miss, std::abs(wishes.back().Rest));
     }
     for (Wall& wall : walls) {
