@@ -351,11 +351,12 @@ void SolidRounderRun::GoOnWithStretches(RoundingPhase iFrom) {
 
 bool SolidRounderRun::TakeBackFaults(const SkinCheck& iFindFaults) {
   constexpr int mostTimes = 12;
+  constexpr int fewTimes = 3;  // are worth the chance that some faults don't come again: each takes as long as many a fillet
   _FindFaults = iFindFaults;
   for (int time = 0;; ++time) {
     const std::optional<std::vector<gp_Pnt>> faults = _Faults ? std::exchange(_Faults, {}) : FindFaults();
     if (!faults) return true;
-    if (time == mostTimes || !GoBackBefore(*faults)) return false;
+    if (time == mostTimes || !GoBackBefore(*faults, time >= fewTimes)) return false;
   }
 }
 
@@ -375,8 +376,8 @@ std::optional<std::vector<gp_Pnt>> SolidRounderRun::FindFaults() {
 
 // Without the strips that are to blame: the edges beside the faults stay sharp, and the rounds go on from there. False where none
 // is.
-bool SolidRounderRun::GoBackBefore(const std::vector<gp_Pnt>& iFaults) {
-  const std::optional<WaysBack::Way> way = _Sewing.Ways().Take(iFaults, _FindFaults);
+bool SolidRounderRun::GoBackBefore(const std::vector<gp_Pnt>& iFaults, bool iAreAllBlamed) {
+  const std::optional<WaysBack::Way> way = _Sewing.Ways().Take(iFaults, _FindFaults, iAreAllBlamed);
   if (!way) return false;
   _Sewing.GoBackTo(way->Before);
   const RoundingPhase phase = _Progress.Phase;

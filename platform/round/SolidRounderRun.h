@@ -41,7 +41,7 @@ class SolidRounderRun {
   void RoundRidges();
   void RoundRidges(double iRadius);
   void GoOnWithStretches(RoundingPhase iFrom);
-  bool GoBackBefore(const std::vector<gp_Pnt>& iFaults);
+  bool GoBackBefore(const std::vector<gp_Pnt>& iFaults, bool iAreAllBlamed);
   void GoOnAfterFaults(RoundingPhase iPhase);
   bool IsSpoiltAgain();
   std::optional<std::vector<gp_Pnt>> FindFaults();

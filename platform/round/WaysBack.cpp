@@ -85,13 +85,14 @@ std::size_t WaysBack::FindSpoiling(std::vector<gp_Pnt>& ioFaults, const SkinChec
   return sound;
 }
 
-std::optional<WaysBack::Way> WaysBack::Take(const std::vector<gp_Pnt>& iFaults, const SkinCheck& iFindFaults) {
+std::optional<WaysBack::Way> WaysBack::Take(const std::vector<gp_Pnt>& iFaults, const SkinCheck& iFindFaults,
+                                            bool iAreAllBlamed) {
   if (iFaults.empty() || _Sewn.empty()) return {};  // no place is to blame, or no strip
   std::vector<gp_Pnt> faults = iFaults;
   const std::size_t spoiling = FindSpoiling(faults, iFindFaults);
   std::vector<std::pair<gp_Pnt, Blame>> blames;
   std::size_t first = _Sewn.size();
-  for (const gp_Pnt& fault : faults) {
+  for (const gp_Pnt& fault : iAreAllBlamed ? iFaults : faults) {
     const auto isKnown = [&](const auto& iOther) { return iOther.first.Distance(fault) < iOther.second.Of->Radius; };
     if (std::ranges::any_of(blames, isKnown)) continue;
     Blame blame = FindBlame(fault, spoiling, spoiling + 1);
@@ -103,7 +104,7 @@ std::optional<WaysBack::Way> WaysBack::Take(const std::vector<gp_Pnt>& iFaults, 
   if (blames.empty()) return {};
   Way way;
   for (const auto& [fault, blame] : blames)
-    if (blame.Sewing == first)  // the others may not come again
+    if (iAreAllBlamed || blame.Sewing == first)
       for (const TopoDS_Edge& edge : FindEdgesToBlame(*blame.Of, fault)) way.Spoilers.push_back(edge);
   // Where a turn was widened along one of them before, that would spoil the skin again.
   const auto isAlongSpoiler = [&](const SewnCluster& iCluster) {

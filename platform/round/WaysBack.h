@@ -9,13 +9,13 @@ class WaysBack {
   explicit WaysBack(const RoundingView& iView) : _View(iView), _Solid(iView.Solid) {}
   void Keep(const std::vector<StripCluster>& iClusters);  // before these are sewn in
 
-  // The first sewing that is to blame for any of these faults, and the edges beside them whose strips are. What came after it is
-  // forgotten.
+  // The first sewing that is to blame for any of these faults, and the edges beside them whose strips are: only of those that
+  // came with it, as the others may not come again, or of all. What came after it is forgotten.
   struct Way {
     RoundingProgress Before;
     std::vector<TopoDS_Edge> Spoilers;
   };
-  std::optional<Way> Take(const std::vector<gp_Pnt>& iFaults, const SkinCheck& iFindFaults);
+  std::optional<Way> Take(const std::vector<gp_Pnt>& iFaults, const SkinCheck& iFindFaults, bool iAreAllBlamed);
   // Whether strips came near places where others had spoilt the skin before, since this was asked last.
   bool IsSewnAtFaults();
   void ForgetBeyond(const RoundingProgress& iProgress);
