@@ -1,5 +1,6 @@
 #include <map>
 #include <memory>
+#include <optional>
 
 #include "AutoBase/ZorAutoBaseLinearZone.h"
 #include "AutoBase/ZorAutoBasePolyLineExtractTrack.h"
@@ -113,7 +114,14 @@ void AddBandsBetween(const Edges& iEdges, const ZorPersistentBody* iBody, double
     if (found == sidesOf.end() || found->second.size() < 2) continue;
     double length = 0;
     for (const Side& side : found->second) length += side.Length;
-    if (face->GetArea() > iWidth * (length + 2 * iWidth)) continue;  // spares looking at wide faces closely
+    // Spares looking at wide faces closely. On free surfaces the area takes long, too, and few of them come that far.
+    auto isWide = [&, known = std::optional<bool>()]() mutable {
+      if (!known) known = face->GetArea() > iWidth * (length + 2 * iWidth);
+      return *known;
+    };
+    const int type = face->GetSurface()->GetTypeCode();
+    const bool isAreaPlain = type == ZorType::Plane || type == ZorType::Cylinder;
+    if (isAreaPlain && isWide()) continue;
     std::vector<Side> sides;
     for (Side side : found->second) {
       const auto goesOn = [&](const Side& iOther) { return isOneWall(side, iOther); };
@@ -146,7 +154,7 @@ void AddBandsBetween(const Edges& iEdges, const ZorPersistentBody* iBody, double
             return common.Size() > 0;
           });
         };
-        if (std::ranges::any_of(first.Walls, isBeside)) continue;
+        if (std::ranges::any_of(first.Walls, isBeside) || (!isAreaPlain && isWide())) continue;
         std::vector<ZorTemporary<ZorBody>> walls;
         for (const Side* const side : {&first, &second})
           walls.emplace_back(ZorPersistentUtilities::CreateBodyFromCellPack(side->Walls));
