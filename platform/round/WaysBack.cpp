@@ -18,7 +18,6 @@ void WaysBack::Keep(const std::vector<StripCluster>& iClusters) {
       for (const int edge : _View.Plan.Chains[index].Of.Edges) sewn.Edges.push_back(_Solid.Net().GetEdge(edge));
     }
     for (const TopoDS_Face& face : sewn.Faces) BRepBndLib::Add(face, sewn.Box);
-    sewn.Box.Enlarge(blameReach * sewn.Radius);
   }
 }
 
@@ -26,14 +25,16 @@ void WaysBack::Keep(const std::vector<StripCluster>& iClusters) {
 WaysBack::Blame WaysBack::FindBlame(const gp_Pnt& iPlace, std::size_t iFrom, std::size_t iTo) const {
   constexpr double beside = 0.05;  // in radii: places come from triangles
   const TopoDS_Vertex place = BRepBuilderAPI_MakeVertex(iPlace);
+  Bnd_Box box;
+  box.Set(iPlace);
   Blame blame{_Sewn.size()};
   double nearest = 1e300;
   for (std::size_t k = iTo; k-- > iFrom;)
     for (const SewnCluster& cluster : _Sewn[k].Clusters) {
-      if (cluster.Box.IsOut(iPlace)) continue;
+      const double most = std::min(blameReach * cluster.Radius, nearest - beside * cluster.Radius);
+      if (cluster.Box.IsVoid() || cluster.Box.Distance(box) > most) continue;  // spares the faces
       const BRepExtrema_DistShapeShape distance(place, GatherShapes({cluster.Faces.begin(), cluster.Faces.end()}));
-      if (!distance.IsDone() || distance.Value() > std::min(blameReach * cluster.Radius, nearest - beside * cluster.Radius))
-        continue;
+      if (!distance.IsDone() || distance.Value() > most) continue;
       nearest = distance.Value();
       blame = {k, &cluster};
     }
@@ -123,7 +124,9 @@ std::optional<WaysBack::Way> WaysBack::Take(const std::vector<gp_Pnt>& iFaults, 
 
 bool WaysBack::IsSewnAtFaults() {
   const auto isAtFault = [&](const SewnCluster& iCluster) {
-    return std::ranges::any_of(_Faults, [&](const gp_Pnt& iFault) { return !iCluster.Box.IsOut(iFault); });
+    Bnd_Box reach = iCluster.Box;
+    reach.Enlarge(blameReach * iCluster.Radius);
+    return std::ranges::any_of(_Faults, [&](const gp_Pnt& iFault) { return !reach.IsOut(iFault); });
   };
   bool isAny = false;
   for (; _Known < _Sewn.size(); ++_Known) isAny = isAny || std::ranges::any_of(_Sewn[_Known].Clusters, isAtFault);

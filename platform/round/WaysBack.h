@@ -29,7 +29,7 @@ class WaysBack {
     std::vector<TopoDS_Edge> Edges;
     std::vector<TopoDS_Face> Faces;
     double Radius;
-    Bnd_Box Box;  // round all that it may be blamed for
+    Bnd_Box Box;  // round its faces
   };
   struct Sewing {
     RoundingProgress Before;
