@@ -111,7 +111,7 @@ class RimView {
 }  // namespace
 
 gp_Vec FindLeaningNormal(const std::vector<TopoDS_Face>& iWall, const gp_Vec& iNormal, const DraftWay& iWay) {
-  constexpr double most = 0.5, level = 1e-4;
+  constexpr double most = 0.5, mostBeyond = 0.5, level = 1e-4;
   const gp_Vec out = (iNormal - iWay.Pull * (iNormal * iWay.Pull)).Normalized();
   const RimView view(iWall, out, iWay);
   const std::vector<RimView::Place>& hull = view.GetHull();
@@ -119,6 +119,9 @@ gp_Vec FindLeaningNormal(const std::vector<TopoDS_Face>& iWall, const gp_Vec& iN
     const RimView::Place &from = hull[k - 1], &to = hull[k];
     const double width = to.Across - from.Across;
     if (width < most * view.GetWidth() || std::abs(to.Up - from.Up) < level * width) continue;
+    // Beyond its upper end the line goes on rising, though the wall doesn't: that would come too far forward there.
+    const double beyond = to.Up > from.Up ? hull.back().Across - to.Across : from.Across - hull.front().Across;
+    if (beyond > mostBeyond * width) continue;
     const gp_Vec rim = gp_Vec(from.Point, to.Point).Normalized();
     if (view.MeasureOnLine(from, to) < most * view.GetWidth() ||
         (rim ^ iWay.Pull).Magnitude() < std::sin(iWay.Angle + SteepestRim))

@@ -750,6 +750,22 @@ TEST(MouldDraft, WallsLeanOverLedges) {
   EXPECT_GT(VolumeOf(before.Shape) - VolumeOf(flush), wedgeOver(180 - 3 * height * Lean));
 }
 
+// Most of the rim slants, but not up to the wall's end: a plane about that line would come out farther than from the top.
+TEST(MouldDraft, WallsComeOutNoFartherThanFromTheirTops) {
+  constexpr double height = 30;
+  BRepBuilderAPI_MakePolygon side;
+  for (const gp_Pnt& corner : {gp_Pnt(0, 0, 0), gp_Pnt(50, 0, 0), gp_Pnt(50, 0, 10), gp_Pnt(20, 0, height), gp_Pnt(0, 0, height)})
+    side.Add(corner);
+  side.Close();
+  const TopoDS_Shape solid = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(side.Wire()).Face(), gp_Vec(0, 40, 0)).Shape();
+  const TopoDS_Shape parting = BRepBuilderAPI_MakeFace(gp_Pln(gp_Pnt(0, 0, 0), Up), -200, 200, -200, 200).Face();
+  const MouldDraft drafted = DraftForMould(solid, {Up, Angle, true, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  Bnd_Box box;
+  BRepBndLib::AddOptimal(drafted.Shape, box, false, false);
+  EXPECT_NEAR(box.CornerMin().Y(), -height * Lean, 1e-3);
+}
+
 // Standing at height 0.
 static TopoDS_Shape MakeTriangle(const gp_Pnt& iFirst, const gp_Pnt& iSecond, const gp_Pnt& iThird, double iHeight) {
   BRepBuilderAPI_MakePolygon outline(iFirst, iSecond, iThird, true);
