@@ -7,7 +7,7 @@
 #include "lean/NearCombination.h"
 #include "offset/Resurfaced.h"
 
-constexpr double FewSteps = 1e-3, WidestSteps = 0.1;  // as shares of what leans
+constexpr double FewSteps = 2e-3, WidestSteps = 0.1;  // as shares of what leans
 
 // Puts walls of a solid, flat or round, on leaning surfaces by adding the wedges between, or taking them away. Unlike where their
 // borders move, see Resurfaced.h, faces beside them may come or go. Those at sharp borders go on to the new place; where a wall
