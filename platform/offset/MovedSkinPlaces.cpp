@@ -298,13 +298,15 @@ void MovedSkin::Refine(int iVertex) {
     if (const MovedEdge& edge = Edges[number]; edge.IsSmooth || edge.IsFree())
       walls.push_back({&edge, edge.Ends[0] == iVertex ? edge.First : edge.Last});
   std::map<int, gp_XY> places = vertex.Places;
+  const auto isElementary = [this](int iFace) { return Faces[iFace].Sheet.IsElementary(); };
+  const bool meetsExactly = _Moves.Surface && std::ranges::count_if(faces, isElementary) > 2;
   std::vector<StepWish> wishes;
   for (int round = 0; round < RoundsOfPlaces; round++) {
     wishes.clear();
     vertex.Miss = 0;
     for (const int face : faces) {
       wishes.push_back(WishOfFace(face, vertex.Now, places[face], vertex.Places[face]));
-      if (_Moves.Surface && !Faces[face].Sheet.IsElementary()) wishes.back().Weight = FreeFormWeight;
+      if (meetsExactly && !isElementary(face)) wishes.back().Weight = FreeFormWeight;
       if (!Faces[face].IsVanishing) vertex.Miss = std::max(vertex.Miss, std::abs(wishes.back().Rest));
     }
     for (Wall& wall : walls) {
