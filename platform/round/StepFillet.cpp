@@ -300,16 +300,26 @@ class BallFinder {
   mutable std::map<int, gp_Pnt2d> _Feet;  // the last one on each face
 };
 
-// The balls at equal steps along the step, and beyond its ends where it runs into something.
+// The balls along the step, and beyond its ends where it runs into something.
 struct BallRow {
   std::vector<std::optional<StepBalls>> Places;  // none at a tip
   gp_Vec Tips[2];
-  double First = 0, Step = 0;  // lengths along the lower rim
+  std::vector<double> Lengths = {};  // along the lower rim
 
   int Size() const { return int(Places.size()); }
   gp_Vec GetTip(int iPlace) const { return Tips[iPlace == 0 ? 0 : 1]; }
-  double ShareAt(double iLength) const { return (iLength - First) / (Step * (Size() - 1)); }
+  double ShareAt(double iLength) const { return (iLength - Lengths.front()) / (Lengths.back() - Lengths.front()); }
+  double ParamOf(int iPlace) const { return ShareAt(Lengths[iPlace]); }
 };
+
+// Where the step fades out its balls come out from under each other at once, with the root of its height: there the places lie
+// closer together.
+double LengthAt(double iShare, bool iHasTipAtStart, bool iHasTipAtEnd) {
+  if (iHasTipAtStart && iHasTipAtEnd) return (1 - std::cos(M_PI * iShare)) / 2;
+  if (iHasTipAtStart) return iShare < 1 ? 1 - std::cos(M_PI / 2 * iShare) : 1 + M_PI / 2 * (iShare - 1);
+  if (iHasTipAtEnd) return iShare > 0 ? std::sin(M_PI / 2 * iShare) : M_PI / 2 * iShare;
+  return iShare;
+}
 
 // Without places where the balls find none.
 BallRow FindRow(const BallFinder& iFinder, const LowStep& iStep, const StepBalls* iEnd, int iFewest) {
@@ -321,31 +331,34 @@ BallRow FindRow(const BallFinder& iFinder, const LowStep& iStep, const StepBalls
   const bool hasCap = iStep.Caps[0] >= 0 || iStep.Caps[1] >= 0;
   int pieces = std::clamp(int(length / sum), iFewest, most);
   if (hasCap) pieces = std::min(pieces, std::max(4, int(around * length / sum)));
-  BallRow row{{}, {iFinder.GetEnd(0), iFinder.GetEnd(1)}, 0, length / pieces};
-  const int beyond = int(sum / row.Step);
+  BallRow row{{}, {iFinder.GetEnd(0), iFinder.GetEnd(1)}};
+  const bool hasTip[] = {!iStep.IsClosed && iStep.Caps[0] < 0, !iStep.IsClosed && iStep.Caps[1] < 0 && !iEnd};
+  const auto lengthAt = [&](int iPlace) { return length * LengthAt(double(iPlace) / pieces, hasTip[0], hasTip[1]); };
+  const int beyond = int(sum / (hasTip[0] ? lengthAt(pieces + 1) - length : -lengthAt(-1)));
   const int from = iStep.IsClosed       ? -around
                    : iStep.Caps[0] >= 0 ? -beyond
                                         : 0,
             to = pieces + (iStep.IsClosed                ? around
                            : !iEnd && iStep.Caps[1] >= 0 ? beyond
                                                          : 0);
-  row.First = from * row.Step;
   for (int i = from; i <= to; ++i) {
-    const bool isTip = !iStep.IsClosed && ((i == 0 && iStep.Caps[0] < 0) || (i == pieces && !iEnd && iStep.Caps[1] < 0));
+    const bool isTip = (i == 0 && hasTip[0]) || (i == pieces && hasTip[1]);
     const StepBalls* const before = iEnd && !row.Places.empty() && row.Places.back() ? &*row.Places.back() : nullptr;
     if (isTip)
       row.Places.emplace_back();
     else if (i == pieces && iEnd)
       row.Places.emplace_back(*iEnd);
-    else if (std::optional<StepBalls> balls = iFinder.FindAt(i * row.Step, false, iStep.IsClosed, before))
+    else if (std::optional<StepBalls> balls = iFinder.FindAt(lengthAt(i), false, iStep.IsClosed, before))
       row.Places.push_back(std::move(balls));
     else if (i > pieces + 1)
       break;
     else if (i < -1) {
-      row.First = (i + 1) * row.Step;
       row.Places.clear();
+      row.Lengths.clear();
+      continue;
     } else
       return {};
+    row.Lengths.push_back(lengthAt(i));
   }
   return row;
 }
@@ -363,16 +376,17 @@ BallRow FindRow(const BallFinder& iFinder, const LowStep& iStep, const StepBalls
   return finer.Places.empty() ? row : finer;
 }
 
-// A smooth way through rows of values at equal steps; its poles take their place. False when there is none.
-bool Interpolate(int iCount, int iDimension, std::vector<double>& ioValues, TColStd_Array1OfReal& oKnots,
+// A smooth way through a row of values; its poles take their place. False when there is none.
+bool Interpolate(const BallRow& iRow, int iDimension, std::vector<double>& ioValues, TColStd_Array1OfReal& oKnots,
                  TColStd_Array1OfInteger& oTimes) {
-  TColStd_Array1OfReal params(1, iCount), flatKnots(1, iCount + 4);
-  TColStd_Array1OfInteger orders(1, iCount);
+  const int count = iRow.Size();
+  TColStd_Array1OfReal params(1, count), flatKnots(1, count + 4);
+  TColStd_Array1OfInteger orders(1, count);
   orders.Init(0);
   oTimes.Init(1);
-  oTimes(1) = oTimes(iCount - 2) = 4;
-  for (int i = 1; i <= iCount; ++i) params(i) = double(i - 1) / (iCount - 1);
-  for (int i = 1; i <= iCount - 2; ++i) oKnots(i) = i == 1 ? 0 : i == iCount - 2 ? 1 : params(i + 1);
+  oTimes(1) = oTimes(count - 2) = 4;
+  for (int i = 1; i <= count; ++i) params(i) = iRow.ParamOf(i - 1);
+  for (int i = 1; i <= count - 2; ++i) oKnots(i) = i == 1 ? 0 : i == count - 2 ? 1 : params(i + 1);
   BSplCLib::KnotSequence(oKnots, oTimes, flatKnots);
   int problem = 0;
   BSplCLib::Interpolate(3, flatKnots, params, orders, iDimension, ioValues[0], problem);
@@ -391,7 +405,7 @@ std::vector<gp_Vec> FindNormalsBetween(const BallRow& iRow) {
   TColStd_Array1OfReal knots(1, count - 2);
   TColStd_Array1OfInteger times(1, count - 2);
   std::vector<gp_Vec> normals(count);
-  if (!Interpolate(count, 3, values, knots, times)) return {};
+  if (!Interpolate(iRow, 3, values, knots, times)) return {};
   TColgp_Array1OfPnt poles(1, count);
   for (int i = 0; i < count; ++i) poles(i + 1) = gp_Pnt(values[3 * i], values[3 * i + 1], values[3 * i + 2]);
   const Handle(Geom_BSplineCurve) border = new Geom_BSplineCurve(poles, knots, times, 3);
@@ -399,7 +413,7 @@ std::vector<gp_Vec> FindNormalsBetween(const BallRow& iRow) {
     if (!iRow.Places[i]) continue;
     gp_Pnt point;
     gp_Vec along;
-    border->D1(double(i) / (count - 1), point, along);
+    border->D1(iRow.ParamOf(i), point, along);
     const gp_Vec apart = iRow.Places[i]->Centres[1] - iRow.Places[i]->Centres[0];
     normals[i] = (apart - along * (apart * along / along.SquareMagnitude())).Normalized();
   }
@@ -448,7 +462,7 @@ Handle(Geom_BSplineSurface) MakeStrip(const BallRow& iRow, const std::vector<gp_
   }
   TColStd_Array1OfReal knots(1, count - 2);
   TColStd_Array1OfInteger times(1, count - 2);
-  if (!Interpolate(count, dimension, values, knots, times)) return {};
+  if (!Interpolate(iRow, dimension, values, knots, times)) return {};
   TColgp_Array2OfPnt poles(1, 3, 1, count);
   TColStd_Array2OfReal weights(1, 3, 1, count);
   for (int j = weights.LowerRow(); j <= weights.UpperRow(); ++j)
@@ -663,10 +677,11 @@ class StepMaker {
     make.Add(face, wire);
 
     // A place with balls between both.
-    const int count = _Row.Size(), place = std::clamp(int((iFrom.Middle + iTo.Middle) / 2 * (count - 1)), 1, count - 2);
+    int place = 1;
+    while (place + 2 < _Row.Size() && _Row.ParamOf(place) < (iFrom.Middle + iTo.Middle) / 2) ++place;
     gp_Pnt point;
     gp_Vec across, along;
-    surface->D1(0.5, double(place) / (count - 1), point, across, along);
+    surface->D1(0.5, _Row.ParamOf(place), point, across, along);
     const gp_Vec fromCentre = gp_Vec(point.XYZ()) - _Row.Places[place]->Centres[iBall];
     const bool isOutwards = (across ^ along) * fromCentre * (iBall == 0 ? 1 : -1) > 0;
     _Result.Faces[iBall].push_back(TopoDS::Face(face.Oriented(isOutwards ? TopAbs_FORWARD : TopAbs_REVERSED)));
