@@ -76,6 +76,7 @@ class WallLeaner {
     LeanHidden();
     LeanWithNeighbours(all);
     LeanWithSteps();
+    LeanLeavingCorners(groups);
     LeanRounds();
     _Result.HasLeftWalls = _HasLeftWalls && _CouldLean;
     return _Result;
@@ -509,9 +510,21 @@ class WallLeaner {
     return leanOn(moved) || leanOn(straight);
   }
 
+  // Walls for which there is no other way, with corners of their own beside those of faces that stay.
+  void LeanLeavingCorners(const std::vector<std::vector<int>>& iGroups) {
+    _LeavesCorners = true;
+    for (const std::vector<int>& group : iGroups)
+      for (const int wall : group) {
+        if (HaveLeaned({wall})) continue;
+        const Group alone{{wall}, FindPivotInLine(wall), 0};
+        Lean(std::span(&alone, 1));
+      }
+    _LeavesCorners = false;
+  }
+
   // Several runs begin alike: what came of moving the same walls of a solid is known then. What failed with wedges fails again as
   // long as nothing has changed beside the walls.
-  enum class MoveKind { InPlace, Bare, OnWedges, OnStraightWedges };
+  enum class MoveKind { InPlace, LeavingCorners, Bare, OnWedges, OnStraightWedges };
   struct KnownMove {
     MoveKind Kind;
     double Limit;  // how far borders go, or how much steps may take
@@ -709,18 +722,19 @@ class WallLeaner {
   bool Move(const std::vector<NewSurface>& iSurfaces, const FollowingRounds& iRounds, double iReach, bool iIsTrial = false) {
     std::vector<NewSurface> all = iSurfaces;
     all.insert(all.end(), iRounds.Rounds.begin(), iRounds.Rounds.end());
-    const Resurfaced moved = MoveOnce(MoveKind::InPlace, iReach, all, iRounds.Borders.size(),
-                                      [&] { return ResurfaceNear(_Result.Shape, _Maps, all, iReach, iRounds.Borders); });
+    const Resurfaced moved =
+        MoveOnce(_LeavesCorners ? MoveKind::LeavingCorners : MoveKind::InPlace, iReach, all, iRounds.Borders.size(),
+                 [&] { return ResurfaceNear(_Result.Shape, _Maps, all, iReach, iRounds.Borders, _LeavesCorners); });
     if (moved.Shape.IsNull() || !IsOpen(iSurfaces, moved)) return false;
     if (!iIsTrial) Accept(iSurfaces, iRounds, moved);
     return true;
   }
 
   static Resurfaced ResurfaceNear(const TopoDS_Shape& iSolid, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls,
-                                  double iReach, const std::vector<GuidedEdge>& iBorders = {}) {
+                                  double iReach, const std::vector<GuidedEdge>& iBorders = {}, bool iLeavesCorners = false) {
     constexpr int near = 2, far = 6;  // where faces beside the walls go too, more may change
-    const Resurfaced moved = Resurface(iSolid, iMaps, iWalls, iReach, near, iBorders);
-    return moved.IsTooNarrow ? Resurface(iSolid, iMaps, iWalls, iReach, far, iBorders) : moved;
+    const Resurfaced moved = Resurface(iSolid, iMaps, iWalls, iReach, near, iBorders, iLeavesCorners);
+    return moved.IsTooNarrow ? Resurface(iSolid, iMaps, iWalls, iReach, far, iBorders, iLeavesCorners) : moved;
   }
 
   static TopTools_MapOfShape FacesOf(const std::vector<NewSurface>& iSurfaces) {
@@ -812,6 +826,7 @@ class WallLeaner {
   bool _HasLeftWalls = false;    // as rounds have to lean exactly
   bool _CouldLean = false;       // any of those otherwise
   bool _HasWideRims = false;     // beside the walls that were to lean last
+  bool _LeavesCorners = false;   // see LeanLeavingCorners
   bool _MayWallsFollow = false;  // rounds among them, until they lean themselves
   int _FailedWedges = 0;
   std::shared_ptr<std::vector<KnownMove>> _KnownMoves = std::make_shared<std::vector<KnownMove>>();  // of all copies

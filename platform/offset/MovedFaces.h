@@ -37,6 +37,7 @@ struct FaceMoves {
   // Where such a surface touches its neighbour, their edge can't be found from its old place; none for the others.
   std::function<EdgeGuide(const TopoDS_Edge&)> Guide = nullptr;
   double Reach = 0;                                     // the longest way of a border to such a surface
+  bool LeavesCorners = false;                           // such a surface may leave a corner to the faces that stay
   std::shared_ptr<const ZorSkinJudge> Judge = nullptr;  // of whole solids
 };
 

@@ -167,9 +167,11 @@ bool MovedSkin::OpenEar(int iVertex, int iEar) {
     return iPlace.first != before.Face && iPlace.first != ear.Face && iPlace.first != after.Face;
   });
   Vertices[iVertex].Places.erase(ear.Face);
-  for (const int vertex : {iVertex, fresh}) Vertices[vertex].Now = Vertices[vertex].Old;  // where all faces met was a compromise
-  Solve(iVertex);
-  Solve(fresh);
+  for (const int vertex : {iVertex, fresh}) {
+    Vertices[vertex].Now = Vertices[vertex].Old;  // where all faces met was a compromise
+    Solve(vertex);
+    if (_Moves.LeavesCorners && !IsGrownAt(vertex)) Refine(vertex);
+  }
 
   MovedEdge edge;
   edge.Ends[0] = fresh;

@@ -83,7 +83,7 @@ TopTools_MapOfShape FindPatch(const FaceMaps& iMaps, const std::vector<NewSurfac
 }
 
 MovedFacesResult MovePatch(const FaceMaps& iMaps, const TopTools_MapOfShape& iPatch, const std::vector<NewSurface>& iSurfaces,
-                           const std::vector<GuidedEdge>& iGuided, double iReach) {
+                           const std::vector<GuidedEdge>& iGuided, double iReach, bool iLeavesCorners) {
   const BRep_Builder make;
   TopoDS_Shell skin;
   make.MakeShell(skin);
@@ -99,6 +99,7 @@ MovedFacesResult MovePatch(const FaceMaps& iMaps, const TopTools_MapOfShape& iPa
     return found == iGuided.end() ? EdgeGuide() : found->Guide;
   };
   moves.Reach = iReach;
+  moves.LeavesCorners = iLeavesCorners;
   moves.Tolerance = 1e-4;
   try {
     return MoveFaces(skin, moves);
@@ -177,10 +178,10 @@ double WidestGapOf(const TopoDS_Shape& iFaces) {
 }  // namespace
 
 Resurfaced Resurface(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iSurfaces, double iReach,
-                     int iRings, const std::vector<GuidedEdge>& iGuided) {
+                     int iRings, const std::vector<GuidedEdge>& iGuided, bool iLeavesCorners) {
   Resurfaced result;
   const TopTools_MapOfShape& patch = result.Patch = FindPatch(iMaps, iSurfaces, iRings);
-  const MovedFacesResult moved = MovePatch(iMaps, patch, iSurfaces, iGuided, iReach);
+  const MovedFacesResult moved = MovePatch(iMaps, patch, iSurfaces, iGuided, iReach, iLeavesCorners);
   if (moved.Shape.IsNull()) return {};
   if (!StaysWithin(iMaps, patch, moved.Shape)) {
     Resurfaced narrow;

@@ -51,7 +51,7 @@ struct Resurfaced {
 };
 // The longest way of a border must be told, and how many rings of faces round the given ones may change.
 Resurfaced Resurface(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iSurfaces, double iReach,
-                     int iRings, const std::vector<GuidedEdge>& iGuided = {});
+                     int iRings, const std::vector<GuidedEdge>& iGuided = {}, bool iLeavesCorners = false);
 
 // Only some faces of a solid move: no others are made anew but those round them. Null as above, and where a moved surface has no
 // form of its own.
