@@ -6,6 +6,7 @@
 #include <BRepGProp.hxx>
 #include <BRepTools_ReShape.hxx>
 #include <BRep_Tool.hxx>
+#include <GCPnts_AbscissaPoint.hxx>
 #include <GProp_GProps.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
@@ -78,6 +79,18 @@ struct ClosedSlivers {
     return std::ranges::all_of(
         Around, [&](const TopoDS_Shape& face) { return BRepCheck_Analyzer(Exchange->Value(Sewing.Modified(face))).IsValid(); });
   }
+  // Of an edge that sewing has left no longer than it may be off by, a file doesn't bring anything back.
+  bool LeavesCrumbs() const {
+    TopTools_IndexedMapOfShape known;
+    for (const TopoDS_Shape& face : Around) TopExp::MapShapes(face, TopAbs_EDGE, known);
+    return std::ranges::any_of(Around, [&](const TopoDS_Shape& face) {
+      return std::ranges::any_of(EdgesIn(Exchange->Value(Sewing.Modified(face))), [&](const TopoDS_Edge& edge) {
+        return !known.Contains(edge) && !BRep_Tool::Degenerated(edge) &&
+               GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(edge)) < BRep_Tool::Tolerance(edge);
+      });
+    });
+  }
+  bool IsSound() const { return !Solid.IsNull() && !LeavesCrumbs(); }
   void AppendImages(const TopoDS_Shape& iOld, TopTools_ListOfShape& ioImages) const {
     const TopoDS_Shape now = Exchange->Value(Sewing.ModifiedSubShape(iOld));
     if (!now.IsNull() && !now.IsSame(iOld)) ioImages.Append(now);
@@ -104,15 +117,15 @@ ZorBody* ZorCloseSlivers(ZorTopData* iTopData, ZorBody* iSolid, const ZorBody* i
     TopExp::MapShapesAndAncestors(solid, TopAbs_VERTEX, TopAbs_FACE, facesOfVertices);
     const auto close = [&] { return std::make_unique<ClosedSlivers>(solid, facesOfVertices, slivers, width); };
     std::unique_ptr<ClosedSlivers> closed = close();
-    if (closed->Solid.IsNull() && slivers.size() > 1) {
+    if (!closed->IsSound() && slivers.size() > 1) {
       std::erase_if(slivers, [&](const TopoDS_Shape& sliver) {
         const ClosedSlivers alone(solid, facesOfVertices, {sliver}, width);
-        return alone.Solid.IsNull() || !alone.AreNeighboursValid();
+        return !alone.IsSound() || !alone.AreNeighboursValid();
       });
       if (slivers.empty()) return;
       closed = close();
     }
-    if (closed->Solid.IsNull()) return;
+    if (!closed->IsSound()) return;
     const auto image = [&](const TopoDS_Shape& old, TopTools_ListOfShape& images) { closed->AppendImages(old, images); };
     ZorTemporary<ZorBody> made(
         ImportResult(iSolid->GetFactory(), closed->Solid, {iSolid}, {image, {}}, {}, iTopData->GetJournal()));

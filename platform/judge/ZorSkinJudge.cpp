@@ -17,6 +17,7 @@
 
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
+#include "judge/MeshCheck.h"
 #include "judge/SkinComparison.h"
 #include "topology/ZorTopTools.h"
 
@@ -136,6 +137,27 @@ ZorSkinFault FindDoubledEdges(const ZorBody& iBody) {
   return fault;
 }
 
+// Faces that the engine's mesher leaves bare, without those that another body has, too. Those that it covers are kept: they come
+// again with the next body.
+ZorSkinFault FindBareFaces(const ZorBody& iBody, const ZorBody& iOther, double iSize, TopTools_MapOfShape& ioCovered) {
+  constexpr double nearest = 0.05;
+  ZorSkinFault fault{"a face can't be meshed"};
+  CallEngine("check of a result", [&] {
+    for (ZorFace* const face : iBody.GetCells<ZorFace>()) {
+      if (iOther.Contains(face) || ioCovered.Contains(ShapeOf(face))) continue;
+      if (CanBeMeshed(TopoDS::Face(ShapeOf(face)), iSize, nearest * iSize)) {
+        ioCovered.Add(ShapeOf(face));
+        continue;
+      }
+      for (const ZorCell* const vertex : face->GetBoundary(0))
+        fault.Places.push_back(static_cast<const ZorVertex*>(vertex)->GetMathPoint());
+      fault.Faces.push_back(face);
+    }
+  });
+  if (!fault.Places.empty()) fault.Where = fault.Places.front();
+  return fault;
+}
+
 }  // namespace
 
 struct ZorSkinJudge::Before {
@@ -143,6 +165,7 @@ struct ZorSkinJudge::Before {
   Asked What;
   double Unit = 0;
   std::optional<MeshedSkin> Skin = std::nullopt;
+  TopTools_MapOfShape Covered = {};  // faces of bodies that were judged
   const MeshedSkin& GetSkin() {
     if (!Skin) {
       Unit = std::visit([&](const auto& iWhat) { return UnitOf(Body, iWhat); }, What);
@@ -174,6 +197,9 @@ std::vector<ZorSkinFault> ZorSkinJudge::FindFaults(const ZorBody& iAfter, bool i
   if (ZorSkinFault gaping = FindGapingFaces(iAfter, &_Before->Body, widest);
       gaping.Amount > 0 && gaping.Amount > 1.01 * FindGapingFaces(_Before->Body, nullptr, widest).Amount)
     return {std::move(gaping)};
+  if (std::holds_alternative<ZorAskedFillet>(_Before->What))
+    if (ZorSkinFault bare = FindBareFaces(iAfter, _Before->Body, _Before->Unit, _Before->Covered); !bare.Faces.empty())
+      return {std::move(bare)};
   SkinComparison comparison(skin, _Before->Body, iAfter, _Before->Unit);
   std::visit([&](const auto& iWhat) { comparison.Judge(iWhat); }, _Before->What);
   if (oMore) *oMore = comparison.TakeFindings();

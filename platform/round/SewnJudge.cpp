@@ -18,6 +18,7 @@
 
 #include "cut/SewnFaces.h"
 #include "engine/ZorShapeParts.h"
+#include "judge/MeshCheck.h"
 #include "round/StripSpots.h"
 
 namespace {
@@ -265,5 +266,11 @@ bool SewnJudge::IsSound(const TrimSewResult& iResult, const TopoDS_Shape& iTarge
       !touching.empty() && touching.size() > FindTouchingCorners(gone).size())
     return blame(touching);
   if (const std::vector<TopoDS_Shape> kinks = FindKinks(iResult, iClusters, added); !kinks.empty()) return blame(kinks);
-  return std::abs(_Volumes.FindChange(gone, added, missing) - change) <= slack;
+  if (!(std::abs(_Volumes.FindChange(gone, added, missing) - change) <= slack)) return false;
+  const auto hasNoMesh = [&](const TopoDS_Shape& iFace) {
+    constexpr double nearest = 0.01;  // in radii
+    return !CanBeMeshed(TopoDS::Face(iFace), largest, nearest * largest);
+  };
+  const auto bare = std::ranges::find_if(added, hasNoMesh);
+  return bare == added.end() || blame({*bare});
 }

@@ -1,13 +1,17 @@
 #include "round/SolidRounderRun.h"
 
 #include <BRepAdaptor_Curve.hxx>
+#include <BRep_Tool.hxx>
+#include <Precision.hxx>
 #include <TopExp.hxx>
 #include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
 #include <TopoDS_Iterator.hxx>
 #include <algorithm>
 #include <utility>
 
+#include "cut/SewnFaces.h"
 #include "engine/ZorShapeParts.h"
+#include "judge/MeshCheck.h"
 #include "round/Attempt.h"
 #include "round/CapFaces.h"
 #include "round/ChainFinder.h"
@@ -29,7 +33,7 @@ SolidRounderRun::SolidRounderRun(const TopoDS_Shape& iSolid, const RoundingTask&
       _Maker(_View, *_Kind, _Plan, _HoldUps),
       _Sewing(_View, _Solid, _Progress, _Notes, _Rolled, _HoldUps),
       _Divider(_View, _Progress, _Notes, _Sewing) {
-  _Progress.Shape = iSolid;
+  _Progress.Shape = _Given = iSolid;
   for (const EdgeToRound& edge : _Task.Asked) _Progress.Radii.Bind(edge.Edge, edge.Radius);
   // An edge that isn't followed ends where others go on.
   if (std::ranges::all_of(_Task.Asked, &EdgeToRound::IsFollowed)) return;
@@ -42,12 +46,11 @@ SolidRounderRun::SolidRounderRun(const TopoDS_Shape& iSolid, const RoundingTask&
 }
 
 void SolidRounderRun::Run() {
-  const TopoDS_Shape given = _Progress.Shape;
   CloseSlits();
   if (_Task.IsGainWanted && _Kind->IsRolled()) _Divider.DivideMixedEdges();
   RunAllRounds();
   if (std::ranges::none_of(_Progress.Links, &RoundedSolid::Link::IsNew)) {  // what was prepared for strips isn't wanted alone
-    _Progress.Shape = given;
+    _Progress.Shape = _Given;
     _Progress.Links.clear();
     _Sewing.Read();
   }
@@ -370,8 +373,23 @@ bool SolidRounderRun::IsSpoiltAgain() {
 std::optional<std::vector<gp_Pnt>> SolidRounderRun::FindFaults() {
   if (_Progress.Shape.IsSame(_Sound)) return {};
   std::optional<std::vector<gp_Pnt>> faults = _FindFaults(_Progress.Shape);
+  if (faults && TurnPlanesAt(*faults)) faults = _FindFaults(_Progress.Shape);
   if (!faults) _Sound = _Progress.Shape;
   return faults;
+}
+
+// New ones that have no mesh as their axes lie. False where there is none.
+bool SolidRounderRun::TurnPlanesAt(const std::vector<gp_Pnt>& iPlaces) {
+  const double size = _Task.SmallestRadius();
+  const auto isThere = [&](const TopoDS_Shape& iVertex) {
+    const gp_Pnt point = BRep_Tool::Pnt(TopoDS::Vertex(iVertex));
+    return std::ranges::any_of(iPlaces, [&](const gp_Pnt& iPlace) { return iPlace.Distance(point) < Precision::Confusion(); });
+  };
+  bool isAny = false;
+  for (const TopoDS_Shape& face : FindFacesOnlyIn(_Progress.Shape, _Sound.IsNull() ? _Given : _Sound))
+    if (std::ranges::all_of(PartsOfKind(face, TopAbs_VERTEX), isThere) && !CanBeMeshed(TopoDS::Face(face), size, size))
+      isAny = TurnPlaneForMesh(TopoDS::Face(face), size) || isAny;
+  return isAny;
 }
 
 // Without the strips that are to blame: the edges beside the faults stay sharp, and the rounds go on from there. False where none

@@ -45,6 +45,7 @@ class SolidRounderRun {
   void GoOnAfterFaults(RoundingPhase iPhase);
   bool IsSpoiltAgain();
   std::optional<std::vector<gp_Pnt>> FindFaults();
+  bool TurnPlanesAt(const std::vector<gp_Pnt>& iPlaces);
 
   SharpSolid _Solid;
   RoundingTask _Task;
@@ -62,5 +63,5 @@ class SolidRounderRun {
   bool _MayPart = true;
   SkinCheck _FindFaults;                       // once the first rounds are done
   std::optional<std::vector<gp_Pnt>> _Faults;  // that ended the rounds
-  TopoDS_Shape _Sound;                         // the last one without any
+  TopoDS_Shape _Given, _Sound;                 // the last one without any
 };

@@ -42,6 +42,18 @@ TEST_F(SliverFaces, NeighboursMeetInTheirPlace) {
   }
 }
 
+// A notch in the wall, no wider than the resolution: closed, its edges would be shorter than they may be off by.
+TEST_F(SliverFaces, StayWhereCrumbsWouldBeLeft) {
+  const TopoDS_Shape block = MakeBox({0, 0, 0}, {20, 10, 10});
+  BRepBuilderAPI_MakePolygon foot;
+  for (const auto& [x, y] :
+       {std::pair(0.0, 0.0), {20.0, 0.0}, {20.0, 9.9992}, {10.001, 9.9992}, {10.0, 9.9983}, {9.999, 9.9992}, {0.0, 9.9992}})
+    foot.Add(gp_Pnt(x, y, 10));
+  foot.Close();
+  const TopoDS_Shape upper = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(foot.Wire()), gp_Vec(0, 0, 5)).Shape();
+  EXPECT_FALSE(Close(ZorCreateBodyFromShape(Factory, Fuse(block, upper)), ZorCreateBodyFromShape(Factory, block)));
+}
+
 // Two ledges, one of which ends in a corner that is too wide to be closed.
 TEST_F(SliverFaces, OneThatStaysDoesNotKeepTheOthers) {
   const TopoDS_Shape block = MakeBox({0, 0, 0}, {20, 10, 10});

@@ -7,6 +7,7 @@
 #include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRepGProp.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
+#include <BRepPrimAPI_MakePrism.hxx>
 #include <BRepPrimAPI_MakeWedge.hxx>
 #include <BRepTools_ReShape.hxx>
 #include <BRep_Builder.hxx>
@@ -21,6 +22,7 @@
 
 #include "build/ZorTopSkin.h"
 #include "engine/ZorEngineBridge.h"
+#include "judge/MeshCheck.h"
 #include "judge/ZorSkinJudge.h"
 #include "support/Solids.h"
 
@@ -200,6 +202,41 @@ TEST(SkinJudge, AsksTheEngineAboutFaces) {
   ASSERT_EQ(faults.size(), 1U);
   EXPECT_STREQ(faults[0].What, "faces aren't valid");
   EXPECT_EQ(faults[0].Faces.size(), 2U);  // its lids
+}
+
+// The engine calls a thin frame with a corner in the middle of a straight border valid, and has no mesh for it.
+TEST(SkinJudge, MissesTheMeshOfAValidFace) {
+  const TestFactory factory = MakeFactory();
+  const auto makeFrame = [](bool iHasMiddle) {
+    BRepBuilderAPI_MakePolygon border;
+    border.Add({2.745, -8.536, 0});
+    if (iHasMiddle) border.Add({2.745, -8.699, 0});
+    for (const auto& [x, y] : {std::pair(2.745, -11.5),
+                               {6.255, -11.5},
+                               {6.255, -8.536},
+                               {6.925, -8.536},
+                               {6.925, -7.95},
+                               {6.896, -7.95},
+                               {6.896, -8.506},
+                               {2.104, -8.506},
+                               {2.104, -7.95},
+                               {2.075, -7.95},
+                               {2.075, -8.536}})
+      border.Add({x, y, 0});
+    border.Close();
+    return BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(gp_Pln(gp_Ax3(gp::XOY())), border.Wire()), gp_Vec(0, 0, 5)).Shape();
+  };
+  const TopoDS_Shape before = makeFrame(false), after = makeFrame(true);
+  EXPECT_TRUE(IsValid(after));
+  const double volume = VolumeOf(after);
+  ExpectVerdicts(factory.get(), {{"no mesh", before, after, ZorAskedFillet{1, 1}, {"a face can't be meshed"}}});
+  int turned = 0;
+  for (TopExp_Explorer face(after, TopAbs_FACE); face.More(); face.Next())
+    if (!CanBeMeshed(TopoDS::Face(face.Current()), 1, 1)) turned += TurnPlaneForMesh(TopoDS::Face(face.Current()), 1);
+  EXPECT_GT(turned, 0);
+  EXPECT_TRUE(IsValid(after));
+  EXPECT_NEAR(VolumeOf(after), volume, 1e-9 * volume);
+  ExpectVerdicts(factory.get(), {{"turned", before, after, ZorAskedFillet{1, 1}, {}}});
 }
 
 TEST(SkinJudge, Fillets) {

@@ -1,0 +1,138 @@
+#include "judge/MeshCheck.h"
+
+#include <BRepAdaptor_Curve.hxx>
+#include <BRepBuilderAPI_Copy.hxx>
+#include <BRepMesh_IncrementalMesh.hxx>
+#include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
+#include <Bnd_Box.hxx>
+#include <Geom2d_Curve.hxx>
+#include <Geom_Plane.hxx>
+#include <Poly_Triangulation.hxx>
+#include <Standard_Failure.hxx>
+#include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Vertex.hxx>
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <vector>
+
+#include "engine/ZorShapeParts.h"
+
+namespace {
+
+struct DrawnEdge {
+  TopoDS_Vertex Ends[2];
+  std::vector<gp_XYZ> Points;
+  Bnd_Box Box;
+};
+
+DrawnEdge Draw(const TopoDS_Edge& iEdge) {
+  DrawnEdge drawn;
+  TopExp::Vertices(iEdge, drawn.Ends[0], drawn.Ends[1]);
+  const BRepAdaptor_Curve curve(iEdge);
+  const int pieces = curve.GetType() == GeomAbs_Line ? 1 : 8;
+  const double from = curve.FirstParameter(), step = (curve.LastParameter() - from) / pieces;
+  for (int i = 0; i <= pieces; ++i) {
+    const gp_Pnt point = curve.Value(from + i * step);
+    drawn.Points.push_back(point.XYZ());
+    drawn.Box.Add(point);
+  }
+  return drawn;
+}
+
+double SquareDistance(const gp_XYZ& iPoint, const gp_XYZ& iFrom, const gp_XYZ& iTo) {
+  const gp_XYZ way = iTo - iFrom;
+  const double length = way.SquareModulus();
+  const double share = length > 0 ? std::clamp((iPoint - iFrom) * way / length, 0.0, 1.0) : 0;
+  return (iFrom + share * way - iPoint).SquareModulus();
+}
+
+// Away from common ends, by the width; beside these, by a small part of the way from there.
+bool IsBeside(const DrawnEdge& iFirst, const DrawnEdge& iSecond, double iWidth) {
+  constexpr double narrow = 0.02;
+  Bnd_Box reach = iFirst.Box;
+  reach.Enlarge(iWidth);
+  if (reach.IsOut(iSecond.Box)) return false;
+  const auto isCommon = [&](int iEnd) {
+    return iFirst.Ends[iEnd].IsSame(iSecond.Ends[0]) || iFirst.Ends[iEnd].IsSame(iSecond.Ends[1]);
+  };
+  const std::size_t last = iFirst.Points.size() - 1;
+  const bool areCommon[] = {isCommon(0), isCommon(1)};
+  const auto isNear = [&](const gp_XYZ& iPoint) {
+    double most = iWidth;
+    for (const int end : {0, 1})
+      if (areCommon[end]) most = std::min(most, narrow * (iFirst.Points[end == 0 ? 0 : last] - iPoint).Modulus());
+    for (std::size_t k = 0; k + 1 < iSecond.Points.size(); ++k)
+      if (SquareDistance(iPoint, iSecond.Points[k], iSecond.Points[k + 1]) < most * most) return true;
+    return false;
+  };
+  for (std::size_t i = areCommon[0] ? 1 : 0; i + (areCommon[1] ? 1 : 0) <= last; ++i)
+    if (isNear(iFirst.Points[i])) return true;
+  return last == 1 && (areCommon[0] || areCommon[1]) && isNear((iFirst.Points[0] + iFirst.Points[1]) / 2);
+}
+
+bool IsNarrowSomewhere(const TopoDS_Face& iFace, double iWidth) {
+  std::vector<DrawnEdge> edges;
+  for (TopExp_Explorer edge(iFace, TopAbs_EDGE); edge.More(); edge.Next())
+    if (!BRep_Tool::Degenerated(TopoDS::Edge(edge.Current()))) edges.push_back(Draw(TopoDS::Edge(edge.Current())));
+  for (std::size_t i = 0; i < edges.size(); ++i)
+    for (std::size_t k = 0; k < edges.size(); ++k)
+      if (i != k && IsBeside(edges[i], edges[k], iWidth)) return true;
+  return false;
+}
+
+bool HasMesh(const TopoDS_Face& iFace, double iSag) {
+  constexpr double angle = 0.4;
+  const TopoDS_Shape copy = BRepBuilderAPI_Copy(iFace, false, false);
+  BRepMesh_IncrementalMesh(copy, iSag, false, angle);
+  TopLoc_Location location;
+  return !BRep_Tool::Triangulation(TopoDS::Face(copy), location).IsNull();
+}
+
+bool HasAnyMesh(const TopoDS_Face& iFace, double iSize) {
+  return std::ranges::any_of(std::array{0.1, 0.02, 0.004}, [&](double iSag) { return HasMesh(iFace, iSag * iSize); });
+}
+
+void TurnPlane(const TopoDS_Face& iFace, const Handle(Geom_Plane) & iPlane, double iAngle) {
+  gp_Ax3 axes = iPlane->Position();
+  const gp_Vec x(axes.XDirection()), y(axes.YDirection());
+  const bool isDirect = axes.Direct();
+  axes = gp_Ax3(axes.Location(), axes.Direction(), std::cos(iAngle) * x + std::sin(iAngle) * y);
+  if (!isDirect) axes.YReverse();
+  const Handle(Geom_Plane) turned = new Geom_Plane(axes);
+  BRep_Builder make;
+  for (const TopoDS_Edge& edge : EdgesIn(iFace)) {
+    double from = 0, to = 0;
+    const Handle(Geom2d_Curve) line = BRep_Tool::CurveOnSurface(edge, iFace, from, to);
+    if (line.IsNull()) continue;  // the engine draws it on the plane itself
+    make.UpdateEdge(edge, Handle(Geom2d_Curve)::DownCast(line->Rotated({}, -iAngle)), turned, {}, BRep_Tool::Tolerance(edge));
+    make.Range(edge, turned, {}, from, to);
+  }
+  make.UpdateFace(iFace, turned, {}, BRep_Tool::Tolerance(iFace));
+}
+
+}  // namespace
+
+bool CanBeMeshed(const TopoDS_Face& iFace, double iSize, double iNearest) {
+  try {
+    return !IsNarrowSomewhere(iFace, iNearest) || HasAnyMesh(iFace, iSize);
+  } catch (const Standard_Failure&) {
+    return false;
+  }
+}
+
+bool TurnPlaneForMesh(const TopoDS_Face& iFace, double iSize) {
+  constexpr double angle = 0.7123;  // parts are often drawn along the axes
+  const TopoDS_Face face = TopoDS::Face(iFace.Oriented(TopAbs_FORWARD));
+  TopLoc_Location location;
+  const Handle(Geom_Plane) plane = Handle(Geom_Plane)::DownCast(BRep_Tool::Surface(face, location));
+  if (plane.IsNull() || !location.IsIdentity()) return false;
+  const TopoDS_Face trial = TopoDS::Face(BRepBuilderAPI_Copy(face, false, false).Shape());
+  TurnPlane(trial, plane, angle);
+  if (!HasAnyMesh(trial, iSize)) return false;
+  TurnPlane(face, plane, angle);
+  return true;
+}
