@@ -31,6 +31,7 @@ class StopEnd : public OneStripEnd {
   double FindCrossings(const std::vector<StripSpot>& iSpots, const gp_Vec& iVertex) const;
   std::optional<StripPlace> PlaceAt(double iBack) const;
   bool IsStop(const StopSection& iStop) const;
+  double StepFrom(double iBack) const;
   bool EndBehind(double iBack);
   bool EndAt(const StripPlace& iPlace, double iBack);
   std::optional<StopSection> Lean(const BallStation& iBall) const;
@@ -187,36 +188,53 @@ bool StopEnd::IsStop(const StopSection& iStop) const {
          (_View.Progress.Phase == RoundingPhase::Stretches || std::max(lines->Sides[0].size(), lines->Sides[1].size()) <= own);
 }
 
+// The ball's radius, as far as the contacts run there: in a hole hardly larger than the ball much faster than its centre.
+double StopEnd::StepFrom(double iBack) const {
+  const std::optional<StripPlace> place = PlaceAt(iBack);
+  if (!place || _Chain.Way.IsFlat) return _Chain.Radius;
+  return _Chain.Radius / std::max({1.0, place->Station.Speed[0].Magnitude(), place->Station.Speed[1].Magnitude()});
+}
+
 // The section there, or further in until it lies between the edge's own faces. An edge that fades out is left where it still is
 // just sharp enough for a stop that can be sewn, if it is anywhere.
 bool StopEnd::EndBehind(double iBack) {
   constexpr int mostTries = 48, fineTries = 24, halvings = 6;
   constexpr double noDepth = 0.002, safeDepth = 0.008, safeGap = 0.1;  // in radii; sewing moves things by 0.002
-  const double radius = _Chain.Radius;
   const bool isSafe = _Solid.IsMarked(_View.Progress.Safe, _Chain.Of);
-  const double leastDepth = isSafe ? safeDepth : safeDepth / 2, least = iBack + safeGap * radius;
+  const double step = StepFrom(iBack), firstGap = 0.3 * safeGap * step;
+  const double leastDepth = isSafe ? safeDepth : safeDepth / 2, least = iBack + safeGap * step;
   const auto depthOf = [](const StripPlace& iPlace) {
     return 1 / std::cos(iPlace.Station.Normal[0].Angle(iPlace.Station.Normal[1]) / 2) - 1;
   };
   const auto isDeep = [&](const StripPlace& iPlace) { return depthOf(iPlace) > leastDepth; };
+  const auto findStop = [&](double iAt) {
+    std::optional<StripPlace> found = PlaceAt(iAt);
+    if (found && !(isDeep(*found) && IsStop({found->Station, found->Station.Along}))) found.reset();
+    return found;
+  };
   std::optional<StripPlace> place;
   double back = iBack;
   for (int tries = 0; tries < mostTries; ++tries) {
     const double before = back;
-    back += (tries == 0 && !isSafe ? 0.3 * safeGap : tries < fineTries ? 0.1 : 0.4) * radius;  // contacts may lie far away
+    back += tries == 0 && !isSafe ? firstGap : (tries < fineTries ? 0.1 : 0.4) * step;  // contacts may lie far away
     const std::optional<StripPlace> next = PlaceAt(back);
     if (!next || !IsStop({next->Station, next->Station.Along})) continue;
-    const bool isFading = place && !isDeep(*place);
+    const bool isFading = place.has_value();
     if (!place || isDeep(*next)) place = next;
     if (!isDeep(*place)) continue;
-    double shallow = before;
-    for (int turn = 0; turn < halvings && isFading; ++turn) {
-      const double middle = (shallow + back) / 2;
-      const std::optional<StripPlace> between = PlaceAt(middle);
-      const bool isBetter = between && IsStop({between->Station, between->Station.Along}) && isDeep(*between);
-      if (isBetter) place = between;
-      (isBetter ? back : shallow) = middle;
+    if (tries == 0 || (isSafe && !isFading)) break;
+    // Not up to the very limit, unless that is one of depth.
+    const double first = back, gap = isFading ? 0 : firstGap;
+    double limit = before;
+    for (int turn = 0; turn < halvings; ++turn) {
+      const double middle = (limit + back) / 2;
+      (findStop(middle) ? back : limit) = middle;
     }
+    back = std::min(first, back + gap);
+    if (const std::optional<StripPlace> nearer = findStop(back))
+      place = nearer;
+    else
+      back = first;
     break;
   }
   _Tip.IsRisky = place && (depthOf(*place) < safeDepth || back < least);
@@ -229,7 +247,7 @@ bool StopEnd::EndAt(const StripPlace& iPlace, double iBack) {
   _Tip.Stop = StopSection{iPlace.Station, iPlace.Station.Along};
   const bool mayLean = !_IsBesideOther && !_Solid.IsMarked(_View.Progress.Upright, _Chain.Of);
   if (const std::optional<StopSection> leaning = mayLean ? Lean(iPlace.Station) : std::nullopt)
-    if (const std::optional<StripPlace> beyond = PlaceAt(iBack - mostLean * _Chain.Radius);
+    if (const std::optional<StripPlace> beyond = PlaceAt(iBack - mostLean * StepFrom(iBack));
         beyond && beyond->Patch == iPlace.Patch) {
       _Tip.Stop = leaning;
       return EndStripAt(_Chain, _End, *beyond);
@@ -251,9 +269,12 @@ std::optional<StopSection> StopEnd::Lean(const BallStation& iBall) const {
   const double height = (across ^ inwards).Magnitude() / across.Magnitude();
   if (height < leastHeight * _Chain.Radius) return {};
   const double ahead = std::min(mostLean * _Chain.Radius, steepest * height) * (_End ? 1 : -1);
-  StopSection stop{iBall, (across ^ (inwards + iBall.Along * ahead)).Normalized()};
-  if (stop.Normal * iBall.Along < 0) stop.Normal.Reverse();
-  return IsStop(stop) ? std::optional(stop) : std::nullopt;
+  for (const double share : {1.0, 0.5, 0.25}) {
+    StopSection stop{iBall, (across ^ (inwards + iBall.Along * (share * ahead))).Normalized()};
+    if (stop.Normal * iBall.Along < 0) stop.Normal.Reverse();
+    if (IsStop(stop)) return stop;
+  }
+  return {};
 }
 
 bool StopEnd::EndSurfaces(StripCluster&) {

@@ -805,6 +805,40 @@ TEST(SolidRounder, StopsLeanOverTheirEdge) {
   EXPECT_LT(MeasureEdges(rounded.Shape, isInCorner), 2 * std::sqrt(sink * sink - (away - radius) * (away - radius)));
 }
 
+// A rib ends over a hole, whose rim bulges between the edge at the rib's foot and the ball's track. Past that a stop has no
+// place, and right behind it ends the strip.
+TEST(SolidRounder, StopsAreAsNearAsARimLetsThem) {
+  const double radius = 2, hole = 4.4;
+  const TopoDS_Shape plate = Cut(MakeBox({-20, -10, -5}, {20, 30, 0}), MakeCylinder({0, 0, -6}, hole, 10));
+  for (const double beside : {0.5, 0.7, 0.9, 1.1, 1.3}) {
+    const TopoDS_Shape solid = Divide(Fuse(plate, MakeBox({-beside - 1, 0, 0}, {-beside, 25, 10})));
+    const double end = std::sqrt(hole * hole - beside * beside);
+    const auto isAtFoot = [&](const gp_Pnt& iMiddle) {
+      return std::hypot(iMiddle.X() + beside, iMiddle.Z()) < 1e-6 && iMiddle.Y() > end;
+    };
+    const RoundedSolid rounded = Round(solid, radius, isAtFoot, true);
+    EXPECT_TRUE(IsValid(rounded.Shape));
+    EXPECT_LT(MeasureEdges(rounded.Shape, isAtFoot), hole - end + 0.05 * radius) << beside;
+  }
+}
+
+// In a bore hardly wider than the ball that runs round the floor many times as fast as its centre moves. Another bore takes half
+// of the floor: the rest is rounded as far as the ball rests on it.
+TEST(SolidRounder, StopsOnTheFloorOfANarrowBore) {
+  const double radius = 2, bore = 2.05, across = 1.4, below = 0.95, beside = 1;
+  const TopoDS_Shape bored = Cut(MakeBox({-10, -10, -10}, {10, 10, 0}), MakeCylinder({0, 0, -5}, bore, 10));
+  const gp_Ax2 way({-12, beside, -5 - below}, {1, 0, 0});
+  const TopoDS_Shape solid = Divide(Cut(bored, BRepPrimAPI_MakeCylinder(way, across, 24).Shape()));
+  const auto isOnFloor = [&](const gp_Pnt& iMiddle) {
+    return std::abs(iMiddle.Z() + 5) < 1e-6 && std::abs(std::hypot(iMiddle.X(), iMiddle.Y()) - bore) < 1e-3;
+  };
+  const RoundedSolid rounded = Round(solid, radius, isOnFloor, true);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  const double rim = std::sqrt(across * across - below * below) - beside;  // away from the middle
+  const double free = 2 * bore * std::acos(rim / (bore - radius));
+  EXPECT_LT(MeasureEdges(rounded.Shape, isOnFloor), MeasureEdges(solid, isOnFloor) - free + 0.1 * radius);
+}
+
 // The strip round a hole would cut off the foot of a pin beside it.
 TEST(SolidRounder, PinsBesideAnEdgeStay) {
   const gp_Pnt top(0, 4.1, 15.4);
