@@ -52,9 +52,15 @@ JoiningGuard::JoiningGuard(const TopoDS_Shape& ioShape) {
   TopTools_IndexedMapOfShape edges;
   TopExp::MapShapes(ioShape, TopAbs_EDGE, edges);
   _CopiesLeft = std::make_shared<long>(10000 + 100L * edges.Extent());  // many times what a search needs
-  const auto count = [this](const Handle(Geom2d_Curve) & curve) {
-    return MakeCounted<Geom2d_Line, Geom2d_Circle, Geom2d_Ellipse, Geom2d_BSplineCurve, Geom2d_BezierCurve, Geom2d_TrimmedCurve>(
-        curve, _CopiesLeft);
+  const auto countWhole = [this](const Handle(Geom2d_Curve) & curve) {
+    return MakeCounted<Geom2d_Line, Geom2d_Circle, Geom2d_Ellipse, Geom2d_BSplineCurve, Geom2d_BezierCurve>(curve, _CopiesLeft);
+  };
+  // Of a trimmed curve the search copies the basis alone, which may still be one that another guard has counted.
+  const auto count = [&](const Handle(Geom2d_Curve) & curve) -> Handle(Geom2d_Curve) {
+    const auto trimmed = Handle(Geom2d_TrimmedCurve)::DownCast(curve);
+    if (trimmed.IsNull()) return countWhole(curve);
+    return new Geom2d_TrimmedCurve(countWhole(trimmed->BasisCurve()), trimmed->FirstParameter(), trimmed->LastParameter(), true,
+                                   false);
   };
   for (int k = 1; k <= edges.Extent(); k++)
     for (const Handle(BRep_CurveRepresentation) & place : Handle(BRep_TEdge)::DownCast(edges(k).TShape())->ChangeCurves()) {

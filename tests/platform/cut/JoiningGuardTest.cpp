@@ -5,12 +5,15 @@
 #include <BRepBuilderAPI_Sewing.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <Geom2d_TrimmedCurve.hxx>
 #include <Geom_CylindricalSurface.hxx>
 #include <ShapeUpgrade_UnifySameDomain.hxx>
 #include <Standard_Failure.hxx>
 #include <TopExp.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
+
+#include <utility>
 
 namespace {
 
@@ -26,7 +29,7 @@ std::vector<TopoDS_Shape> CellsIn(const TopoDS_Shape& iShape, TopAbs_ShapeEnum i
 // not come back.
 TEST(JoiningGuard, EndsSearchesWithoutEnd) {
   const Handle(Geom_CylindricalSurface) cylinder = new Geom_CylindricalSurface(gp_Ax3(), 10);
-  for (const bool isGaping : {false, true}) {
+  for (const auto& [isGaping, isTrimmed] : {std::pair(false, false), {true, false}, {true, true}}) {
     BRepBuilderAPI_Sewing sewing;
     for (const double start : {1., 2.}) sewing.Add(BRepBuilderAPI_MakeFace(cylinder, start, start + 1, 0, 20, 1e-7).Face());
     sewing.Perform();
@@ -38,7 +41,9 @@ TEST(JoiningGuard, EndsSearchesWithoutEnd) {
       double first = 0, last = 0;
       const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(edge, second, first, last);
       if (!isGaping || std::abs(curve->Value(first).Y() - curve->Value(last).Y()) > 1) continue;
-      BRep_Builder().UpdateEdge(edge, Handle(Geom2d_Curve)::DownCast(curve->Translated(gp_Vec2d(0.3, 0))), second, 1e-7);
+      Handle(Geom2d_Curve) moved = Handle(Geom2d_Curve)::DownCast(curve->Translated(gp_Vec2d(0.3, 0)));
+      if (isTrimmed) moved = new Geom2d_TrimmedCurve(moved, first, last);
+      BRep_Builder().UpdateEdge(edge, moved, second, 1e-7);
     }
     const auto findCurves = [&] {
       std::vector<Handle(Geom2d_Curve)> curves;
