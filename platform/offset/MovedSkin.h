@@ -216,6 +216,7 @@ class MovedSkin {
   void FindKept();
   bool IsSameVertex(int iVertex) const;  // the old shape itself
   bool IsSameEdge(const MovedEdge& iEdge) const;
+  bool HasStayed(const MovedEdge& iEdge);
   void CopyKeptEdge(MovedEdge& ioEdge);
   void CopyKeptFace(MovedFace& ioFace);
 

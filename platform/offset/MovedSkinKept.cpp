@@ -104,6 +104,16 @@ void MovedSkin::CopyKeptEdge(MovedEdge& ioEdge) {
   for (const int end : ioEdge.Ends) _VertexTolerances[end] = std::max(_VertexTolerances[end], BRep_Tool::Tolerance(ioEdge.New));
 }
 
+// Whether the ends of an edge that is in no loop are where they were. Those that are in none either are made here.
+bool MovedSkin::HasStayed(const MovedEdge& iEdge) {
+  return std::ranges::all_of(iEdge.Ends, [this](int iEnd) {
+    MovedVertex& vertex = Vertices[iEnd];
+    if (vertex.New.IsNull() && EdgesAt(iEnd).empty() && vertex.Origins.size() == 1)
+      vertex.New = TopoDS::Vertex(vertex.Origins.front().Oriented(TopAbs_FORWARD));
+    return !vertex.New.IsNull() && vertex.Now.IsEqual(vertex.Old, SamePlace);
+  });
+}
+
 void MovedSkin::CopyKeptFace(MovedFace& ioFace) {
   const bool isSame = std::ranges::all_of(ioFace.Loops, [&](const auto& iLoop) {
     return std::ranges::all_of(iLoop, [&](const MovedUse& iUse) { return IsSameEdge(Edges[iUse.Edge]); });
@@ -122,7 +132,8 @@ void MovedSkin::CopyKeptFace(MovedFace& ioFace) {
       if (twin != _EdgeTwins.end() && std::ranges::count(Edges[number].Sides, place, &MovedSide::Face) == 0)
         number = twin->second;
       MovedEdge& own = Edges[number];
-      if (own.IsPole && own.Sides[0].Face < 0 && own.New.IsNull()) CopyKeptEdge(own);  // of a spline that was recognised
+      // Of a spline that was recognised; or a slit, which bounds nothing.
+      if (own.Sides[0].Face < 0 && own.New.IsNull() && (own.IsPole || HasStayed(own))) CopyKeptEdge(own);
       const TopoDS_Edge& now = own.New;
       if (now.IsNull()) return;
       builder.Add(border, now.Oriented(edge.Value().Orientation()));

@@ -2,6 +2,7 @@
 #include <GeomAdaptor_Curve.hxx>
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "offset/MovedSkin.h"
 
@@ -183,6 +184,7 @@ void MovedSkin::Solve(int iVertex) {
 // beyond the border.
 gp_XYZ MovedSkin::FindWayOut(int iVertex) const {
   constexpr int steps = 32;
+  constexpr double beside = 1e-4, steep = 0.2;
   const MovedVertex& vertex = Vertices[iVertex];
   const auto isReplaced = [&](const MovedSide& iSide) { return iSide.Face >= 0 && Faces[iSide.Face].IsReplaced; };
   for (const int face : FacesAt(iVertex)) {
@@ -201,15 +203,20 @@ gp_XYZ MovedSkin::FindWayOut(int iVertex) const {
       const bool isStart = edge.Ends[0] == iVertex;
       const double from = isStart ? edge.First : edge.Last, way = isStart ? edge.Last - edge.First : edge.First - edge.Last;
       const auto pointAt = [&](double iShare) { return OnGuide(edge, from + iShare * way).Point; };
-      double nearest = std::abs(start), place = 0;
-      for (int step = 1; step <= steps; step++) {
-        const double here = distanceAt(pointAt(double(step) / steps));
-        if (std::abs(here) < nearest) {
+      const double length = std::max(std::abs(way) * OnGuide(edge, from).Tangent.Modulus(), LastStep);
+      // Where it leads steeply away from the new surface, that lies behind the corner. What it meets ahead is another place.
+      if ((distanceAt(pointAt(beside)) - start) * (start > 0 ? 1 : -1) > steep * beside * length) continue;
+      // An edge that is shorter than the way will vanish.
+      const double farthest = 1 + LongestStep * _Reach / length, stride = std::max(1., farthest - 1) / steps;
+      double nearest = std::abs(start), place = 0, high = 0;
+      for (int step = 1; high < farthest; step++) {
+        double low = std::exchange(high, step <= steps ? double(step) / steps : high + stride);
+        const double here = distanceAt(pointAt(high));
+        if (std::abs(here) < nearest && step <= steps) {
           nearest = std::abs(here);
-          place = double(step) / steps;
+          place = high;
         }
         if (here * start > 0) continue;
-        double low = double(step - 1) / steps, high = double(step) / steps;
         for (int halving = 0; halving < 40; halving++)
           (distanceAt(pointAt((low + high) / 2)) * start > 0 ? low : high) = (low + high) / 2;
         return pointAt((low + high) / 2);

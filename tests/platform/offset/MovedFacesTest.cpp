@@ -2,18 +2,27 @@
 
 #include <gtest/gtest.h>
 #include <BRepAdaptor_Curve.hxx>
+#include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_Transform.hxx>
 #include <BRepFilletAPI_MakeChamfer.hxx>
+#include <BRepFilletAPI_MakeFillet.hxx>
+#include <BRepPrimAPI_MakeBox.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
+#include <BRepTools_ReShape.hxx>
+#include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Geom_Plane.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
+#include <TopoDS_Wire.hxx>
 
 #include <gp.hxx>
 #include <gp_Ax1.hxx>
+#include <gp_Pln.hxx>
+
+#include <functional>
 
 #include "support/Solids.h"
 
@@ -21,6 +30,21 @@ namespace {
 
 MovedFacesResult Move(const TopoDS_Shape& iShape, double iOffset) {
   return MoveFaces(iShape, {[=](const TopoDS_Face&) { return iOffset; }});
+}
+
+bool IsTop(const gp_Pln& iPlane) { return iPlane.Axis().IsParallel(gp::OZ(), 1e-6) && iPlane.Location().Z() > 9; }
+
+// With another surface for some planes.
+MovedFacesResult Resurface(const TopoDS_Shape& iShape, const Handle(Geom_Surface) & iNew,
+                           const std::function<bool(const gp_Pln&)>& iIsAsked) {
+  FaceMoves moves{[](const TopoDS_Face&) { return 0.; }};
+  moves.Surface = [&](const TopoDS_Face& iFace) {
+    const auto plane = Handle(Geom_Plane)::DownCast(BRep_Tool::Surface(iFace));
+    return !plane.IsNull() && iIsAsked(plane->Pln()) ? iNew : Handle(Geom_Surface)();
+  };
+  moves.Reach = 1;
+  moves.Tolerance = 1e-4;
+  return MoveFaces(iShape, moves);
 }
 
 }  // namespace
@@ -99,15 +123,7 @@ TEST(MovedFaces, TouchingFacesMeetInALine) {
   const gp_Pnt axis(16, 0, 6);
   const gp_Dir normal(std::sin(angle), 0, std::cos(angle));
   const Handle(Geom_Surface) turned = new Geom_Plane(axis.Translated(radius * gp_Vec(normal)), normal);
-  FaceMoves moves{[](const TopoDS_Face&) { return 0.; }};
-  moves.Surface = [&](const TopoDS_Face& iFace) {
-    const auto plane = Handle(Geom_Plane)::DownCast(BRep_Tool::Surface(iFace));
-    const bool isTop = !plane.IsNull() && plane->Axis().IsParallel(gp::OZ(), 1e-6) && plane->Location().Z() > 9;
-    return isTop ? turned : Handle(Geom_Surface)();
-  };
-  moves.Reach = 1;
-  moves.Tolerance = 1e-4;
-  const MovedFacesResult moved = MoveFaces(block, moves);
+  const MovedFacesResult moved = Resurface(block, turned, IsTop);
   ASSERT_FALSE(moved.Shape.IsNull()) << moved.Reason;
   EXPECT_TRUE(IsValid(moved.Shape));
   TopTools_IndexedMapOfShape edges;
@@ -121,4 +137,61 @@ TEST(MovedFaces, TouchingFacesMeetInALine) {
     count++;
   }
   EXPECT_EQ(count, 1);
+}
+
+// A wall turns back into the round beside it. That one's border on the top, up to a slope, is shorter than the way.
+TEST(MovedFaces, ShortBordersVanishBesideNewSurfaces) {
+  const TopoDS_Shape box = MakeBox({0, 0, 0}, {20, 10, 10});
+  BRepFilletAPI_MakeFillet rounding(box);
+  for (TopExp_Explorer edge(box, TopAbs_EDGE); edge.More(); edge.Next()) {
+    const BRepAdaptor_Curve line(TopoDS::Edge(edge.Current()));
+    if (line.Value(line.FirstParameter()).X() + line.Value(line.LastParameter()).Y() > 29.9 &&
+        line.Line().Direction().IsParallel(gp::DZ(), 1e-6) && rounding.Contour(TopoDS::Edge(edge.Current())) == 0)
+      rounding.Add(4, TopoDS::Edge(edge.Current()));
+  }
+  const TopoDS_Shape above = BRepPrimAPI_MakeBox(gp_Ax2({-5, 6.5, 10}, {0, 1, 1}, gp::DX()), 30, 20, 20).Shape();
+  const TopoDS_Shape solid = Cut(rounding.Shape(), above);
+  for (const double angle : {1., 3.}) {
+    const gp_Dir out(std::cos(angle * M_PI / 180), std::sin(angle * M_PI / 180), 0);
+    const gp_Pnt axis(20, 0, 0);
+    const TopoDS_Shape beyond = BRepPrimAPI_MakeBox(gp_Ax2(axis, gp::DZ(), out), 20, 30, 20).Shape();
+    const MovedFacesResult moved = Resurface(solid, new Geom_Plane(axis, out), [](const gp_Pln& iPlane) {
+      return iPlane.Axis().IsParallel(gp::OX(), 1e-6) && iPlane.Location().X() > 19;
+    });
+    ASSERT_FALSE(moved.Shape.IsNull()) << moved.Reason << angle;
+    EXPECT_TRUE(IsValid(moved.Shape)) << angle;
+    EXPECT_NEAR(VolumeOf(moved.Shape), VolumeOf(Cut(solid, beyond)), 1e-3) << angle;
+  }
+}
+
+// Faces that stay may have a slit, which bounds nothing, from one border to another.
+TEST(MovedFaces, FacesKeepTheirSlits) {
+  const TopoDS_Shape block = Cut(MakeBox({0, 0, 0}, {20, 10, 10}), MakeBox({5, 3, -1}, {15, 7, 4}));
+  TopoDS_Face floor;
+  for (TopExp_Explorer face(block, TopAbs_FACE); face.More(); face.Next())
+    if (face.Current().NbChildren() == 2) floor = TopoDS::Face(face.Current());
+  const auto cornerAt = [&](const gp_Pnt& iPoint) {
+    for (TopExp_Explorer vertex(floor, TopAbs_VERTEX); vertex.More(); vertex.Next())
+      if (BRep_Tool::Pnt(TopoDS::Vertex(vertex.Current())).IsEqual(iPoint, 1e-6)) return TopoDS::Vertex(vertex.Current());
+    return TopoDS_Vertex();
+  };
+  const TopoDS_Edge slit = BRepBuilderAPI_MakeEdge(cornerAt({0, 0, 0}), cornerAt({5, 3, 0}));
+  const BRep_Builder make;
+  TopoDS_Wire border;
+  make.MakeWire(border);
+  for (TopExp_Explorer edge(floor.Oriented(TopAbs_FORWARD), TopAbs_EDGE); edge.More(); edge.Next())
+    make.Add(border, edge.Current());
+  make.Add(border, slit);
+  make.Add(border, slit.Reversed());
+  border.Closed(true);
+  TopoDS_Shape slitFloor = floor.EmptyCopied();
+  make.Add(slitFloor, floor.Orientation() == TopAbs_REVERSED ? border.Reversed() : border);
+  BRepTools_ReShape change;
+  change.Replace(floor, slitFloor);
+  const TopoDS_Shape solid = change.Apply(block);
+  const Handle(Geom_Surface) top = new Geom_Plane(gp_Pnt(0, 0, 11), gp::DZ());
+  const MovedFacesResult moved = Resurface(solid, top, IsTop);
+  ASSERT_FALSE(moved.Shape.IsNull()) << moved.Reason;
+  EXPECT_TRUE(IsValid(moved.Shape));
+  EXPECT_NEAR(VolumeOf(moved.Shape), VolumeOf(block) + 20 * 10, 1e-3);
 }
