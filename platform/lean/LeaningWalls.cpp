@@ -67,11 +67,14 @@ class WallLeaner {
       for (const int wall : groups[k]) all.back().Area += AreaOf(_Walls[wall].Face);
       area += all.back().Area;
     }
-    if (all.size() < 2 || TouchRounds() || !Lean(all)) {
+    std::vector<Group> left = all;
+    if (all.size() > 1 && !TouchRounds() && LeanMost(all))
+      std::erase_if(left, [this](const Group& iGroup) { return HaveLeaned(iGroup.Walls); });
+    if (!left.empty()) {
       _HasLeftWalls = false;
-      const auto rest = std::ranges::find_if(all, [&](const Group& iGroup) { return iGroup.Area < large * area; });
-      for (auto group = all.begin(); group != rest; ++group) LeanTogether(std::span(group, 1));
-      LeanTogether(std::span(rest, all.end()));
+      const auto rest = std::ranges::find_if(left, [&](const Group& iGroup) { return iGroup.Area < large * area; });
+      for (auto group = left.begin(); group != rest; ++group) LeanTogether(std::span(group, 1));
+      LeanTogether(std::span(rest, left.end()));
     }
     LeanHidden();
     LeanWithNeighbours(all);
@@ -630,8 +633,34 @@ class WallLeaner {
     }
   }
 
+  // All at one go, but for those that keep the others from it.
+  bool LeanMost(std::vector<Group> iGroups) {
+    const auto isBlamed = [this](const Group& iGroup) {
+      return std::ranges::any_of(iGroup.Walls, [this](int iWall) { return _Blamed.Contains(_Walls[iWall].Face); });
+    };
+    while (iGroups.size() > 1) {
+      _Blamed.Clear();
+      if (Lean(iGroups)) return true;
+      const auto rest = std::ranges::stable_partition(iGroups, std::not_fn(isBlamed));
+      if (rest.size() == iGroups.size() || rest.empty()) break;
+      iGroups.erase(rest.begin(), rest.end());
+    }
+    // It doesn't show which. Some can lean with smaller ones only, as beside bevels.
+    std::vector<Group> together;
+    for (std::size_t before = iGroups.size() + 1; !iGroups.empty() && iGroups.size() < before;) {
+      before = iGroups.size();
+      std::erase_if(iGroups, [&](const Group& iGroup) {
+        together.push_back(iGroup);
+        const bool canLean = Lean(together, false, true);
+        if (!canLean) together.pop_back();
+        return canLean;
+      });
+    }
+    return together.size() > 1 && Lean(together);
+  }
+
   bool Lean(std::span<const Group> iGroups) { return Lean(iGroups, false) || (_HasWideRims && Lean(iGroups, true)); }
-  bool Lean(std::span<const Group> iGroups, bool iCoversRims) {
+  bool Lean(std::span<const Group> iGroups, bool iCoversRims, bool iIsTrial = false) {
     _HasWideRims = false;
     std::vector<NewSurface> surfaces;
     TopTools_MapOfShape known;
@@ -666,6 +695,7 @@ class WallLeaner {
           });
       }
     if (reach < Near) return false;
+    if (iIsTrial) return Move(surfaces, {}, reach, true);
     const bool wasHidden = std::exchange(_IsHidden, false);
     if (Move(surfaces, {}, reach) || MoveWithRounds(surfaces, reach)) return true;
     // Without what stands on them walls come to the same places, where something hides them.
@@ -725,6 +755,7 @@ class WallLeaner {
     const Resurfaced moved =
         MoveOnce(_LeavesCorners ? MoveKind::LeavingCorners : MoveKind::InPlace, iReach, all, iRounds.Borders.size(),
                  [&] { return ResurfaceNear(_Result.Shape, _Maps, all, iReach, iRounds.Borders, _LeavesCorners); });
+    if (_Blamed.IsEmpty()) _Blamed = moved.Blamed;
     if (moved.Shape.IsNull() || !IsOpen(iSurfaces, moved)) return false;
     if (!iIsTrial) Accept(iSurfaces, iRounds, moved);
     return true;
@@ -753,6 +784,9 @@ class WallLeaner {
     const auto isLost = [&](const TopoDS_Shape& iFace, Overhangs& ioAbove) {
       // Beside what leans over it already a wall gets a narrow strip under that.
       if (!ioAbove.Cover(TopoDS::Face(iFace))) return false;
+      for (const NewSurface& each : iSurfaces)
+        if (const TopTools_ListOfShape* const images = iMoved.Images.Seek(each.Face); images && images->Contains(iFace))
+          _Blamed.Add(each.Face);
       room -= ioAbove.FindCoveredShare(TopoDS::Face(iFace)) * AreaOf(iFace);
       return room < 0;
     };
@@ -839,6 +873,7 @@ class WallLeaner {
   std::vector<HiddenGroup> _Hidden;
   bool _IsHidden = false;  // what was tried last
   TopTools_MapOfShape _Kept, _Shaded;
+  TopTools_MapOfShape _Blamed;  // for the first failure of what was tried last
   TopTools_MapOfShape _Grazed;  // new walls of what was tried last, see IsGrazed
   LeaningWalls _Result;
   std::vector<Wall> _Walls;

@@ -158,6 +158,18 @@ bool RunsBack(const TopoDS_Face& iFace) {
   return false;
 }
 
+// Whether a new face comes from an old one, or lies beside what does.
+bool IsAtImage(const TopoDS_Shape& iOld, const TopoDS_Shape& iNew, const TopTools_DataMapOfShapeListOfShape& iImages) {
+  TopTools_IndexedMapOfShape cells;
+  TopExp::MapShapes(iNew, cells);
+  for (const TopAbs_ShapeEnum kind : {TopAbs_FACE, TopAbs_EDGE})
+    for (TopExp_Explorer cell(iOld, kind); cell.More(); cell.Next())
+      if (const TopTools_ListOfShape* const images = iImages.Seek(cell.Current()))
+        for (const TopoDS_Shape& image : *images)
+          if (cells.Contains(image)) return true;
+  return false;
+}
+
 // Whether a face that has gone is wider than others can have come to cover.
 bool IsLost(const TopoDS_Shape& iFace, double iReach) {
   GProp_GProps border, area;
@@ -182,7 +194,16 @@ Resurfaced Resurface(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const st
   Resurfaced result;
   const TopTools_MapOfShape& patch = result.Patch = FindPatch(iMaps, iSurfaces, iRings);
   const MovedFacesResult moved = MovePatch(iMaps, patch, iSurfaces, iGuided, iReach, iLeavesCorners);
-  if (moved.Shape.IsNull()) return {};
+  const auto blame = [&](const auto& iIsToBlame) {
+    Resurfaced failed;
+    for (const NewSurface& each : iSurfaces)
+      if (iIsToBlame(each.Face)) failed.Blamed.Add(each.Face);
+    return failed;
+  };
+  if (moved.Shape.IsNull())
+    return blame([&](const TopoDS_Shape& iFace) {
+      return std::ranges::any_of(moved.Refused, [&](const TopoDS_Face& iOther) { return iOther.IsSame(iFace); });
+    });
   if (!StaysWithin(iMaps, patch, moved.Shape)) {
     Resurfaced narrow;
     narrow.IsTooNarrow = true;
@@ -195,7 +216,8 @@ Resurfaced Resurface(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const st
   make.MakeShell(changed);
   for (TopExp_Explorer face(moved.Shape, TopAbs_FACE); face.More(); face.Next()) {
     if (patch.Contains(face.Current())) continue;
-    if (!IsSoundFace(face.Current()) || RunsBack(TopoDS::Face(face.Current()))) return {};
+    if (!IsSoundFace(face.Current()) || RunsBack(TopoDS::Face(face.Current())))
+      return blame([&](const TopoDS_Shape& iFace) { return IsAtImage(iFace, face.Current(), moved.Images); });
     make.Add(changed, face.Current());
   }
   // A free-form corner may end before the new place of a wall.

@@ -45,6 +45,7 @@ struct Resurfaced {
   TopTools_DataMapOfShapeListOfShape Images;  // of the cells that have changed
   TopTools_MapOfShape Patch;                  // the faces that could change
   TopoDS_Shape Changed;                       // the faces that have
+  TopTools_MapOfShape Blamed;                 // where it can't be done: the given faces that keep the others from it, if known
   bool IsTooNarrow = false;                   // more rings may serve
   bool HasWideSteps = false;                  // it could be done with wedges that end with wider steps
   double Steps = 0;                           // of wedges: the share of the leaning walls that such steps have

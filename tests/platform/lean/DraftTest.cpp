@@ -14,6 +14,7 @@
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepFilletAPI_MakeChamfer.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
+#include <BRepPrimAPI_MakeBox.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
@@ -267,6 +268,21 @@ static bool IsAnyCovered(const TopoDS_Shape& iSolid, const gp_Dir& iPull, double
         }))
       return true;
   return false;
+}
+
+// The sides of a slit have no room to lean. The others do so together nevertheless: one after the other, the bevel would cover
+// the narrow rim of the pocket beside it.
+TEST(MouldDraft, WallsLeanTogetherBesideSlits) {
+  const gp_Dir pull = gp::DY();
+  const TopoDS_Shape bar = BRepPrimAPI_MakeBox(gp_Ax2(gp_Pnt(19.4, -1, 0), pull, gp_Dir(1, 0, 1)), 5, 5, 42).Shape();
+  const TopoDS_Shape tray = Cut(Cut(MakeBox({0, 0, 0}, {20, 40, 20}), MakeBox({2, -1, -1}, {18.9, 35, 1})), bar);
+  const TopoDS_Shape slotted = Cut(tray, MakeBox({9.5, -1, 12}, {10.5, 41, 21})), top = MakeBox({-50, -50, 10}, {50, 90, 50});
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), pull), -100, 100, -100, 100);
+  const MouldDraft plain = DraftForMould(Divide(tray), {pull, Angle, true, parting}),
+                   drafted = DraftForMould(Divide(slotted), {pull, Angle, true, parting});
+  ASSERT_FALSE(plain.Shape.IsNull() || drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  EXPECT_NEAR(VolumeOf(Cut(drafted.Shape, top)), VolumeOf(Cut(plain.Shape, top)), 1e-3);
 }
 
 // A bore divides the sides of a slot that is too narrow for all of them. No upper part may come to stand over the lower one.
