@@ -73,6 +73,7 @@ class ZorBrindleTested ZorAutoFilletBody : public ZorAutoBaseOperation {
   };
   double MeasureSharpEdges(const ZorBody* iBody) const;  // their length
   std::vector<RestEdge> FindRest(const ZorPersistentBody* iBody) const;
+  static void KeepThoseWithRoom(const ZorBody& iBody, std::vector<RestEdge>& ioEdges);  // for balls
   bool IsWanted(ZorQelJournalList* ioJournal, const ZorPersistentBody* iFrom, const ZorBody* iTo,
                 ZorListPtrZorCell* oBlamed) const;
   void ReportOrigins(ZorQelJournalList* ioJournal, const ZorBody* iFrom, const ZorBody* iTo) const;

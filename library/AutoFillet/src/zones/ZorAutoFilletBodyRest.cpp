@@ -17,6 +17,7 @@
 #include "cut/ZorFaceDivision.h"
 #include "persistent/ZorPersistentCellsJournal.h"
 #include "persistent/ZorPersistentUtilities.h"
+#include "round/ZorEdgesWithRoom.h"
 #include "search/ZorBodySearch.h"
 #include "stream/ZorQelProgressBar.h"
 #include "stream/ZorQelVersionLevel.h"
@@ -297,6 +298,14 @@ void Fillet::RoundSoundNarrowPlaces(ZorPersistentCellsJournal* ioJournal) {
   _Tool->SetChecksEachRound(false);
 }
 
+void Fillet::KeepThoseWithRoom(const ZorBody& iBody, std::vector<RestEdge>& ioEdges) {
+  std::vector<ZorEdgeOfBall> balls;
+  for (const RestEdge& edge : ioEdges) balls.push_back({edge.Edge, edge.Radius});
+  const std::vector<bool> haveRoom = ZorFindEdgesWithRoom(iBody, balls);
+  std::size_t next = 0;
+  std::erase_if(ioEdges, [&](const RestEdge&) { return !haveRoom[next++]; });
+}
+
 void Fillet::RollBallsAlongRest(ZorPersistentCellsJournal* ioJournal) {
   const auto getStart = [&] { return GetResultBody() ? GetResultBody() : GetInputBody(false); };
   RoundSoundNarrowPlaces(ioJournal);
@@ -311,7 +320,10 @@ void Fillet::RollBallsAlongRest(ZorPersistentCellsJournal* ioJournal) {
     if (input->Contains(edge.Edge) && rounded->Contains(edge.Edge)) _EdgesWithoutRoom.Append(edge.Edge);
   SetResultBody(result);  // edges of the former one go with it
   // What found no way among its neighbours may have one now that some are left out and the others round.
-  const std::vector<RestEdge> others = FindRest(result);
+  std::vector<RestEdge> others = FindRest(result);
+  // Where most are round by now, balls hardly have room along the others, and to try them all takes long.
+  constexpr double few = 0.75;
+  if (double(others.size()) < few * double(rest.size())) KeepThoseWithRoom(*rounded, others);
   constexpr int fewRefusals = 3;  // are left then
   if (ZorPersistentBody* const more = RoundRest(result, others, "ZorDynSolidFillet", nullptr, ioJournal, fewRefusals))
     SetResultBody(more);

@@ -1,0 +1,12 @@
+#pragma once
+
+#include <vector>
+
+#include "topology/ZorBody.h"
+
+struct ZorEdgeOfBall {
+  ZorEdge* Edge;
+  double Radius;
+};
+// Whether each ball has room somewhere along its edge, or along one that meets it at a vertex. Others hardly ever become round.
+ZorPlatformAPI std::vector<bool> ZorFindEdgesWithRoom(const ZorBody& iBody, const std::vector<ZorEdgeOfBall>& iEdges);
