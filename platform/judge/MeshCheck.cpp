@@ -27,6 +27,7 @@ struct DrawnEdge {
   TopoDS_Vertex Ends[2];
   std::vector<gp_XYZ> Points;
   Bnd_Box Box;
+  bool IsOld = false;
 };
 
 DrawnEdge Draw(const TopoDS_Edge& iEdge) {
@@ -74,13 +75,16 @@ bool IsBeside(const DrawnEdge& iFirst, const DrawnEdge& iSecond, double iWidth) 
   return last == 1 && (areCommon[0] || areCommon[1]) && isNear((iFirst.Points[0] + iFirst.Points[1]) / 2);
 }
 
-bool IsNarrowSomewhere(const TopoDS_Face& iFace, double iWidth) {
+bool IsNarrowSomewhere(const TopoDS_Face& iFace, double iWidth, const std::function<bool(const TopoDS_Edge&)>& iIsOld) {
   std::vector<DrawnEdge> edges;
   for (TopExp_Explorer edge(iFace, TopAbs_EDGE); edge.More(); edge.Next())
-    if (!BRep_Tool::Degenerated(TopoDS::Edge(edge.Current()))) edges.push_back(Draw(TopoDS::Edge(edge.Current())));
+    if (!BRep_Tool::Degenerated(TopoDS::Edge(edge.Current()))) {
+      edges.push_back(Draw(TopoDS::Edge(edge.Current())));
+      edges.back().IsOld = iIsOld && iIsOld(TopoDS::Edge(edge.Current()));
+    }
   for (std::size_t i = 0; i < edges.size(); ++i)
     for (std::size_t k = 0; k < edges.size(); ++k)
-      if (i != k && IsBeside(edges[i], edges[k], iWidth)) return true;
+      if (i != k && !(edges[i].IsOld && edges[k].IsOld) && IsBeside(edges[i], edges[k], iWidth)) return true;
   return false;
 }
 
@@ -116,9 +120,9 @@ void TurnPlane(const TopoDS_Face& iFace, const Handle(Geom_Plane) & iPlane, doub
 
 }  // namespace
 
-bool CanBeMeshed(const TopoDS_Face& iFace, double iSize, double iNearest) {
+bool CanBeMeshed(const TopoDS_Face& iFace, double iSize, double iNearest, const std::function<bool(const TopoDS_Edge&)>& iIsOld) {
   try {
-    return !IsNarrowSomewhere(iFace, iNearest) || HasAnyMesh(iFace, iSize);
+    return !IsNarrowSomewhere(iFace, iNearest, iIsOld) || HasAnyMesh(iFace, iSize);
   } catch (const Standard_Failure&) {
     return false;
   }

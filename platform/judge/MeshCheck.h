@@ -1,12 +1,15 @@
 #pragma once
 
+#include <TopoDS_Edge.hxx>
 #include <TopoDS_Face.hxx>
+#include <functional>
 
 #include "system/ZorExport.h"
 
 // Whether the engine's mesher covers a face with triangles. Callers draw and print what they get with it, and it fails on some
 // valid ones: where borders run beside each other it may take them for crossing. Only faces with borders nearer to each other
-// than this are tried. The size is that of the smallest details that matter.
-ZorPlatformAPI bool CanBeMeshed(const TopoDS_Face& iFace, double iSize, double iNearest);
+// than this are tried, old ones apart: these ran there before. The size is that of the smallest details that matter.
+ZorPlatformAPI bool CanBeMeshed(const TopoDS_Face& iFace, double iSize, double iNearest,
+                                const std::function<bool(const TopoDS_Edge&)>& iIsOld = {});
 // Over some planes it stumbles only as their axes lie: the face, changed in place, gets others. False where that doesn't help.
 ZorPlatformAPI bool TurnPlaneForMesh(const TopoDS_Face& iFace, double iSize);

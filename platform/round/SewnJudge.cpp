@@ -269,7 +269,8 @@ bool SewnJudge::IsSound(const TrimSewResult& iResult, const TopoDS_Shape& iTarge
   if (!(std::abs(_Volumes.FindChange(gone, added, missing) - change) <= slack)) return false;
   const auto hasNoMesh = [&](const TopoDS_Shape& iFace) {
     constexpr double nearest = 0.01;  // in radii
-    return !CanBeMeshed(TopoDS::Face(iFace), largest, nearest * largest);
+    return !CanBeMeshed(TopoDS::Face(iFace), largest, nearest * largest,
+                        [&](const TopoDS_Edge& iEdge) { return _Solid.Net().FindEdge(iEdge) >= 0; });
   };
   const auto bare = std::ranges::find_if(added, hasNoMesh);
   return bare == added.end() || blame({*bare});
