@@ -19,6 +19,8 @@ class PartedSolid : public ZorOracleObject {
   bool Cut();                         // false when the parting doesn't cut the solid in two
   // Whether a plane does so or carries a face, although the cut has found nothing.
   bool CanBeCut() const;
+  // Whether what lies above it, with the ground round it, has edges where more than two faces meet: no skin to hang drafts from.
+  bool BranchesAbove() const;
 
   // What lies above the parting, or below it, with the ground round it, seen from there: null unless that is one skin. The ground
   // alone, and the parts without it, may have several pieces: null when there is none.

@@ -719,6 +719,20 @@ TEST_F(AutoDraft, PartingsAreFoundWhereNoSectionIs) {
   }
 }
 
+// A pin across the mouth of a slot touches the parting, which ends there on both sides. All walls lean, and the slot gets wider.
+TEST_F(AutoDraft, PinsMayTouchTheParting) {
+  constexpr double side = 20, slot = 10, level = 15, height = 15, radius = 1;
+  const gp_Ax2 axis(gp_Pnt(8, -slot / 2, level + radius), gp::DY(), -gp::DZ());
+  const TopoDS_Shape block = MakeBox({-side / 2, -side / 2, 0}, {side / 2, side / 2, level + height}),
+                     open = Cut(block, MakeBox({0, -slot / 2, -1}, {side, slot / 2, level + height + 1})),
+                     part = Fuse(open, BRepPrimAPI_MakeCylinder(axis, radius, slot));
+  const double lean = height * std::tan(5 * M_PI / 180),  // of which there is half on average
+      gain = height * (-2 * side * lean + 4 * lean * lean / 3 - side / 2 * lean);
+  const auto draft = Create(part, 5, Draft::Remove);
+  draft->SetPartingBody(MakePlane(level));
+  ASSERT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, part), gain, 1); }), "");
+}
+
 // A blind bore close behind a wall may open, and a piece come off that only a thin layer has held. A clip is left standing out,
 // and leans by itself, inside and outside.
 TEST_F(AutoDraft, WallsLeanBeforeHollowsAndBehindClips) {

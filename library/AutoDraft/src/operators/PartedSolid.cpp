@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 
 #include "AutoDraft/ZorAutoDraftTool.h"
 #include "build/ZorTopSkin.h"
@@ -168,6 +169,15 @@ bool PartedSolid::CanBeCut() const {
     hasFace = hasFace || farthest < near;
   }
   return isWithin && (hasFace || (lowest < -near && highest > near));
+}
+
+bool PartedSolid::BranchesAbove() const {
+  std::map<const ZorCell*, int> uses;
+  for (const Faces* const faces : {&_AbovePart, &_Ground})
+    for (ZorCell* const face : faces->Cells)
+      for (const ZorEdge* const edge : ZorTopTools::GetAllEdges(static_cast<const ZorFace*>(face)))
+        if (++uses[edge] > 2) return true;
+  return false;
 }
 
 // Closed shells that the parting doesn't touch don't belong to the skin. Pockets that it closes do where matter is added, as the

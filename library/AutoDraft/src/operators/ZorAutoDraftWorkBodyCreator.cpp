@@ -85,7 +85,7 @@ void Creator::BuildWithPartingBody(ZorListPtr<ZorAutoBaseAtomicOperation>& oShel
                                           : ZorErrors::TopOpInAutoDraftPartingFacesBelongToInputBody_ERR_8112);
   if (!parted.OrientParting()) return AttachInputError(Oracle(), ZorErrors::TopOpInAutoDraftPartingCannotBeOriented_ERR_8106);
   try {
-    _IsUncut = !parted.Cut();
+    _IsUncut = !parted.Cut() || parted.BranchesAbove();
     if (_IsUncut && !parted.CanBeCut()) return AttachInputError(Oracle(), ZorErrors::TopOpInAutoDraftTrimError_ERR_8109);
   } catch (ZorXHContext&) {
     _IsUncut = true;
