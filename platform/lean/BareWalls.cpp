@@ -316,7 +316,7 @@ class BareWalls {
         make.Add(whole, isRaised ? cap.Reversed() : TopoDS_Shape(cap));
         continue;
       }
-      _Ledges += FindLedges(iFeature, iFeature.Mouths[k], way);
+      _Ledges += FindLedges(iFeature, iFeature.Mouths[k], way, isRaised);
       const TopoDS_Shape prism = BRepPrimAPI_MakePrism(cap, way).Shape();
       const bool isTurned = VolumeInside(prism) < 0;
       for (TopExp_Explorer face(prism, TopAbs_FACE); face.More(); face.Next())
@@ -356,18 +356,32 @@ class BareWalls {
       });
     return length < Touching ? gp_Vec() : way * (more * length + margin);
   }
-  // The area of what doesn't go on from the feature's own sides, as below a gusset.
-  double FindLedges(const WallFeature& iFeature, const WallFeature::Mouth& iMouth, const gp_Vec& iWay) const {
+  // The area of what doesn't go on from the feature's own sides, as below a gusset. A countersink may get a round rim, but none
+  // that is higher than itself.
+  double FindLedges(const WallFeature& iFeature, const WallFeature::Mouth& iMouth, const gp_Vec& iWay, bool iIsRaised) const {
     constexpr double steep = 0.05;
     double area = 0;
     VisitEdges(iMouth.Border, [&](const TopoDS_Edge& iEdge) {
       for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge))
         if (std::ranges::any_of(iFeature.Faces, [&](const TopoDS_Shape& iFace) { return iFace.IsSame(next); }))
           if (const auto border = BorderAt(iEdge, TopoDS::Face(next), 0.5);
-              border && std::abs(border->Normal * iWay) > steep * iWay.Magnitude())
+              border && std::abs(border->Normal * iWay) > steep * iWay.Magnitude() &&
+              !(!iIsRaised && IsRoundAbout(iEdge, iWay) && DepthOf(next, border->Point, iWay) > iWay.Magnitude()))
             area += GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(iEdge)) * iWay.Magnitude();
     });
     return area;
+  }
+  static bool IsRoundAbout(const TopoDS_Edge& iEdge, const gp_Vec& iWay) {
+    constexpr double same = 1e-4;
+    const BRepAdaptor_Curve curve(iEdge);
+    return curve.GetType() == GeomAbs_Circle && curve.Circle().Axis().Direction().IsParallel(iWay, same);
+  }
+  static double DepthOf(const TopoDS_Shape& iFace, const gp_Pnt& iMouth, const gp_Vec& iWay) {
+    double depth = 0;
+    VisitEdges(iFace, [&](const TopoDS_Edge& iEdge) {
+      for (const gp_Pnt& point : PointsOn(iEdge)) depth = std::max(depth, gp_Vec(point, iMouth) * iWay.Normalized());
+    });
+    return depth;
   }
   // Outwards from the wall, along the feature's own sides where they have a common direction.
   gp_Vec FindWay(const WallFeature& iFeature, const WallFeature::Mouth& iMouth, const TopoDS_Face& iCap) const {

@@ -698,8 +698,10 @@ class WallLeaner {
     if (iIsTrial) return Move(surfaces, {}, reach, true);
     const bool wasHidden = std::exchange(_IsHidden, false);
     if (Move(surfaces, {}, reach) || MoveWithRounds(surfaces, reach)) return true;
-    // Without what stands on them walls come to the same places, where something hides them.
-    if (!_IsHidden && iGroups.size() == 1 && MoveBareWalls(surfaces, reach)) return true;
+    // Without what stands on them walls come to the same places, where something hides them. Countersinks had better come back
+    // than be covered, so that many walls are bared for them, too.
+    const bool mayBeBare = iGroups.size() == 1 || (_HasWideRims && !iCoversRims);
+    if (!_IsHidden && mayBeBare && MoveBareWalls(surfaces, reach)) return true;
     _IsHidden = _IsHidden || wasHidden;
     return false;
   }

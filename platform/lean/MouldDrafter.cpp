@@ -611,8 +611,15 @@ static TopoDS_Compound Gather(const TopTools_ListOfShape& iSolids) {
 }
 
 LeaningWalls MouldDrafter::LeanAbove(const Halves& iHalves) {
-  const LeaningWalls leaning = ::LeanWalls(Gather(iHalves.Above), ImagesOf(_AllWalls, iHalves.Images),
-                                           ImagesOf(_Kept, iHalves.Images), _Way, _IsExact, MostCovered(), !_Parting.IsNull());
+  // For a solid of its own there are more ways than for several.
+  const bool isOne = iHalves.Above.Size() == 1;
+  LeaningWalls leaning = ::LeanWalls(isOne ? iHalves.Above.First() : Gather(iHalves.Above), ImagesOf(_AllWalls, iHalves.Images),
+                                     ImagesOf(_Kept, iHalves.Images), _Way, _IsExact, MostCovered(), !_Parting.IsNull());
+  if (isOne) {
+    TopTools_ListOfShape alone;
+    alone.Append(leaning.Shape);
+    leaning.Shape = Gather(alone);
+  }
   _HasLeftWalls = _HasLeftWalls || leaning.HasLeftWalls;
   return leaning;
 }

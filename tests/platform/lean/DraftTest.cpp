@@ -637,6 +637,25 @@ TEST(MouldDraft, WallsCoverCountersinks) {
   EXPECT_NEAR(VolumeOf(drafted.Shape), expected, 1e-5 * expected);
 }
 
+// One that would grow across the parting stays as it is, with a round rim up to the wall, which is lower than itself.
+TEST(MouldDraft, CountersinksStayBehindNearWalls) {
+  constexpr double side = 40, height = 20, bore = 3, depth = 4, level = 7.1, wide = bore + depth;
+  const double foot = side + 2 * height * Lean, ahead = (height - level) * Lean;
+  const gp_Ax2 sink(gp_Pnt(side / 2 - depth, 0, level), gp::DX());
+  const TopoDS_Shape
+      block = MakeBox({-side / 2, -side / 2, 0}, {side / 2, side / 2, height}),
+      drilled = Cut(block, BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(-side, 0, level), gp::DX()), bore, 2 * side).Shape()),
+      solid = Cut(drilled, BRepPrimAPI_MakeCone(sink, bore, bore + 2 * depth, 2 * depth).Shape());
+  const double frustum = height / 3 * (side * side + side * foot + foot * foot),
+               hole = M_PI * (bore * bore * (side - depth + ahead) +
+                              (bore * bore + bore * wide + wide * wide) * depth / 3 + wide * wide * ahead);
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(Divide(solid), {Up, Angle, true, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  EXPECT_NEAR(VolumeOf(drafted.Shape), frustum - hole, 1e-5 * frustum);
+}
+
 // Where walls lean already, rounds of one radius between them don't stand upright; and data from elsewhere approximate them.
 TEST(MouldDraft, RoundsFollowTheirWalls) {
   constexpr double foot = 40, height = 30, round = 5, slope = 0.035, parallel = 1e-3;
