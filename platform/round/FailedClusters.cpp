@@ -123,6 +123,7 @@ void FailedClusters::LearnFrom(const StripCluster& iCluster, std::vector<Bnd_Box
     for (const int edge : tight) _Progress.Refused.Add(_Solid.Net().GetEdge(edge));
     return;
   }
+  if (StopBeforeFarCaps(iCluster, iBadPlaces)) return;
   bool isAnyRisky = false;
   for (const int chain : iCluster.Chains)
     if (std::ranges::any_of(_View.Plan.Chains[chain].Tips, &StripTip::IsRisky))
@@ -232,6 +233,25 @@ bool FailedClusters::StopAtCorner(const StripCluster& iCluster, const std::vecto
     }
   }
   return isAnyNew;
+}
+
+// Where a strip leaves its walls before it gets to the face that should end it, that is to blame, and not the others. False where
+// none does.
+bool FailedClusters::StopBeforeFarCaps(const StripCluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces) {
+  const double corner = 0.1 * _View.Plan.Chains[iCluster.Chains[0]].Radius;
+  const auto isBad = [&](const TopoDS_Vertex& iCorner) {
+    return !iCorner.IsNull() && std::ranges::any_of(iBadPlaces, [&](const Bnd_Box& iPlace) {
+      return !iPlace.IsWhole() && iPlace.SquareExtent() < corner * corner && !iPlace.IsOut(BRep_Tool::Pnt(iCorner));
+    });
+  };
+  bool isAny = false;
+  for (const int index : iCluster.Chains) {
+    const StripChain& chain = _View.Plan.Chains[index];
+    for (const StripTip& tip : chain.Tips)
+      if (tip.Edge >= 0 && tip.How == StripFinish::Cap && std::ranges::any_of(tip.End.Corners, isBad) && !EndsBesideCap(tip))
+        isAny = LetStop(chain, tip) || isAny;
+  }
+  return isAny;
 }
 
 // Whether the face that ends the strip does so alone: both corners there lie on its borders with the faces beside the edge.

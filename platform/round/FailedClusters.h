@@ -35,6 +35,7 @@ class FailedClusters {
   bool ShutOpenings(const StripCluster& iCluster);
   bool StopAtCuts(const StripCluster& iCluster);
   bool StopAtCorner(const StripCluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces);
+  bool StopBeforeFarCaps(const StripCluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces);
   bool EndsBesideCap(const StripTip& iTip) const;
   bool LetStop(const StripChain& iChain, const StripTip& iTip);  // false where it did
   bool PartMitre(int iVertex);

@@ -13,6 +13,7 @@
 #include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepBuilderAPI_Sewing.hxx>
+#include <BRepBuilderAPI_Transform.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
 #include <BRepFill.hxx>
@@ -837,6 +838,32 @@ TEST(SolidRounder, StopsOnTheFloorOfANarrowBore) {
   const double rim = std::sqrt(across * across - below * below) - beside;  // away from the middle
   const double free = 2 * bore * std::acos(rim / (bore - radius));
   EXPECT_LT(MeasureEdges(rounded.Shape, isOnFloor), MeasureEdges(solid, isOnFloor) - free + 0.1 * radius);
+}
+
+// Four low ribs lean against a post. Between them the ball rests on the post and the side of a rib, but along the rib's foot it
+// leaves that side before it gets to the end: only there the strips of a corner stop.
+TEST(SolidRounder, RoundsCornersBetweenRibsThatSlope) {
+  const double radius = 2, post = 2.4, half = 0.6, end = 4.7, high = 6, low = 0.4;
+  TopoDS_Shape body = Fuse(MakeBox({-15, -15, -5}, {15, 15, 0}), MakeCylinder({0, 0, -1}, post, 11));
+  BRepBuilderAPI_MakePolygon side;
+  for (const gp_Pnt& corner :
+       {gp_Pnt(0, -half, -1), gp_Pnt(end, -half, -1), gp_Pnt(end, -half, low), gp_Pnt(post, -half, high), gp_Pnt(0, -half, high)})
+    side.Add(corner);
+  side.Close();
+  const TopoDS_Shape rib = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(side.Wire()).Face(), gp_Vec(0, 2 * half, 0)).Shape();
+  for (int k = 0; k < 4; ++k) {
+    gp_Trsf turn;
+    turn.SetRotation(gp::OZ(), k * M_PI / 2);
+    body = Fuse(body, BRepBuilderAPI_Transform(rib, turn, true).Shape());
+  }
+  const TopoDS_Shape solid = Divide(body);
+  const RoundedSolid rounded = Round(
+      solid, radius, [](const gp_Pnt&) { return true; }, true);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  const auto isAtFoot = [&](const gp_Pnt& iMiddle) {
+    return std::abs(iMiddle.Z()) < 1e-6 && std::abs(std::hypot(iMiddle.X(), iMiddle.Y()) - post) < 1e-3;
+  };
+  EXPECT_EQ(MeasureEdges(rounded.Shape, isAtFoot), 0);
 }
 
 // The strip round a hole would cut off the foot of a pin beside it.
