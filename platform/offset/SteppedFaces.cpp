@@ -1,13 +1,17 @@
 #include "offset/SteppedFaces.h"
 
+#include <BRepAdaptor_Curve2d.hxx>
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepAlgoAPI_Cut.hxx>
 #include <BRepAlgoAPI_Fuse.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepGProp.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
+#include <BRep_Tool.hxx>
 #include <GProp_GProps.hxx>
 #include <Standard_Failure.hxx>
+#include <TopExp.hxx>
+#include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
 #include <TopoDS.hxx>
 #include <algorithm>
 #include <cmath>
@@ -15,6 +19,7 @@
 #include "engine/EngineProgress.h"
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
+#include "offset/Resurfaced.h"
 #include "topology/ZorBodyTable.h"
 
 static constexpr double SmoothStepAngle = M_PI / 360;
@@ -68,7 +73,37 @@ static bool HasRolledEdge(const TopoDS_Face& iFace, const MovedFacesResult& iMov
   });
 }
 
-// Beyond its neighbours a plane sweeps a prism, and nothing else may change.
+static gp_Dir NormalBeside(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace) {
+  const BRepAdaptor_Curve2d curve(iEdge, iFace);
+  const gp_Pnt2d place = curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2);
+  gp_Pnt point;
+  gp_Vec du, dv;
+  BRepAdaptor_Surface(iFace, false).D1(place.X(), place.Y(), point, du, dv);
+  return du.Crossed(dv);
+}
+
+// What a plane of the solid sweeps: a prism, but beside faces that meet the plane at an edge and lean. These go on with it.
+static TopoDS_Shape Sweep(const TopoDS_Shape& iSolid, const TopoDS_Face& iPlane, const gp_Vec& iWay) {
+  constexpr double upright = 1e-6, flattest = 0.2;  // cosine and sine between the plane and a face
+  BRepPrimAPI_MakePrism prism(iPlane, iWay);
+  TopTools_IndexedDataMapOfShapeListOfShape around;
+  TopExp::MapShapesAndAncestors(iSolid, TopAbs_EDGE, TopAbs_FACE, around);
+  std::vector<NewSurface> sides;
+  double reach = 0;
+  for (const TopoDS_Edge& edge : EdgesIn(iPlane))
+    for (const TopoDS_Shape& next : around.FindFromKey(edge)) {
+      if (next.IsSame(iPlane)) continue;
+      const double cosine = NormalBeside(edge, TopoDS::Face(next)).Dot(gp_Dir(iWay)), sine = std::sqrt(1 - cosine * cosine);
+      if (std::abs(cosine) < upright || sine < flattest) continue;
+      sides.push_back({prism.Generated(edge).First(), BRep_Tool::Surface(TopoDS::Face(next))});
+      reach = std::max(reach, iWay.Magnitude() * std::abs(cosine) / sine);
+    }
+  if (sides.empty()) return prism.Shape();
+  const Resurfaced leaning = Resurface(prism.Shape(), FaceMaps(prism.Shape()), sides, 2 * reach, 2);
+  return leaning.Shape.IsNull() ? prism.Shape() : leaning.Shape;
+}
+
+// Beyond its neighbours nothing else may change.
 void SteppedFaces::Finish(MovedFacesResult& ioMoved) const {
   for (const Step& step : _Steps) {
     bool isRight = false;
@@ -94,14 +129,14 @@ bool SteppedFaces::Raise(const Step& iStep, MovedFacesResult& ioMoved) const {
     if (std::ranges::none_of(images, [&](const TopoDS_Shape& iImage) { return iImage.IsSame(face); })) continue;
     gp_Dir outwards = BRepAdaptor_Surface(face, false).Plane().Axis().Direction();
     if (BRepAdaptor_Surface(face, false).Plane().Direct() == (face.Orientation() == TopAbs_REVERSED)) outwards.Reverse();
-    BRepPrimAPI_MakePrism prism(face, gp_Vec(outwards) * iStep.Rest);
-    const double before = RoughVolumeOf(ioMoved.Shape), swept = RoughVolumeOf(prism.Shape());
+    const TopoDS_Shape prism = Sweep(ioMoved.Shape, face, gp_Vec(outwards) * iStep.Rest);
+    const double before = RoughVolumeOf(ioMoved.Shape), swept = RoughVolumeOf(prism);
     const auto apply = [&](BRepAlgoAPI_BooleanOperation& ioStep) {
       const double change = ioStep.HasErrors() ? 0 : RoughVolumeOf(ioStep.Shape()) - before;
       if (std::abs(std::abs(change) - swept) > SweptSlack * swept + 1e-5 * before) return false;
       if (HasFreeEdges(ioStep.Shape()) || !BRepCheck_Analyzer(ioStep.Shape()).IsValid()) return false;
       FollowImages(ioStep, ioMoved);
-      for (const TopoDS_Face& fresh : FacesIn(prism.Shape())) {  // the walls come from the plane too
+      for (const TopoDS_Face& fresh : FacesIn(prism)) {  // the walls come from the plane too
         if (fresh.IsSame(face) || ioStep.IsDeleted(fresh)) continue;
         if (ioStep.Modified(fresh).IsEmpty()) tops.Append(fresh);
         for (const TopoDS_Shape& piece : ioStep.Modified(fresh)) tops.Append(piece);
@@ -111,10 +146,10 @@ bool SteppedFaces::Raise(const Step& iStep, MovedFacesResult& ioMoved) const {
       return true;
     };
     if (iStep.Rest > 0) {
-      BRepAlgoAPI_Fuse fuse(ioMoved.Shape, prism.Shape(), EngineProgress());
+      BRepAlgoAPI_Fuse fuse(ioMoved.Shape, prism, EngineProgress());
       if (!apply(fuse)) return false;
     } else {
-      BRepAlgoAPI_Cut cut(ioMoved.Shape, prism.Shape(), EngineProgress());
+      BRepAlgoAPI_Cut cut(ioMoved.Shape, prism, EngineProgress());
       if (!apply(cut)) return false;
     }
   }

@@ -538,6 +538,36 @@ TEST_F(Hollow, LeaningSidesEndAtAnOpening) {
   EXPECT_NEAR(ZorBodyFigures(*hollow.GetResult()).Volume, ZorBodyFigures(*body).Volume - cavity, 0.01);
 }
 
+// Where the wall steps beside a round edge, since a boss on the opening keeps this from being raised, leaning walls go on to it.
+TEST_F(Hollow, WallsBelowABevelStayAsThickBesideAStep) {
+  constexpr double width = 40, height = 20, size = 3, wall = 1;
+  const TopoDS_Shape box = MakeBox({0, 0, 0}, {width, width, height});
+  const auto edgeAt = [&](const TopoDS_Shape& iSolid, double iX) {
+    const std::vector<TopoDS_Edge> edges = EdgesOf(iSolid, height);
+    return *std::ranges::find_if(edges, [&](const TopoDS_Edge& iEdge) {
+      return std::abs(BRep_Tool::Pnt(TopExp::FirstVertex(iEdge)).X() - iX) < 1e-6 &&
+             std::abs(BRep_Tool::Pnt(TopExp::LastVertex(iEdge)).X() - iX) < 1e-6;
+    });
+  };
+  BRepFilletAPI_MakeFillet round(box);
+  round.Add(size, edgeAt(box, 0));
+  const TopoDS_Shape rounded = round.Shape();
+  BRepFilletAPI_MakeChamfer bevel(rounded);
+  bevel.Add(size, edgeAt(rounded, width));
+  ZorBody* const body = ZorCreateBodyFromShape(Factory, Fuse(bevel.Shape(), MakeBox({15, 15, height - 1}, {25, 25, height + 5})));
+  ZorShellOperator hollow(body, nullptr, -wall, 0);
+  for (ZorFace* const face : body->GetCells<ZorFace>())
+    if (std::abs(High(face) - 2 * height) < 1e-6) hollow.AppendOpening(face);
+  hollow.SetOpeningFacesPropagation(0);
+  ASSERT_EQ(hollow.Run(), 1);
+  BRepClass3d_SolidClassifier inWall(ZorGetShapeOfBody(hollow.GetResult()));
+  for (const double depth : {0.01, 0.3})
+    for (const double inside : {0.1, 0.5, 0.9, 1.1, 1.5}) {
+      inWall.Perform({width - size + depth - M_SQRT2 * inside, 10, height - depth}, 1e-7);
+      EXPECT_EQ(inWall.State(), inside < wall ? TopAbs_IN : TopAbs_OUT) << depth << ", " << inside;
+    }
+}
+
 // Walls of slanting pockets meet where they can't run on to a corner. The cavity is all that lies deeper than the wall, which is
 // counted here place by place.
 TEST_F(Hollow, BetweenSlantingPocketsTheCavityHasRoundRidges) {
