@@ -124,12 +124,11 @@ class SkinTracer {
     int Sheet;
     gp_XYZ Point;
     gp_XY At;
-    ZorMathPoint Beyond;  // a little farther on the way
   };
   std::vector<OldPlace> SpreadMovedPlaces(const MeshedSkin& iOld) const;
-  bool StartWhereMissing(const MeshedSkin& iOld, std::vector<OldPlace>& ioPlaces);
+  bool StartWhereMissing(std::vector<OldPlace>& ioPlaces);
   void StartAllMissing();
-  void FindTaking(const MeshedSkin& iOld, const OldPlace& iPlace);
+  void FindTaking(const gp_XYZ& iPoint);
   void FindTakingAtCorners(const MeshedSkin& iOld);
 
   // SkinTracerKnown.cpp

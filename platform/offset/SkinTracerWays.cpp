@@ -308,7 +308,7 @@ void SkinTracer::StartBeside(int iSheet, const gp_XYZ& iPoint) {
 // Places all over the old faces, close enough to each other to find small rooms, where they come to lie. None that are near to
 // other faces.
 std::vector<SkinTracer::OldPlace> SkinTracer::SpreadMovedPlaces(const MeshedSkin& iOld) const {
-  constexpr double spacing = 0.5, beyond = 1.05;  // in ways
+  constexpr double spacing = 0.5;  // in ways
   constexpr int least = 12, most = 20000;
   const double way = _Free.GetLongestWay();
   double shortest = way, area = 0;
@@ -328,19 +328,19 @@ std::vector<SkinTracer::OldPlace> SkinTracer::SpreadMovedPlaces(const MeshedSkin
     const gp_XYZ point = ToEngine(moved).XYZ();
     gp_XY at = _Free.StartFor(sheet, point);
     _Free.Measure(sheet, point, at);
-    places.push_back({sheet, point, at, place.Point + beyond * move});
+    places.push_back({sheet, point, at});
   }
   return places;
 }
 
-// Where nothing old is in the way of a place, nor just beyond it. Flat faces alone are expected to run on, whatever they cover.
-void SkinTracer::FindTaking(const MeshedSkin& iOld, const OldPlace& iPlace) {
+// Where nothing old is in the way of a place. Flat faces alone are expected to run on, whatever they cover.
+void SkinTracer::FindTaking(const gp_XYZ& iPoint) {
   const bool areFlat = std::ranges::all_of(
       _Skin.Faces, [](const MovedFace& iFace) { return iFace.Old.IsNull() || iFace.Sheet.Type() == GeomAbs_Plane; });
-  const double clear = 1.04, depth = areFlat ? 0.4 : 0.1;  // in ways
+  const double clear = 0.999, depth = areFlat ? 0.4 : 0.03;  // in ways
   const double way = _Free.GetLongestWay();
-  if (iOld.GetDistance(iPlace.Beyond, clear * way) < clear * way) return;
-  const std::vector<int> ridges = _Free.FindCoveringRidges(iPlace.Point, depth * way);
+  const std::vector<int> ridges = _Free.FindCoveringRidges(iPoint, depth * way);
+  if (ridges.empty() || ZorFindNearestOnBody(&_Solid, FromEngine(gp_Pnt(iPoint)), clear * way).Cell) return;
   _Taking.insert(ridges.begin(), ridges.end());
 }
 
@@ -348,7 +348,7 @@ void SkinTracer::FindTaking(const MeshedSkin& iOld, const OldPlace& iPlace) {
 // skin.
 void SkinTracer::FindTakingAtCorners(const MeshedSkin& iOld) {
   constexpr int turns = 8;
-  const double way = _Free.GetLongestWay(), least = 0.1 * way, within = 1.005 * way;
+  const double way = _Free.GetLongestWay(), within = 1.005 * way;
   const auto look = [&](int iSheet, const gp_XYZ& iCorner) {
     gp_XY at = _Free.StartFor(iSheet, iCorner);
     const gp_XYZ normal = _Free.Measure(iSheet, iCorner, at).Normal;
@@ -359,10 +359,7 @@ void SkinTracer::FindTakingAtCorners(const MeshedSkin& iOld) {
         gp_XYZ point = iCorner + (across * std::cos(angle) + (normal ^ across) * std::sin(angle)) * (far * way);
         const FreePlaces::Height height = _Free.Measure(iSheet, point, at);
         point -= height.Normal * (_Free.GetSide() * height.Value);
-        if (_Free.FindCoveringRidges(point, least).empty()) continue;
-        if (iOld.GetDistance(FromEngine(gp_Pnt(point)), within) >= within) continue;  // not over the face itself
-        const gp_XYZ beyond = point + height.Normal * (0.05 * _Free.GetSide() * way);
-        FindTaking(iOld, {iSheet, point, at, FromEngine(gp_Pnt(beyond))});
+        if (iOld.GetDistance(FromEngine(gp_Pnt(point)), within) < within) FindTaking(point);  // else not over the face itself
       }
   };
   for (const Node& node : _Nodes)
@@ -371,7 +368,7 @@ void SkinTracer::FindTakingAtCorners(const MeshedSkin& iOld) {
 
 // Where a face is free but within no outline, the nearest edge isn't known yet. Whether there are such places. Others are taken
 // from the list when they aren't free.
-bool SkinTracer::StartWhereMissing(const MeshedSkin& iOld, std::vector<OldPlace>& ioPlaces) {
+bool SkinTracer::StartWhereMissing(std::vector<OldPlace>& ioPlaces) {
   const std::optional<Outlines> outlines = FindOutlines();
   if (!outlines) return false;
   const auto known = std::ssize(_Paths);
@@ -388,7 +385,7 @@ bool SkinTracer::StartWhereMissing(const MeshedSkin& iOld, std::vector<OldPlace>
         around += IsWithin(loop.Outline, _Skin.Faces[iPlace.Sheet].Sheet.NextTo(iPlace.At, loop.Outline.front()));
     if (around % 2 == 1) return false;
     if (!IsFree(iPlace.Sheet, iPlace.Point)) {
-      FindTaking(iOld, iPlace);
+      FindTaking(iPlace.Point);
       return true;
     }
     StartBeside(iPlace.Sheet, iPlace.Point);
@@ -400,7 +397,7 @@ bool SkinTracer::StartWhereMissing(const MeshedSkin& iOld, std::vector<OldPlace>
 void SkinTracer::StartAllMissing() {
   const MeshedSkin old(_Solid, SagOfOld * _Free.GetLongestWay());
   std::vector<OldPlace> places = SpreadMovedPlaces(old);
-  while (!_Reason && StartWhereMissing(old, places)) {
+  while (!_Reason && StartWhereMissing(places)) {
   }
   if (!_Reason) FindTakingAtCorners(old);
 }

@@ -511,6 +511,22 @@ TEST_F(Hollow, StepsTakeNoSkinFromTheSidesAtTheirEnds) {
   EXPECT_NEAR(ZorBodyFigures(*hollow.GetResult()).Volume, ZorBodyFigures(*body).Volume - cavity, 0.1);
 }
 
+// The ridge of a flat groove is hardly farther from the floor than both walls are thick: a corner below it would reach the floor.
+TEST_F(Hollow, GroovesTakeNoSkinFromTheFloorThatTheyAllButReach) {
+  constexpr double wall = 2, room = 0.04, width = 40, height = 15, apex = 2 * wall + room, depth = height + 1 - apex,
+                   side = depth * 1.8;
+  const TopoDS_Wire section = BRepBuilderAPI_MakePolygon(gp_Pnt(20, -1, apex), gp_Pnt(20 + side, -1, apex + depth),
+                                                         gp_Pnt(20 - side, -1, apex + depth), true);
+  const TopoDS_Shape groove = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(section).Face(), gp_Vec(0, width + 2, 0)).Shape();
+  ZorBody* const body = ZorCreateBodyFromShape(
+      Factory, Cut(Cut(MakeBox({0, 0, 0}, {width, width, height}), groove), MakeCylinder({6, 20, -1}, 2, 30)));
+  ZorShellOperator hollow(body, nullptr, -wall, 0);
+  ASSERT_EQ(hollow.Run(), 1);
+  BRepClass3d_SolidClassifier inWall(ZorGetShapeOfBody(hollow.GetResult()));
+  inWall.Perform({20, 20, wall + room / 2}, 1e-7);
+  EXPECT_EQ(inWall.State(), TopAbs_OUT);
+}
+
 // What stands on an opening is hollow down to it, also where its sides lean, and leaning walls end there.
 TEST_F(Hollow, LeaningSidesEndAtAnOpening) {
   constexpr double wall = 1, width = 30, height = 8, side = 10, lean = 1. / 3, bossHeight = 6;
