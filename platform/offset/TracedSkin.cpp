@@ -97,18 +97,25 @@ std::vector<MovedFacesResult> MendMovedFaces(const ZorBody* iSolid, const FaceMo
   return results;
 }
 
+// Also round ridges over which other faces hide how an edge goes on.
 MovedFacesResult RollBall(const ZorBody* iSolid, const FaceMoves& iMoves, const MovedFacesResult& iKnown) {
   std::set<int> rolled;
   TopTools_IndexedMapOfShape edges;
   TopExp::MapShapes(ShapeOf(iSolid), TopAbs_EDGE, edges);
   for (int edge = 1; edge <= edges.Extent(); edge++)
     if (iMoves.Rolls(TopoDS::Edge(edges(edge)))) rolled.insert(edge - 1);
-  for (const FaceMoves& moves : {iMoves, MakeLonger(iSolid, iMoves)}) {
-    SkinTracer tracer(iSolid, moves, SkinTracer::RoundCorners::None, 1, rolled);
-    if (!tracer.HasRoundings()) return {};
-    if (iKnown.Skin) tracer.Adopt(*iKnown.Skin, {});
-    const MovedFacesResult result = tracer.Run();
-    if (!result.Shape.IsNull() || tracer.IsTooLong()) return result;
-  }
+  constexpr int mostSteps = 60000;  // a second or two
+  int steps = 0;
+  for (const FaceMoves& moves : {iMoves, MakeLonger(iSolid, iMoves)})
+    for (std::size_t before = 0; before != rolled.size() && steps < mostSteps;) {
+      before = rolled.size();
+      SkinTracer tracer(iSolid, moves, SkinTracer::RoundCorners::None, 1, rolled);
+      if (!tracer.HasRoundings()) return {};
+      if (iKnown.Skin) tracer.Adopt(*iKnown.Skin, {});
+      const MovedFacesResult result = tracer.Run();
+      if (!result.Shape.IsNull() || tracer.IsTooLong()) return result;
+      steps += tracer.GetSteps();
+      rolled.insert(tracer.GetHidingRidges().begin(), tracer.GetHidingRidges().end());
+    }
   return {};
 }

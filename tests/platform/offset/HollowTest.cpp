@@ -1,5 +1,7 @@
+#include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
+#include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepBuilderAPI_Transform.hxx>
 #include <BRepClass3d_SolidClassifier.hxx>
 #include <BRepFilletAPI_MakeChamfer.hxx>
@@ -7,6 +9,8 @@
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <Geom_BezierCurve.hxx>
+#include <TColgp_Array1OfPnt.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
@@ -552,6 +556,38 @@ TEST_F(Hollow, LeaningSidesEndAtAnOpening) {
                area = (width - wall - across - lean * (height + wall) / 2) * (width - 2 * wall) - round,
                cavity = area * (height - wall) + (side - 2 * across - lean * high) * high * (side - 2 * wall);
   EXPECT_NEAR(ZorBodyFigures(*hollow.GetResult()).Volume, ZorBodyFigures(*body).Volume - cavity, 0.01);
+}
+
+// Below, free-form faces of a pocket meet at ridges so sharp that they don't run on until they meet.
+TEST_F(Hollow, TheRimBesideARoundEdgeIsRoundWhateverLiesBelow) {
+  constexpr double width = 40, height = 20, radius = 3, wall = 1;
+  const TopoDS_Shape box = MakeBox({0, 0, 0}, {width, width, height});
+  BRepFilletAPI_MakeFillet round(box);
+  for (const TopoDS_Edge& edge : EdgesOf(box, height))
+    if (BRep_Tool::Pnt(TopExp::FirstVertex(edge)).X() + BRep_Tool::Pnt(TopExp::LastVertex(edge)).X() == 0)
+      round.Add(radius, edge);
+  BRepBuilderAPI_MakeWire lens;
+  for (const double side : {1., -1.}) {
+    TColgp_Array1OfPnt poles(1, 4);
+    const double ys[] = {0, 1.2, 2.6, 0};
+    for (int i = 0; i < 4; i++) {
+      const int place = side > 0 ? i : 3 - i;
+      poles(i + 1) = gp_Pnt(12 + 5 * place, 20 + side * ys[place], -1);
+    }
+    lens.Add(BRepBuilderAPI_MakeEdge(new Geom_BezierCurve(poles)).Edge());
+  }
+  const TopoDS_Shape pocket = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(lens.Wire(), true).Face(), gp_Vec(0, 0, 9)).Shape();
+  ZorBody* const body = ZorCreateBodyFromShape(Factory, Cut(round.Shape(), pocket));
+  ZorShellOperator hollow(body, nullptr, -wall, 0);
+  hollow.AppendOpening(TopOf(body));
+  hollow.SetOpeningFacesPropagation(0);
+  ASSERT_EQ(hollow.Run(), 1);
+  BRepClass3d_SolidClassifier inWall(ZorGetShapeOfBody(hollow.GetResult()));
+  for (const double angle : {0.1, 0.8, 1.4})
+    for (const double far : {0.95, 1.05}) {
+      inWall.Perform({radius + far * std::cos(angle), 20, height - far * std::sin(angle)}, 1e-7);
+      EXPECT_EQ(inWall.State(), far < wall ? TopAbs_IN : TopAbs_OUT) << angle;
+    }
 }
 
 // Where the wall steps beside a round edge, since a boss on the opening keeps this from being raised, leaning walls go on to it.
