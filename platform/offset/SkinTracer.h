@@ -23,6 +23,7 @@ class SkinTracer {
   MovedFacesResult Run();
   // Ridges over which faces ran on so far that they took skin from others.
   const std::set<int>& GetTakingRidges() const { return _Taking; }
+  bool TakesMuch() const { return _TakesMuch; }  // not only a little at corners
   // After a failure, those over which faces may hide where an edge goes on.
   const std::set<int>& GetHidingRidges() const { return _Hiding; }
   // SkinTracerKnown.cpp: begins with the edges of a skin that was settled as a whole, in which some faces may be wrong.
@@ -172,6 +173,7 @@ class SkinTracer {
   const char* _Reason = nullptr;       // of a failure
   int _Steps = 0, _MostSteps = 60000;  // a second or two
   bool _HasKnown = false;              // edges that were taken over
+  bool _TakesMuch = false;
   std::set<int> _Taking, _Hiding;      // ridges; the second ones beside the last edge that led nowhere
   std::vector<MovedFace> _Faces;       // of the result, like the next ones
   std::vector<int> _SheetsOfFaces;

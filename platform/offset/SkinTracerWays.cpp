@@ -337,11 +337,12 @@ std::vector<SkinTracer::OldPlace> SkinTracer::SpreadMovedPlaces(const MeshedSkin
 void SkinTracer::FindTaking(const gp_XYZ& iPoint) {
   const bool areFlat = std::ranges::all_of(
       _Skin.Faces, [](const MovedFace& iFace) { return iFace.Old.IsNull() || iFace.Sheet.Type() == GeomAbs_Plane; });
-  const double clear = 0.999, depth = areFlat ? 0.4 : 0.03;  // in ways
+  const double clear = 0.999, depth = areFlat ? 0.4 : 0.03, much = areFlat ? 0.4 : 0.1;  // in ways
   const double way = _Free.GetLongestWay();
   const std::vector<int> ridges = _Free.FindCoveringRidges(iPoint, depth * way);
   if (ridges.empty() || ZorFindNearestOnBody(&_Solid, FromEngine(gp_Pnt(iPoint)), clear * way).Cell) return;
   _Taking.insert(ridges.begin(), ridges.end());
+  _TakesMuch = _TakesMuch || !_Free.FindCoveringRidges(iPoint, much * way).empty();
 }
 
 // Round corners, where the edge over a ridge ends at a third face: what faces take there is too small for places all over the

@@ -34,6 +34,8 @@ MovedFacesResult TraceMovedFaces(const ZorBody* iSolid, const FaceMoves& iMoves,
                         {longer, RoundCorners::Sharp, 1},
                         {longer, RoundCorners::None, 1}},
             rounded[] = {{iMoves, RoundCorners::All, 0.5}, {iMoves, RoundCorners::All, 1}, {longer, RoundCorners::All, 1}};
+  constexpr int mostSteps = 60000;  // of all tries that fail, a few seconds
+  int steps = 0;
   // A ball rolls only round the ridges over which faces would take skin from others. More of them may show then.
   const auto roll = [&](std::set<int> iTaking, RoundCorners iOthers) {
     for (const auto& [moves, round, detail] : {Try{iMoves, iOthers, 1}, Try{iMoves, iOthers, 0.5}, Try{longer, iOthers, 1}})
@@ -41,15 +43,16 @@ MovedFacesResult TraceMovedFaces(const ZorBody* iSolid, const FaceMoves& iMoves,
         known = iTaking.size();
         SkinTracer tracer(iSolid, moves, round, detail, iTaking);
         const MovedFacesResult rolled = tracer.Run();
-        if (rolled.Shape.IsNull() && tracer.IsTooLong()) return MovedFacesResult();
-        if (rolled.Shape.IsNull()) break;
+        if (rolled.Shape.IsNull()) {
+          steps += tracer.GetSteps();
+          if (tracer.IsTooLong() || steps > mostSteps) return MovedFacesResult();
+          break;
+        }
         if (tracer.GetTakingRidges().empty()) return rolled;
         iTaking.insert(tracer.GetTakingRidges().begin(), tracer.GetTakingRidges().end());
       }
     return MovedFacesResult();
   };
-  constexpr int mostSteps = 60000;  // of all tries that fail, a few seconds
-  int steps = 0;
   const bool mayRoll = !iIsRounded && iMoves.Judge;  // else who has asked judges the whole
   bool isClosed = !iIsRounded;  // without corners that run on, a little more can only help a skin that closes
   MovedFacesResult result;
@@ -61,7 +64,7 @@ MovedFacesResult TraceMovedFaces(const ZorBody* iSolid, const FaceMoves& iMoves,
     isClosed = isClosed || tracer.IsClosed();
     if (mayRoll && !result.Shape.IsNull() && !tracer.GetTakingRidges().empty()) {
       if (const MovedFacesResult rolled = roll(tracer.GetTakingRidges(), round); !rolled.Shape.IsNull()) return rolled;
-      result.TakesSkin = true;
+      result.TakesSkin = tracer.TakesMuch();
     }
     steps += tracer.GetSteps();
     if (!result.Shape.IsNull() || tracer.IsTooLong() || steps > mostSteps) break;
@@ -87,10 +90,10 @@ std::vector<MovedFacesResult> MendMovedFaces(const ZorBody* iSolid, const FaceMo
     if (tracer.IsTooLong()) break;
     MovedFacesResult mended = tracer.Run();
     steps += tracer.GetSteps();
-    mended.TakesSkin = iMoves.Judge && !tracer.GetTakingRidges().empty();
-    const bool isFound = !mended.Shape.IsNull();
-    if (isFound && (results.empty() || !mended.TakesSkin)) results.insert(results.begin(), mended);
-    if (isFound && !mended.TakesSkin) break;
+    const bool isFound = !mended.Shape.IsNull(), isTaking = iMoves.Judge && !tracer.GetTakingRidges().empty();
+    mended.TakesSkin = isTaking && tracer.TakesMuch();
+    if (isFound && (results.empty() || !isTaking)) results.insert(results.begin(), mended);
+    if (isFound && !isTaking) break;
     rolled.insert(tracer.GetTakingRidges().begin(), tracer.GetTakingRidges().end());
     if (!isFound) rolled.insert(tracer.GetHidingRidges().begin(), tracer.GetHidingRidges().end());
   }
