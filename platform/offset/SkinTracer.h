@@ -23,7 +23,7 @@ class SkinTracer {
   MovedFacesResult Run();
   // Ridges over which faces ran on so far that they took skin from others.
   const std::set<int>& GetTakingRidges() const { return _Taking; }
-  bool TakesMuch() const { return _TakesMuch; }  // not only a little at corners
+  const std::set<int>& GetRidgesTakingMuch() const { return _TakingMuch; }  // not only a little at corners
   // After a failure, those over which faces may hide where an edge goes on.
   const std::set<int>& GetHidingRidges() const { return _Hiding; }
   // SkinTracerKnown.cpp: begins with the edges of a skin that was settled as a whole, in which some faces may be wrong.
@@ -127,9 +127,9 @@ class SkinTracer {
     gp_XY At;
   };
   std::vector<OldPlace> SpreadMovedPlaces(const MeshedSkin& iOld) const;
-  bool StartWhereMissing(std::vector<OldPlace>& ioPlaces);
+  bool StartWhereMissing(const MeshedSkin& iOld, std::vector<OldPlace>& ioPlaces);
   void StartAllMissing();
-  void FindTaking(const gp_XYZ& iPoint);
+  void FindTaking(const MeshedSkin& iOld, const OldPlace& iPlace);
   void FindTakingAtCorners(const MeshedSkin& iOld);
 
   // SkinTracerKnown.cpp
@@ -173,8 +173,8 @@ class SkinTracer {
   const char* _Reason = nullptr;       // of a failure
   int _Steps = 0, _MostSteps = 60000;  // a second or two
   bool _HasKnown = false;              // edges that were taken over
-  bool _TakesMuch = false;
-  std::set<int> _Taking, _Hiding;      // ridges; the second ones beside the last edge that led nowhere
+  std::set<int> _Taking, _TakingMuch;  // ridges
+  std::set<int> _Hiding;               // those beside the last edge that led nowhere
   std::vector<MovedFace> _Faces;       // of the result, like the next ones
   std::vector<int> _SheetsOfFaces;
   std::vector<MovedEdge> _Edges;  // one for each path

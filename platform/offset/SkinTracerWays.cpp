@@ -333,16 +333,23 @@ std::vector<SkinTracer::OldPlace> SkinTracer::SpreadMovedPlaces(const MeshedSkin
   return places;
 }
 
-// Where nothing old is in the way of a place. Flat faces alone are expected to run on, whatever they cover.
-void SkinTracer::FindTaking(const gp_XYZ& iPoint) {
+// Where nothing old is in the way of a place; much, where nothing is just beyond it either. Flat faces alone are expected to run
+// on, whatever they cover.
+void SkinTracer::FindTaking(const MeshedSkin& iOld, const OldPlace& iPlace) {
   const bool areFlat = std::ranges::all_of(
       _Skin.Faces, [](const MovedFace& iFace) { return iFace.Old.IsNull() || iFace.Sheet.Type() == GeomAbs_Plane; });
-  const double clear = 0.999, depth = areFlat ? 0.4 : 0.03, much = areFlat ? 0.4 : 0.1;  // in ways
+  const double little = areFlat ? 0.4 : 0.03, much = areFlat ? 0.4 : 0.1, clear = 0.999, farther = 0.05, room = 1.04;  // in ways
   const double way = _Free.GetLongestWay();
-  const std::vector<int> ridges = _Free.FindCoveringRidges(iPoint, depth * way);
-  if (ridges.empty() || ZorFindNearestOnBody(&_Solid, FromEngine(gp_Pnt(iPoint)), clear * way).Cell) return;
-  _Taking.insert(ridges.begin(), ridges.end());
-  _TakesMuch = _TakesMuch || !_Free.FindCoveringRidges(iPoint, much * way).empty();
+  const std::vector<int> ridges = _Free.FindCoveringRidges(iPlace.Point, little * way);
+  if (ridges.empty()) return;
+  if (!ZorFindNearestOnBody(&_Solid, FromEngine(gp_Pnt(iPlace.Point)), clear * way).Cell)
+    _Taking.insert(ridges.begin(), ridges.end());
+  gp_XY at = iPlace.At;
+  const gp_XYZ beyond = iPlace.Point + _Free.Measure(iPlace.Sheet, iPlace.Point, at).Normal * (farther * _Free.GetSide() * way);
+  if (iOld.GetDistance(FromEngine(gp_Pnt(beyond)), room * way) < room * way) return;
+  const std::vector<int> deep = _Free.FindCoveringRidges(iPlace.Point, much * way);
+  _TakingMuch.insert(deep.begin(), deep.end());
+  _Taking.insert(deep.begin(), deep.end());
 }
 
 // Round corners, where the edge over a ridge ends at a third face: what faces take there is too small for places all over the
@@ -360,7 +367,8 @@ void SkinTracer::FindTakingAtCorners(const MeshedSkin& iOld) {
         gp_XYZ point = iCorner + (across * std::cos(angle) + (normal ^ across) * std::sin(angle)) * (far * way);
         const FreePlaces::Height height = _Free.Measure(iSheet, point, at);
         point -= height.Normal * (_Free.GetSide() * height.Value);
-        if (iOld.GetDistance(FromEngine(gp_Pnt(point)), within) < within) FindTaking(point);  // else not over the face itself
+        if (iOld.GetDistance(FromEngine(gp_Pnt(point)), within) < within)
+          FindTaking(iOld, {iSheet, point, at});  // else not over the face itself
       }
   };
   for (const Node& node : _Nodes)
@@ -369,7 +377,7 @@ void SkinTracer::FindTakingAtCorners(const MeshedSkin& iOld) {
 
 // Where a face is free but within no outline, the nearest edge isn't known yet. Whether there are such places. Others are taken
 // from the list when they aren't free.
-bool SkinTracer::StartWhereMissing(std::vector<OldPlace>& ioPlaces) {
+bool SkinTracer::StartWhereMissing(const MeshedSkin& iOld, std::vector<OldPlace>& ioPlaces) {
   const std::optional<Outlines> outlines = FindOutlines();
   if (!outlines) return false;
   const auto known = std::ssize(_Paths);
@@ -386,7 +394,7 @@ bool SkinTracer::StartWhereMissing(std::vector<OldPlace>& ioPlaces) {
         around += IsWithin(loop.Outline, _Skin.Faces[iPlace.Sheet].Sheet.NextTo(iPlace.At, loop.Outline.front()));
     if (around % 2 == 1) return false;
     if (!IsFree(iPlace.Sheet, iPlace.Point)) {
-      FindTaking(iPlace.Point);
+      FindTaking(iOld, iPlace);
       return true;
     }
     StartBeside(iPlace.Sheet, iPlace.Point);
@@ -398,7 +406,7 @@ bool SkinTracer::StartWhereMissing(std::vector<OldPlace>& ioPlaces) {
 void SkinTracer::StartAllMissing() {
   const MeshedSkin old(_Solid, SagOfOld * _Free.GetLongestWay());
   std::vector<OldPlace> places = SpreadMovedPlaces(old);
-  while (!_Reason && StartWhereMissing(places)) {
+  while (!_Reason && StartWhereMissing(old, places)) {
   }
   if (!_Reason) FindTakingAtCorners(old);
 }

@@ -35,24 +35,28 @@ MovedFacesResult TraceMovedFaces(const ZorBody* iSolid, const FaceMoves& iMoves,
                         {longer, RoundCorners::None, 1}},
             rounded[] = {{iMoves, RoundCorners::All, 0.5}, {iMoves, RoundCorners::All, 1}, {longer, RoundCorners::All, 1}};
   constexpr int mostSteps = 60000;  // of all tries that fail, a few seconds
-  int steps = 0;
   // A ball rolls only round the ridges over which faces would take skin from others. More of them may show then.
-  const auto roll = [&](std::set<int> iTaking, RoundCorners iOthers) {
+  using Ridges = const std::set<int>& (SkinTracer::*)() const;
+  const auto roll = [&](const SkinTracer& iMitred, Ridges iTakingOf, int iMostSteps, RoundCorners iOthers) {
+    std::set<int> taking = (iMitred.*iTakingOf)();
+    int failed = 0;
     for (const auto& [moves, round, detail] : {Try{iMoves, iOthers, 1}, Try{iMoves, iOthers, 0.5}, Try{longer, iOthers, 1}})
-      for (std::size_t known = 0; known < iTaking.size();) {
-        known = iTaking.size();
-        SkinTracer tracer(iSolid, moves, round, detail, iTaking);
+      for (std::size_t known = 0; known < taking.size();) {
+        known = taking.size();
+        SkinTracer tracer(iSolid, moves, round, detail, taking);
         const MovedFacesResult rolled = tracer.Run();
         if (rolled.Shape.IsNull()) {
-          steps += tracer.GetSteps();
-          if (tracer.IsTooLong() || steps > mostSteps) return MovedFacesResult();
+          failed += tracer.GetSteps();
+          if (tracer.IsTooLong() || failed > iMostSteps) return MovedFacesResult();
           break;
         }
-        if (tracer.GetTakingRidges().empty()) return rolled;
-        iTaking.insert(tracer.GetTakingRidges().begin(), tracer.GetTakingRidges().end());
+        const std::set<int>& more = (tracer.*iTakingOf)();
+        if (more.empty()) return rolled;
+        taking.insert(more.begin(), more.end());
       }
     return MovedFacesResult();
   };
+  int steps = 0;
   const bool mayRoll = !iIsRounded && iMoves.Judge;  // else who has asked judges the whole
   bool isClosed = !iIsRounded;  // without corners that run on, a little more can only help a skin that closes
   MovedFacesResult result;
@@ -62,9 +66,11 @@ MovedFacesResult TraceMovedFaces(const ZorBody* iSolid, const FaceMoves& iMoves,
     if (round != RoundCorners::None && !tracer.HasRoundings()) continue;
     result = tracer.Run();
     isClosed = isClosed || tracer.IsClosed();
-    if (mayRoll && !result.Shape.IsNull() && !tracer.GetTakingRidges().empty()) {
-      if (const MovedFacesResult rolled = roll(tracer.GetTakingRidges(), round); !rolled.Shape.IsNull()) return rolled;
-      result.TakesSkin = tracer.TakesMuch();
+    if (mayRoll && !result.Shape.IsNull()) {
+      for (const auto& [taking, most] : {std::pair<Ridges, int>(&SkinTracer::GetTakingRidges, mostSteps / 2),
+                                         std::pair<Ridges, int>(&SkinTracer::GetRidgesTakingMuch, 10 * mostSteps)})
+        if (const MovedFacesResult rolled = roll(tracer, taking, most, round); !rolled.Shape.IsNull()) return rolled;
+      result.TakesSkin = !tracer.GetRidgesTakingMuch().empty();
     }
     steps += tracer.GetSteps();
     if (!result.Shape.IsNull() || tracer.IsTooLong() || steps > mostSteps) break;
@@ -90,11 +96,12 @@ std::vector<MovedFacesResult> MendMovedFaces(const ZorBody* iSolid, const FaceMo
     if (tracer.IsTooLong()) break;
     MovedFacesResult mended = tracer.Run();
     steps += tracer.GetSteps();
-    const bool isFound = !mended.Shape.IsNull(), isTaking = iMoves.Judge && !tracer.GetTakingRidges().empty();
-    mended.TakesSkin = isTaking && tracer.TakesMuch();
-    if (isFound && (results.empty() || !isTaking)) results.insert(results.begin(), mended);
-    if (isFound && !isTaking) break;
-    rolled.insert(tracer.GetTakingRidges().begin(), tracer.GetTakingRidges().end());
+    const std::set<int>&much = tracer.GetRidgesTakingMuch(), &any = tracer.GetTakingRidges();
+    mended.TakesSkin = iMoves.Judge && !much.empty();
+    const bool isFound = !mended.Shape.IsNull();
+    if (isFound && (results.empty() || !mended.TakesSkin)) results.insert(results.begin(), mended);
+    if (isFound && (!iMoves.Judge || any.empty())) break;
+    for (const int ridge : much.empty() ? any : much) rolled.insert(ridge);
     if (!isFound) rolled.insert(tracer.GetHidingRidges().begin(), tracer.GetHidingRidges().end());
   }
   return results;
