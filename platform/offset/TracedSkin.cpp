@@ -3,6 +3,7 @@
 #include <TopExp.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
+#include <climits>
 #include <cmath>
 #include <set>
 #include <span>
@@ -67,9 +68,11 @@ MovedFacesResult TraceMovedFaces(const ZorBody* iSolid, const FaceMoves& iMoves,
     result = tracer.Run();
     isClosed = isClosed || tracer.IsClosed();
     if (mayRoll && !result.Shape.IsNull()) {
-      for (const auto& [taking, most] : {std::pair<Ridges, int>(&SkinTracer::GetTakingRidges, mostSteps / 2),
-                                         std::pair<Ridges, int>(&SkinTracer::GetRidgesTakingMuch, 10 * mostSteps)})
-        if (const MovedFacesResult rolled = roll(tracer, taking, most, round); !rolled.Shape.IsNull()) return rolled;
+      MovedFacesResult rolled;
+      if (tracer.GetTakingRidges() != tracer.GetRidgesTakingMuch())
+        rolled = roll(tracer, &SkinTracer::GetTakingRidges, mostSteps / 2, round);
+      if (rolled.Shape.IsNull()) rolled = roll(tracer, &SkinTracer::GetRidgesTakingMuch, INT_MAX, round);
+      if (!rolled.Shape.IsNull()) return rolled;
       result.TakesSkin = !tracer.GetRidgesTakingMuch().empty();
     }
     steps += tracer.GetSteps();
