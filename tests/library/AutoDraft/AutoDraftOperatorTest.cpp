@@ -733,6 +733,20 @@ TEST_F(AutoDraft, PinsMayTouchTheParting) {
   ASSERT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, part), gain, 1); }), "");
 }
 
+// Where it passes a hollow, so that what lies above hangs together no more. The walls outside lean as over a whole one.
+TEST_F(AutoDraft, PartingsMayHaveHoles) {
+  constexpr double side = 40, level = 5, height = 10;
+  const TopoDS_Shape part = Cut(MakeBox({-side / 2, -side / 2, 0}, {side / 2, side / 2, level + height}),
+                                MakeBox({-8, -8, -1}, {8, 8, level + 3})),
+                     parting = Cut(BRepBuilderAPI_MakeFace(gp_Pln(gp_Pnt(0, 0, level), gp::DZ()), -100, 100, -100, 100),
+                                   MakeBox({-4, -4, 0}, {4, 4, 2 * level}));
+  const double top = side - 2 * height * std::tan(5 * M_PI / 180),
+               gain = height / 3 * (side * side + side * top + top * top) - side * side * height;
+  const auto draft = Create(part, 5, Draft::Remove);
+  draft->SetPartingBody(ZorCreateBodyFromShape(Factory, parting));
+  ASSERT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, part), gain, 0.01); }), "");
+}
+
 // A blind bore close behind a wall may open, and a piece come off that only a thin layer has held. A clip is left standing out,
 // and leans by itself, inside and outside.
 TEST_F(AutoDraft, WallsLeanBeforeHollowsAndBehindClips) {

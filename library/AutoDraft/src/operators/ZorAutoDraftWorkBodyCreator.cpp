@@ -90,8 +90,9 @@ void Creator::BuildWithPartingBody(ZorListPtr<ZorAutoBaseAtomicOperation>& oShel
   } catch (ZorXHContext&) {
     _IsUncut = true;
   }
+  ZorPersistentSkin* const skin = _IsUncut ? nullptr : parted.CreateSkin(PartedSolid::Above);
+  _IsUncut = _IsUncut || (!skin && parted.CanBeCut());  // what lies above may hang together at the parting alone
   if (_IsUncut) return AddWholeShells(outer, oShells);
-  ZorPersistentSkin* const skin = parted.CreateSkin(PartedSolid::Above);
   if (isAdding) _TrimmingSkin = parted.CreateSkin(PartedSolid::Below);
   if (_TrimmingSkin && Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_ForFailedExtrapol))
     for (const ZorFace* const face : parted.GetFacesOnParting())
