@@ -140,12 +140,14 @@ ZorSkinFault FindDoubledEdges(const ZorBody& iBody) {
 // Faces that the engine's mesher leaves bare, without those that another body has, too. Those that it covers are kept: they come
 // again with the next body.
 ZorSkinFault FindBareFaces(const ZorBody& iBody, const ZorBody& iOther, double iSize, TopTools_MapOfShape& ioCovered) {
-  constexpr double nearest = 0.05;
+  constexpr double nearest = 0.01, nearestOnPlane = 0.04;  // on planes it also fails on wider strips
   ZorSkinFault fault{"a face can't be meshed"};
   CallEngine("check of a result", [&] {
     for (ZorFace* const face : iBody.GetCells<ZorFace>()) {
       if (iOther.Contains(face) || ioCovered.Contains(ShapeOf(face))) continue;
-      if (CanBeMeshed(TopoDS::Face(ShapeOf(face)), iSize, nearest * iSize)) {
+      const TopoDS_Face& shape = TopoDS::Face(ShapeOf(face));
+      const bool isPlane = BRepAdaptor_Surface(shape, false).GetType() == GeomAbs_Plane;
+      if (CanBeMeshed(shape, iSize, (isPlane ? nearestOnPlane : nearest) * iSize)) {
         ioCovered.Add(ShapeOf(face));
         continue;
       }
