@@ -49,6 +49,7 @@ struct DraftWay {
   gp_Vec Pull, Along;  // the rulings run along the second
   double Angle, Sine, Cosine;
   bool MayOpenHoles = false;  // walls may lean right into hollows behind them, as above a parting
+  bool MayHurry = true;       // large walls may take wide steps before others lean
 };
 
 // An edge as border of a face, taken in the sense that has the face on its left, seen from outside.

@@ -48,9 +48,11 @@ class WallLeaner {
     FitRounds();
   }
 
-  // Nothing that leans may stand over guarded walls, as they are numbered by FindCovered.
-  LeaningWalls Run(const std::set<int>& iGuarded) {
+  // Nothing that leans may stand over guarded walls, as they are numbered by FindCovered. Hurried ones take the widest steps
+  // at once, as they are numbered by FindWaiting.
+  LeaningWalls Run(const std::set<int>& iGuarded, const std::set<int>& iHurried) {
     _Guarded = iGuarded;
+    _Hurried = iHurried;
     LeaveCovered();
     const std::vector<std::vector<int>> groups = FindGroups();
     LeanAboutRims(groups);
@@ -99,6 +101,16 @@ class WallLeaner {
                                                         overhangs.Cover(TopoDS::Face(face)))
         covered.insert(wall);
     return covered;
+  }
+
+  // Large ones that could have leaned with steps beside them, but have waited for others in vain.
+  std::set<int> FindWaiting() const {
+    constexpr double large = 0.02;  // of what leans
+    double leaning = 0;
+    for (TopTools_MapOfShape::Iterator face(_Result.Leaning); face.More(); face.Next()) leaning += AreaOf(face.Value());
+    std::set<int> waiting = _Waiting;
+    std::erase_if(waiting, [&](int iWall) { return HaveLeaned({iWall}) || AreaOf(_Walls[iWall].Face) < large * leaning; });
+    return waiting;
   }
 
  private:
@@ -342,6 +354,13 @@ class WallLeaner {
     return pivot;
   }
 
+  // Walls may have grown since, beside others that lean.
+  Group FromRimsNow(Group iGroup) const {
+    for (const int wall : iGroup.Walls)
+      if (!_Walls[wall].Face.IsNull()) iGroup.Pivot = _Sign * std::max(_Sign * iGroup.Pivot, _Sign * FindPivotInLine(wall));
+    return iGroup;
+  }
+
   struct Progress {
     LeaningWalls Result;
     std::vector<Wall> Walls;
@@ -474,12 +493,13 @@ class WallLeaner {
   void LeanWithSteps() {
     for (const Group& wall : std::exchange(_Stepped, {}))
       if (const TopoDS_Shape& face = _Walls[wall.Walls[0]].Face; !face.IsNull() && !_Result.Leaning.Contains(face))
-        LeanOnWedges(wall, true);
+        LeanOnWedges(FromRimsNow(wall), true);
   }
 
   // Where borders beside the walls come or go. Planes that can't lean but with steps beside them wait until others have leaned.
   bool LeanOnWedges(const Group& iGroup, bool iIsKnown = false) {
-    const double mostSteps = iIsKnown ? WidestSteps : FewSteps;
+    const bool isHurried = iGroup.Walls.size() == 1 && _Hurried.contains(iGroup.Walls[0]);
+    const double mostSteps = iIsKnown || isHurried ? WidestSteps : FewSteps;
     std::vector<NewSurface> surfaces;
     for (const int wall : iGroup.Walls) {
       const auto& [face, profile] = _Walls[wall];
@@ -509,7 +529,10 @@ class WallLeaner {
         _Way.IsAdding() && _IsAboveParting ? MoveOnStraightWedges(surfaces, std::max(mostSteps, narrow), wedges) : Resurfaced();
     if (straight.Steps <= FewSteps && AreNewFacesOpen(straight) && leanOn(straight)) return true;
     const Resurfaced moved = MoveOnWedges(surfaces, mostSteps, wedges);
-    if (moved.HasWideSteps && iGroup.Walls.size() == 1) _Stepped.push_back(iGroup);
+    if ((moved.HasWideSteps || straight.HasWideSteps) && iGroup.Walls.size() == 1) {
+      _Stepped.push_back(iGroup);
+      _Waiting.insert(iGroup.Walls[0]);
+    }
     return leanOn(moved) || leanOn(straight);
   }
 
@@ -776,10 +799,21 @@ class WallLeaner {
     return faces;
   }
 
+  // What a wall passes on its way becomes a part of it, which may be covered as the rest. Without a parting that could be its
+  // foot, with nothing below.
+  TopTools_MapOfShape WithPassed(TopTools_MapOfShape iWalls, const std::vector<NewSurface>& iSurfaces) const {
+    if (!_IsAboveParting) return iWalls;
+    for (const NewSurface& wall : iSurfaces)
+      if (iWalls.Contains(wall.Face))
+        for (const NewSurface& other : iSurfaces)
+          if (other.Surface == wall.Surface) iWalls.Add(other.Face);
+    return iWalls;
+  }
+
   // Whether nothing stands over walls, neither those that lean by now nor the others. Crumbs, as beside letters, don't count.
   bool IsOpen(const std::vector<NewSurface>& iSurfaces, const Resurfaced& iMoved) {
     constexpr double crumbs = 1e-3;  // of what turns
-    const TopTools_MapOfShape turned = FacesOf(iSurfaces), shaded = ImagesOf(_Shaded, iMoved.Images);
+    const TopTools_MapOfShape turned = FacesOf(iSurfaces), shaded = ImagesOf(WithPassed(_Shaded, iSurfaces), iMoved.Images);
     _IsHidden = true;
     double room = 0;
     for (const NewSurface& each : iSurfaces) room += crumbs * AreaOf(each.Face);
@@ -840,7 +874,7 @@ class WallLeaner {
     _Result.Rounds.Unite(ImagesOf(FacesOf(iRounds.Rounds), iMoved.Images));
     _Result.Rounds.Subtract(_Result.Leaning);
     _Kept = ImagesOf(_Kept, iMoved.Images);
-    _Shaded = ImagesOf(_Shaded, iMoved.Images);
+    _Shaded = ImagesOf(WithPassed(_Shaded, iSurfaces), iMoved.Images);
     _Shaded.Unite(_Grazed);
     _Result.Shape = iMoved.Shape;
     _Maps = FaceMaps(_Result.Shape);
@@ -879,23 +913,36 @@ class WallLeaner {
   TopTools_MapOfShape _Grazed;  // new walls of what was tried last, see IsGrazed
   LeaningWalls _Result;
   std::vector<Wall> _Walls;
-  std::set<int> _Guarded;
+  std::set<int> _Guarded, _Hurried;
+  std::set<int> _Waiting;  // all that have
   FaceMaps _Maps;
 };
 
 }  // namespace
 
+// Walls may come to stand over others that lean later. Where those don't, they are guarded next time, and all in the end.
+static std::pair<LeaningWalls, std::set<int>> LeanAndWait(const WallLeaner& iStart, const std::set<int>& iHurried) {
+  std::set<int> guarded;
+  for (bool isFirst = true;; isFirst = false) {
+    WallLeaner leaner = iStart;
+    const LeaningWalls result = leaner.Run(guarded, iHurried);
+    const std::size_t known = guarded.size();
+    guarded.merge(leaner.FindCovered());
+    if (guarded.size() == known) return {result, leaner.FindWaiting()};
+    for (int wall = 0; !isFirst && wall < leaner.CountWalls(); ++wall) guarded.insert(wall);
+  }
+}
+
 LeaningWalls LeanWalls(const TopoDS_Shape& iSolids, const TopTools_MapOfShape& iWalls, const TopTools_MapOfShape& iKept,
                        const DraftWay& iWay, bool iIsExact, double iMostCovered, bool iIsAboveParting) {
   const WallLeaner start(iSolids, iWalls, iKept, iWay, iIsExact, iMostCovered, iIsAboveParting);
-  // Walls may come to stand over others that lean later. Where those don't, they are guarded next time, and all in the end.
-  std::set<int> guarded;
-  for (bool isFirst = true;; isFirst = false) {
-    WallLeaner leaner = start;
-    const LeaningWalls result = leaner.Run(guarded);
-    const std::size_t known = guarded.size();
-    guarded.merge(leaner.FindCovered());
-    if (guarded.size() == known) return result;
-    for (int wall = 0; !isFirst && wall < leaner.CountWalls(); ++wall) guarded.insert(wall);
-  }
+  const auto [result, waiting] = LeanAndWait(start, {});
+  if (waiting.empty() || !iWay.MayHurry) return result;
+  const LeaningWalls other = LeanAndWait(start, waiting).first;
+  const auto measure = [](const LeaningWalls& iLeaning) {
+    double area = 0;
+    for (TopTools_MapOfShape::Iterator face(iLeaning.Leaning); face.More(); face.Next()) area += AreaOf(face.Value());
+    return area;
+  };
+  return measure(other) > measure(result) ? other : result;
 }

@@ -17,6 +17,7 @@ struct MouldDraftRequest {
   std::vector<TopoDS_Face> Kept = {};  // faces that stay as they are
   bool FillsShadows = true;            // of what stands on walls, where there is a parting
   bool OpensHollows = true;            // behind walls, where matter is removed above one
+  bool HurriesWalls = true;            // large ones lean before others for which they would wait in vain
   // Judges strips that are tried one after the other. None: each solid is taken.
   std::function<bool(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iSolid)> IsRight = nullptr;
   std::vector<TopoDS_Face> Upright = {};  // these, too, but for what leans over something that sticks out of them

@@ -91,6 +91,7 @@ MouldDrafter::MouldDrafter(const TopoDS_Shape& iSolid, const MouldDraftRequest& 
       _Way(iRequest.Pull, iRequest.Angle, iRequest.IsAdding),
       _Shape(iSolid),
       _Endurance(iSolid) {
+  _Way.MayHurry = iRequest.HurriesWalls;
   for (const TopoDS_Face& face : iRequest.Kept) _Kept.Add(face);
   if (TopExp_Explorer(iRequest.Parting, TopAbs_FACE).More()) PrepareParting();
 }

@@ -26,6 +26,7 @@ static MouldDraftRequest ToEngine(const ZorMouldDraft& iDraft) {
   if (iDraft.Parting) request.Parting = ShapeOf(iDraft.Parting);
   request.FillsShadows = iDraft.FillsShadows;
   request.OpensHollows = iDraft.OpensHollows;
+  request.HurriesWalls = iDraft.HurriesWalls;
   for (const ZorFace* const face : iDraft.KeptFaces) request.Kept.push_back(TopoDS::Face(ShapeOf(face)));
   for (const ZorFace* const face : iDraft.UprightFaces) request.Upright.push_back(TopoDS::Face(ShapeOf(face)));
   return request;

@@ -12,6 +12,7 @@ struct ZorMouldDraft {
   ZorListPtr<ZorFace> UprightFaces = {};  // these, too, but for what leans over something that sticks out of them
   bool FillsShadows = true;               // of what stands on walls, down to the parting, so that these lean as a whole
   bool OpensHollows = true;               // where matter is removed above a parting: bores behind walls, for one
+  bool HurriesWalls = true;               // large ones lean before others for which they would wait in vain
 };
 
 // Drafts all walls of a solid that can be drafted. They get new faces; those that can't be drafted stay, and may have got edges

@@ -897,6 +897,24 @@ TEST(MouldDraft, WallsLeanUnderBosses) {
   }
 }
 
+// Where their shadows aren't filled a wall still leans with what it passes on its way, which lies under a boss, too.
+TEST(MouldDraft, WallsUnderBossesLeanWithWhatTheyPass) {
+  const TopoDS_Shape block = Fuse(MakeBox({0, 0, 0}, {40, 30, 25}), MakeBox({26, 24, 19}, {40, 35, 33})),
+                     bosses = Fuse(MakeBox({-4, 20, 16}, {13, 32, 25}), MakeBox({6, 22, -4}, {20, 31, 3}));
+  const gp_Dir pull = gp::DX();
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp_Pnt(-4, 0, 0), pull), -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(Divide(Fuse(block, bosses)), {pull, Angle, true, parting, {}, false});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  double leaning = 0, standing = 0;
+  for (TopExp_Explorer face(drafted.Shape, TopAbs_FACE); face.More(); face.Next())
+    if (const auto inside = FindPointInside(TopoDS::Face(face.Current()))) {
+      if (std::abs(inside->Outwards.X()) < 1e-3) standing += AreaOf(face.Current());
+      if (std::abs(inside->Outwards.X() - std::sin(Angle)) < 1e-4) leaning += AreaOf(face.Current());
+    }
+  EXPECT_LT(standing, 0.1 * leaning);
+}
+
 // Without a parting, too: a pin that stands on a side covers little of it. Beside it the side may lean back into a bore.
 TEST(MouldDraft, WallsLeanWithWhatTheyCarry) {
   const TopoDS_Shape block = Fuse(MakeBox({-100, -100, -10}, {100, 100, 0}), MakeBox({-20, -10, 0}, {20, 10, 30}));

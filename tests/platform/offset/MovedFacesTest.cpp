@@ -3,9 +3,14 @@
 #include <gtest/gtest.h>
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepBuilderAPI_MakeEdge.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakePolygon.hxx>
+#include <BRepBuilderAPI_MakeSolid.hxx>
+#include <BRepBuilderAPI_Sewing.hxx>
 #include <BRepBuilderAPI_Transform.hxx>
 #include <BRepFilletAPI_MakeChamfer.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
+#include <BRepLib.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRepTools_ReShape.hxx>
@@ -194,4 +199,28 @@ TEST(MovedFaces, FacesKeepTheirSlits) {
   ASSERT_FALSE(moved.Shape.IsNull()) << moved.Reason;
   EXPECT_TRUE(IsValid(moved.Shape));
   EXPECT_NEAR(VolumeOf(moved.Shape), VolumeOf(block) + 20 * 10, 1e-3);
+}
+
+// The side of a pyramid comes forward from its foot. It leaves the tip to the other three, which meet there as before.
+TEST(MovedFaces, OtherSurfacesMayLeaveCorners) {
+  constexpr double half = 10, higher = 12;  // where the new side would end
+  const gp_Pnt tip(0, 0, 10), foot[] = {{-half, -half, 0}, {half, -half, 0}, {half, half, 0}, {-half, half, 0}};
+  BRepBuilderAPI_Sewing skin;
+  skin.Add(BRepBuilderAPI_MakeFace(BRepBuilderAPI_MakePolygon(foot[0], foot[1], foot[2], foot[3], true).Wire()).Face());
+  for (const int side : {0, 1, 2, 3})
+    skin.Add(BRepBuilderAPI_MakeFace(BRepBuilderAPI_MakePolygon(foot[side], foot[(side + 1) % 4], tip, true).Wire()).Face());
+  skin.Perform();
+  TopoDS_Solid pyramid = BRepBuilderAPI_MakeSolid(TopoDS::Shell(skin.SewedShape()));
+  BRepLib::OrientClosedSolid(pyramid);
+  FaceMoves moves{[](const TopoDS_Face&) { return 0; }};
+  moves.Surface = [&](const TopoDS_Face& iFace) -> Handle(Geom_Surface) {
+    if (FindPointInside(iFace)->Outwards.X() < 0.5) return {};
+    return new Geom_Plane(gp_Pnt(half, 0, 0), gp_Dir(higher, 0, half));
+  };
+  moves.Reach = half;
+  moves.LeavesCorners = true;
+  const MovedFacesResult moved = MoveFaces(pyramid, moves);
+  ASSERT_FALSE(moved.Shape.IsNull()) << moved.Reason;
+  EXPECT_TRUE(IsValid(moved.Shape));
+  EXPECT_NEAR(VolumeOf(moved.Shape), 12500. / 9, 1e-3);
 }

@@ -298,7 +298,7 @@ ZorPersistentBody* Body::DraftWalls(ZorPersistentBody* iStart, ZorPersistentCell
     }
     if (faults.empty()) return TakeDraft(std::move(drafted), iStart, journal, ioJournal);
     for (const ZorSkinFault& fault : faults) Trace(fault.What);
-    asked.FillsShadows = false;
+    asked.FillsShadows = asked.HurriesWalls = false;
     if (hasFilled) continue;
     const bool comesAgain = HasCommonPlace(faults, std::exchange(former, faults), Oracle()->Tolerance().Length());
     if (comesAgain && asked.OpensHollows && !asked.IsAdding && asked.Parting) {
