@@ -8,6 +8,7 @@
 #include <TopoDS_Wire.hxx>
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <memory>
 #include <numeric>
 #include <set>
@@ -656,6 +657,18 @@ class WallLeaner {
     }
   }
 
+  // Adds groups that can lean together with the known ones, as many at a time as there can be, and answers the others.
+  std::vector<Group> AddLeaning(std::span<const Group> iMore, std::vector<Group>& ioTogether) {
+    const auto known = static_cast<std::ptrdiff_t>(ioTogether.size());
+    ioTogether.insert(ioTogether.end(), iMore.begin(), iMore.end());
+    if (iMore.empty() || Lean(ioTogether, false, true)) return {};
+    ioTogether.erase(ioTogether.begin() + known, ioTogether.end());
+    if (iMore.size() == 1) return {iMore[0]};
+    std::vector<Group> left = AddLeaning(iMore.first(iMore.size() / 2), ioTogether);
+    std::ranges::copy(AddLeaning(iMore.subspan(iMore.size() / 2), ioTogether), std::back_inserter(left));
+    return left;
+  }
+
   // All at one go, but for those that keep the others from it.
   bool LeanMost(std::vector<Group> iGroups) {
     const auto isBlamed = [this](const Group& iGroup) {
@@ -672,12 +685,7 @@ class WallLeaner {
     std::vector<Group> together;
     for (std::size_t before = iGroups.size() + 1; !iGroups.empty() && iGroups.size() < before;) {
       before = iGroups.size();
-      std::erase_if(iGroups, [&](const Group& iGroup) {
-        together.push_back(iGroup);
-        const bool canLean = Lean(together, false, true);
-        if (!canLean) together.pop_back();
-        return canLean;
-      });
+      iGroups = AddLeaning(iGroups, together);
     }
     return together.size() > 1 && Lean(together);
   }
