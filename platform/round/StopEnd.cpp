@@ -28,6 +28,7 @@ class StopEnd : public OneStripEnd {
   bool IsBesideChain(const StripSpot& iSpot) const;
   StripSpot FindLastInside(const std::vector<StripSpot>& iSpots) const;
   bool HasToMind(int iPlace, const ChainEnd& iOther, const gp_Vec& iVertex) const;
+  void EraseBeyondStop(const StripChain& iChain, int iEnd, std::vector<StripSpot>& ioSpots) const;
   double FindCrossings(const std::vector<StripSpot>& iSpots, const gp_Vec& iVertex) const;
   std::optional<StripPlace> PlaceAt(double iBack) const;
   bool IsStop(const StopSection& iStop) const;
@@ -139,6 +140,15 @@ bool StopEnd::HasToMind(int iPlace, const ChainEnd& iOther, const gp_Vec& iVerte
   return iPlace == _Tip.Vertex || (isStop && (_Solid.PointOf(iPlace) - iVertex).Magnitude() <= 2 * _Chain.Radius);
 }
 
+// A strip that isn't cut back yet goes on past its end, where nothing will be left of it.
+void StopEnd::EraseBeyondStop(const StripChain& iChain, int iEnd, std::vector<StripSpot>& ioSpots) const {
+  if (iChain.Tips[iEnd].How != StripFinish::Stop || ioSpots.empty()) return;
+  StripSpot atVertex;
+  NearestSpot(ioSpots, _Solid.PointOf(iChain.Tips[iEnd].Vertex), _Chain.Radius, atVertex);
+  const double end = LengthFrom(iChain.Way, atVertex, iEnd == 1) - _Chain.Radius;
+  std::erase_if(ioSpots, [&](const StripSpot& iSpot) { return LengthFrom(iChain.Way, iSpot, iEnd == 1) < end; });
+}
+
 // How far from the tip the strip's tracks cross those of others for the first time; 0 where they don't.
 double StopEnd::FindCrossings(const std::vector<StripSpot>& iSpots, const gp_Vec& iVertex) const {
   const double radius = _Chain.Radius;
@@ -148,6 +158,7 @@ double StopEnd::FindCrossings(const std::vector<StripSpot>& iSpots, const gp_Vec
       if (!HasToMind(place, other, iVertex)) continue;
       const BallStrip& way = _View.Plan.Chains[other.Chain].Way;
       std::vector<StripSpot> theirs = SpotsNear(way, _Solid.PointOf(place), 12 * radius), ours = iSpots;
+      EraseBeyondStop(_View.Plan.Chains[other.Chain], other.Tip, theirs);
       if (&way == &_Chain.Way) {  // its ends alone: both halves meet in the middle anyway
         const auto isFarFrom = [&](int iEnd) {
           return [&, iEnd](const StripSpot& iSpot) {
@@ -260,9 +271,9 @@ std::optional<StopSection> StopEnd::Lean(const BallStation& iBall) const {
   constexpr double steepest = 0.35, leastHeight = 0.1;  // in radii: beside a flat edge no more than a sliver would be left
   const bool isAutomatic = _View.Task.IsGainWanted || _View.Progress.Phase != RoundingPhase::Rounds;
   if (!isAutomatic || _Chain.Way.IsFlat || iBall.Growth != 0) return {};
-  // To cut a strip takes longer than all else, and more so with such an end.
+  // Where several faces end a strip together it is cut: that takes longer than all else, and more so with such an end.
   const auto isToCut = [&](const StripTip& iTip) { return _View.Progress.Cut.Contains(_Solid.GetVertex(iTip.Vertex)); };
-  if (!_Chain.Way.Openings.empty() || std::ranges::any_of(_Chain.Tips, isToCut)) return {};
+  if (std::ranges::any_of(_Chain.Tips, isToCut)) return {};
   const std::optional<StopPlace> corner = FindStopPlace(_Solid, _Chain, {iBall, iBall.Along});
   if (!corner) return {};
   const gp_Vec across = iBall.Point[1] - iBall.Point[0], inwards = gp_Vec(corner->Point.XYZ()) - iBall.Point[0];
