@@ -866,6 +866,19 @@ TEST(SolidRounder, RoundsCornersBetweenRibsThatSlope) {
   EXPECT_EQ(MeasureEdges(rounded.Shape, isAtFoot), 0);
 }
 
+// A hole is in the ball's way, and a pocket farther on. The strips on both sides of the hole come as near to it.
+TEST(SolidRounder, StopsLeanOnBothSidesOfAHole) {
+  const double radius = 5, hole = 15;
+  const TopoDS_Shape plate = Cut(MakeBox({0, 0, 0}, {90, 40, 20}), MakeBox({50, 3, 10}, {85, 30, 30}));
+  const auto isOnEdge = [](const gp_Pnt& iMiddle) { return std::hypot(iMiddle.Y(), iMiddle.Z() - 20) < 1e-6; };
+  const RoundedSolid rounded = Round(Divide(Cut(plate, MakeCylinder({hole, 7, -1}, 3, 30))), radius, isOnEdge, true);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  const auto isBesideHole = [&](const gp_Pnt& iMiddle) { return isOnEdge(iMiddle) && std::abs(iMiddle.X() - hole) < radius; };
+  const double left = MeasureEdges(rounded.Shape, isBesideHole);
+  EXPECT_GT(left, 0);
+  EXPECT_NEAR(left, 2 * MeasureEdges(Cut(rounded.Shape, MakeBox({hole, -1, -1}, {91, 41, 21})), isOnEdge), 0.02 * radius);
+}
+
 // The strip round a hole would cut off the foot of a pin beside it.
 TEST(SolidRounder, PinsBesideAnEdgeStay) {
   const gp_Pnt top(0, 4.1, 15.4);
