@@ -149,8 +149,8 @@ class SkinTracer {
   // SkinTracerShape.cpp: the result.
   struct Use;
   std::map<int, std::vector<Use>> FindUses() const;
-  std::optional<Loop> FindLoop(int iSheet, std::vector<Use>& ioUses, Use& ioFirst) const;
-  std::optional<Outlines> FindOutlines() const;
+  std::optional<Loop> FindLoop(int iSheet, std::vector<Use>& ioUses, Use& ioFirst);
+  std::optional<Outlines> FindOutlines();
   static bool IsWithin(const std::vector<gp_XY>& iOutline, const gp_XY& iPlace);
   bool IsDot(const Path& iPath) const;
   void EndAtCorners(Path& ioPath) const;

@@ -97,7 +97,7 @@ bool SkinTracer::IsWrong(const Path& iPath, bool iIsStrict) {
 
 // Free-form faces that go on beyond a sharp ridge soon lie where nobody expects them. Whether some do; a ball may help there.
 bool SkinTracer::RunOnTooFar() {
-  constexpr double farthest = 1.5;  // in ways
+  constexpr double farthest = 2.25;  // in ways: where a face ends the edge of two others that meet over a wedge of 60 degrees
   bool isFar = false;
   _Hiding.clear();
   for (const Path& path : _Paths) {

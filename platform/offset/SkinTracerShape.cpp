@@ -70,7 +70,7 @@ std::map<int, std::vector<SkinTracer::Use>> SkinTracer::FindUses() const {
 }
 
 // Where several edges leave a corner the next one on the left hand goes on.
-std::optional<SkinTracer::Loop> SkinTracer::FindLoop(int iSheet, std::vector<Use>& ioUses, Use& ioFirst) const {
+std::optional<SkinTracer::Loop> SkinTracer::FindLoop(int iSheet, std::vector<Use>& ioUses, Use& ioFirst) {
   const MovedSheet& surface = _Skin.Faces[iSheet].Sheet;
   Loop loop;
   for (Use* use = &ioFirst; !use->IsUsed;) {
@@ -95,7 +95,11 @@ std::optional<SkinTracer::Loop> SkinTracer::FindLoop(int iSheet, std::vector<Use
       least = angle;
       next = &other;
     }
-    if (!next) return {};
+    if (!next) {
+      const std::vector<int> ridges = _Free.FindRidgesNear(_Nodes[corner].Point);
+      _Hiding = {ridges.begin(), ridges.end()};
+      return {};
+    }
     use = next;
   }
   for (std::size_t i = 0, j = loop.Outline.size() - 1; i < loop.Outline.size(); j = i++)
@@ -104,7 +108,7 @@ std::optional<SkinTracer::Loop> SkinTracer::FindLoop(int iSheet, std::vector<Use
 }
 
 // None when some outline is open.
-std::optional<SkinTracer::Outlines> SkinTracer::FindOutlines() const {
+std::optional<SkinTracer::Outlines> SkinTracer::FindOutlines() {
   Outlines outlines;
   for (auto& [sheet, uses] : FindUses())
     for (Use& use : uses) {

@@ -104,8 +104,11 @@ std::vector<MovedFacesResult> MendMovedFaces(const ZorBody* iSolid, const FaceMo
     const bool isFound = !mended.Shape.IsNull();
     if (isFound && (results.empty() || !mended.TakesSkin)) results.insert(results.begin(), mended);
     if (isFound && (!iMoves.Judge || any.empty())) break;
-    for (const int ridge : much.empty() ? any : much) rolled.insert(ridge);
+    // First where an edge is missing alone: the more ridges are rounded, the more may go wrong. Where all faces are doubtful, so
+    // is a skin in which some take from others.
     if (!isFound) rolled.insert(tracer.GetHidingRidges().begin(), tracer.GetHidingRidges().end());
+    if (rolled.size() == before || iWay == MendingWay::All)
+      for (const int ridge : much.empty() ? any : much) rolled.insert(ridge);
   }
   return results;
 }

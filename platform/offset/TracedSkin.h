@@ -20,5 +20,6 @@ enum class MendingWay {
 };
 // The same where all faces were moved as a whole, but some of them wrongly: edges are followed beside these only. The best skin
 // first, then one where faces take skin from others, for when that one isn't sound.
-std::vector<MovedFacesResult> MendMovedFaces(const ZorBody* iSolid, const FaceMoves& iMoves, const MovedSkin& iKnown,
-                                             const std::vector<TopoDS_Face>& iDoubtful, MendingWay iWay);
+ZorPlatformAPI std::vector<MovedFacesResult> MendMovedFaces(const ZorBody* iSolid, const FaceMoves& iMoves,
+                                                            const MovedSkin& iKnown, const std::vector<TopoDS_Face>& iDoubtful,
+                                                            MendingWay iWay);

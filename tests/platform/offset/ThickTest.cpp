@@ -253,6 +253,47 @@ TEST_F(Thick, ABallRollsRoundEdgesWithoutThickness) {
   EXPECT_EQ(stateAt(-0.201), TopAbs_OUT);
 }
 
+// A rib stands flush with a wall whose top is rounded: above it the skin folds back without a gap, and a ball has to roll there.
+// Walls of a pocket elsewhere go on until they meet, also a free-form one.
+TEST_F(Thick, ABallRollsWhereTheSkinFoldsBackAlone) {
+  constexpr double offset = 0.05;
+  const TopoDS_Shape block = MakeBox({0, 0, 0}, {10, 20, 10});
+  BRepFilletAPI_MakeFillet rounding(block);
+  for (TopExp_Explorer edge(block, TopAbs_EDGE); edge.More(); edge.Next()) {
+    const TopoDS_Edge& top = TopoDS::Edge(edge.Current());
+    const gp_XYZ sum = BRep_Tool::Pnt(TopExp::FirstVertex(top)).XYZ() + BRep_Tool::Pnt(TopExp::LastVertex(top)).XYZ();
+    if (sum.X() == 20 && sum.Z() == 20 && rounding.Contour(top) == 0) rounding.Add(2, top);
+  }
+  const gp_Pnt corners[] = {{6, 12, 9}, {2, 11, 9}, {2, 5, 9}, {5.85, 5, 9}, {6, 8, 9}};
+  TColgp_Array1OfPnt poles(1, 4);
+  poles(1) = corners[0];
+  poles(2) = {4.5, 12, 9};
+  poles(3) = {3.36, 10.37, 9};  // so that the walls meet at 65 degrees
+  poles(4) = corners[1];
+  TColStd_Array1OfReal knots(1, 2);
+  knots(1) = 0;
+  knots(2) = 1;
+  TColStd_Array1OfInteger multiplicities(1, 2);
+  multiplicities.Init(4);
+  BRepBuilderAPI_MakeWire outline(BRepBuilderAPI_MakeEdge(new Geom_BSplineCurve(poles, knots, multiplicities, 3)));
+  for (int i = 1; i < 5; i++) outline.Add(BRepBuilderAPI_MakeEdge(corners[i], corners[(i + 1) % 5]));
+  const TopoDS_Shape pocket = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline), gp_Vec(0, 0, 2));
+  const TopoDS_Shape solid = Fuse(Cut(rounding.Shape(), pocket), MakeBox({10, 8, 2}, {12, 12, 12}));
+  const ZorBody* const body = Enter(solid);
+  const FaceMoves moves{[](const TopoDS_Face&) { return -offset; }};
+  const MovedFacesResult settled = MoveFaces(ZorGetShapeOfBody(body), moves);
+  ASSERT_TRUE(settled.Skin);
+  const auto mended = MendMovedFaces(body, moves, *settled.Skin, settled.Refused, MendingWay::Usual);
+  ASSERT_FALSE(mended.empty());
+  const TopoDS_Shape& moved = mended.front().Shape;
+  EXPECT_TRUE(IsValid(moved));
+  const auto stateAt = [&](const gp_Pnt& iPoint) { return BRepClass3d_SolidClassifier(moved, iPoint, 1e-7).State(); };
+  constexpr double within = 0.9 * offset, beyond = 1.1 * offset;
+  EXPECT_EQ(stateAt({10, 10, 8 - within}), TopAbs_OUT);
+  EXPECT_EQ(stateAt({10, 10, 8 - beyond}), TopAbs_IN);
+  EXPECT_EQ(stateAt(gp_Pnt(2 - 0.8 * offset, 11 + 1.25 * offset, 9.5)), TopAbs_OUT);
+}
+
 // Of a flat pyramid with sharp edges all round: the ball takes nearly half a turn at its corners. What lies within the way of a
 // convex solid has a volume in closed form.
 TEST_F(Thick, ABallRollsRoundSharpCorners) {
