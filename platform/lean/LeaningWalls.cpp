@@ -945,7 +945,8 @@ LeaningWalls LeanWalls(const TopoDS_Shape& iSolids, const TopTools_MapOfShape& i
                        const DraftWay& iWay, bool iIsExact, double iMostCovered, bool iIsAboveParting) {
   const WallLeaner start(iSolids, iWalls, iKept, iWay, iIsExact, iMostCovered, iIsAboveParting);
   const auto [result, waiting] = LeanAndWait(start, {});
-  if (waiting.empty() || !iWay.MayHurry) return result;
+  // It takes as long again, which pays where matter is added above a parting: there steps end on something.
+  if (waiting.empty() || !iWay.MayHurry || !iWay.IsAdding() || !iIsAboveParting) return result;
   const LeaningWalls other = LeanAndWait(start, waiting).first;
   const auto measure = [](const LeaningWalls& iLeaning) {
     double area = 0;
