@@ -2,6 +2,8 @@
 
 #include <BRepAdaptor_Curve.hxx>
 #include <BRep_Builder.hxx>
+#include <ElCLib.hxx>
+#include <Geom_Circle.hxx>
 #include <algorithm>
 
 #include "round/CurvesThrough.h"
@@ -151,6 +153,26 @@ std::optional<StopLines> TraceStop(const SharpSolid& iSolid, const StripChain& i
   return lines;
 }
 
+// From 0 on, up to what oEnd tells. In a hollow about as round as the ball hardly anything lies between the hollow and the strip:
+// the line is a true circle there, as a spline would cross the strip's end.
+static Handle(Geom_Curve) MakeStopLine(const std::vector<gp_Pnt>& iPoints, double iRadius, double& oEnd) {
+  constexpr double nearlyStraight = 1e-3, gap = 1e-7;
+  oEnd = 1;
+  const gp_Vec first(iPoints[0], iPoints[iPoints.size() / 2]), last(iPoints[0], iPoints.back()), normal = first ^ last;
+  if (normal.Magnitude() > nearlyStraight * last.SquareMagnitude()) {
+    const gp_Vec toCentre =
+        ((normal ^ first) * last.SquareMagnitude() + (last ^ normal) * first.SquareMagnitude()) / (2 * normal.SquareMagnitude());
+    const gp_Pnt centre = iPoints[0].Translated(toCentre);
+    const gp_Circ circle(gp_Ax2(centre, gp_Dir(normal), gp_Dir(toCentre.Reversed())), toCentre.Magnitude());
+    const bool isHardlyWider = circle.Radius() > iRadius && circle.Radius() < 2 * iRadius;
+    if (isHardlyWider && std::ranges::all_of(iPoints, [&](const gp_Pnt& iPoint) { return circle.Distance(iPoint) < gap; })) {
+      oEnd = ElCLib::Parameter(circle, iPoints.back());
+      return new Geom_Circle(circle);
+    }
+  }
+  return CurveThrough(iPoints, 0, oEnd);
+}
+
 TopoDS_Face MakeStopFace(const StripChain& iChain, int iEnd, const StopLines& iLines, const gp_Vec& iAt, const gp_Vec& iAlong) {
   BRep_Builder make;
   const auto makeVertex = [&](const gp_Pnt& iPoint) {
@@ -165,10 +187,11 @@ TopoDS_Face MakeStopFace(const StripChain& iChain, int iEnd, const StopLines& iL
     for (const std::vector<gp_Pnt>& points : iLines.Sides[i]) {
       const TopoDS_Vertex end = &points == &iLines.Sides[i].back() ? corner : makeVertex(points.back());
       TopoDS_Edge& line = ring.emplace_back();
-      make.MakeEdge(line, CurveThrough(points, 0, 1), 1e-7);
+      double last = 1;
+      make.MakeEdge(line, MakeStopLine(points, iChain.Radius, last), 1e-7);
       make.Add(line, start.Oriented(TopAbs_FORWARD));
       make.Add(line, end.Oriented(TopAbs_REVERSED));
-      make.Range(line, 0, 1);
+      make.Range(line, 0, last);
       start = end;
     }
   }

@@ -879,6 +879,18 @@ TEST(SolidRounder, StopsLeanOnBothSidesOfAHole) {
   EXPECT_NEAR(left, 2 * MeasureEdges(Cut(rounded.Shape, MakeBox({hole, -1, -1}, {91, 41, 21})), isOnEdge), 0.02 * radius);
 }
 
+// A bore with a flat side, in which the ball lies almost against the round one: hardly anything is left between that and the end
+// of the strip, which stops where a slot takes the flat side.
+TEST(SolidRounder, StopsInHollowsAboutAsRoundAsTheBall) {
+  const double radius = 2, bore = 2.8, flat = 1.4, high = 12, slot = 8, beside = std::sqrt(bore * bore - flat * flat);
+  const TopoDS_Shape pin = Cut(MakeCylinder({0, 0, -1}, bore, high + 2), MakeBox({-5, -5, -2}, {-flat, 5, high + 3}));
+  const TopoDS_Shape solid = Divide(Cut(Cut(MakeBox({-8, -8, 0}, {8, 8, high}), pin), MakeBox({-9, -2, slot}, {0, 2, high + 1})));
+  const auto isInCorner = [&](const gp_Pnt& iMiddle) { return iMiddle.Distance({-flat, beside, iMiddle.Z()}) < 1e-6; };
+  const RoundedSolid rounded = Round(solid, radius, isInCorner, true);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  EXPECT_LT(MeasureEdges(rounded.Shape, isInCorner), high - slot + 0.05 * radius);
+}
+
 // The strip round a hole would cut off the foot of a pin beside it.
 TEST(SolidRounder, PinsBesideAnEdgeStay) {
   const gp_Pnt top(0, 4.1, 15.4);
