@@ -211,6 +211,7 @@ double StopEnd::StepFrom(double iBack) const {
 bool StopEnd::EndBehind(double iBack) {
   constexpr int mostTries = 48, fineTries = 24, halvings = 6;
   constexpr double noDepth = 0.002, safeDepth = 0.008, safeGap = 0.1;  // in radii; sewing moves things by 0.002
+  constexpr double limitGap = 0.045;  // nearer, what is left between stops is too narrow for a file
   const bool isSafe = _Solid.IsMarked(_View.Progress.Safe, _Chain.Of);
   const double step = StepFrom(iBack), firstGap = 0.3 * safeGap * step;
   const double leastDepth = isSafe ? safeDepth : safeDepth / 2, least = iBack + safeGap * step;
@@ -235,7 +236,7 @@ bool StopEnd::EndBehind(double iBack) {
     if (!isDeep(*place)) continue;
     if (tries == 0 || (isSafe && !isFading)) break;
     // Not up to the very limit, unless that is one of depth.
-    const double first = back, gap = isFading ? 0 : firstGap;
+    const double first = back, gap = isFading ? 0 : limitGap * step;
     double limit = before;
     for (int turn = 0; turn < halvings; ++turn) {
       const double middle = (limit + back) / 2;
