@@ -13,7 +13,9 @@
 #include <Bnd_Box2d.hxx>
 #include <Geom2dAdaptor_Curve.hxx>
 #include <Geom2d_Curve.hxx>
+#include <Geom_BSplineCurve.hxx>
 #include <Geom_Curve.hxx>
+#include <Precision.hxx>
 #include <Standard_Failure.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
@@ -85,6 +87,35 @@ bool CoverGaps(const std::vector<TopoDS_Shape>& iNewFaces, const TopTools_Indexe
     }
   }
   return isAnyChanged;
+}
+
+// Splines of new edges end in their vertices, not only near them: borders that touch each other there, as a ball's round and the
+// walls it rests on, else cross right beside them. A file has nothing that covers that.
+void EndAtVertices(const std::vector<TopoDS_Shape>& iNewFaces, const TopTools_IndexedMapOfShape& iOld) {
+  constexpr double least = 1e-13;
+  const BRep_Builder make;
+  for (const TopoDS_Shape& face : iNewFaces)
+    for (TopExp_Explorer edges(face, TopAbs_EDGE); edges.More(); edges.Next()) {
+      const TopoDS_Edge edge = TopoDS::Edge(edges.Current().Oriented(TopAbs_FORWARD));
+      double range[2];
+      const auto spline = Handle(Geom_BSplineCurve)::DownCast(BRep_Tool::Curve(edge, range[0], range[1]));
+      if (iOld.Contains(edge) || spline.IsNull() || spline->IsPeriodic()) continue;
+      TopoDS_Vertex ends[2];
+      TopExp::Vertices(edge, ends[0], ends[1]);
+      if (ends[0].IsNull() || ends[1].IsNull()) continue;
+      Handle(Geom_BSplineCurve) moved;
+      for (const int end : {0, 1}) {
+        const gp_Pnt point = BRep_Tool::Pnt(ends[end]);
+        const double away = point.Distance(spline->Value(range[end]));
+        if (away < least || away > Precision::Confusion()) continue;
+        if (moved.IsNull()) {
+          moved = Handle(Geom_BSplineCurve)::DownCast(spline->Copy());
+          if (range[0] > moved->FirstParameter() || range[1] < moved->LastParameter()) moved->Segment(range[0], range[1]);
+        }
+        moved->SetPole(end == 0 ? 1 : moved->NbPoles(), point);
+      }
+      if (!moved.IsNull()) make.UpdateEdge(edge, moved, BRep_Tool::Tolerance(edge));
+    }
 }
 
 Bnd_Box2d BoxOnFace(const TopoDS_Shape& iEdge, const TopoDS_Face& iFace) {
@@ -325,6 +356,7 @@ std::vector<TopoDS_Shape> SettleNewFaces(const std::vector<TopoDS_Shape>& iNew, 
   TopTools_IndexedMapOfShape old;
   TopExp::MapShapes(iOld, TopAbs_EDGE, old);
   TopExp::MapShapes(iOld, TopAbs_VERTEX, old);
+  EndAtVertices(iNew, old);
   CoverGaps(iNew, old, iMostGap, FewSamples);
   const std::vector<TopoDS_Shape> invalid = FindInvalidCells(iNew, old);
   if (invalid.empty()) return invalid;

@@ -823,6 +823,31 @@ TEST(SolidRounder, StopsAreAsNearAsARimLetsThem) {
   }
 }
 
+// A stop's border touches the walls that the ball rests on. If it ended only near its vertex it could cross them beside that, and
+// the solid would come back invalid from a file.
+TEST(SolidRounder, BordersOfStopsEndInTheirVertices) {
+  const double radius = 2, across = 1.4;
+  const TopoDS_Shape bored = Cut(MakeBox({-10, -10, -10}, {10, 10, 0}), MakeCylinder({0, 0, -5}, 4, 10));
+  const TopoDS_Shape solid = Divide(Cut(bored, BRepPrimAPI_MakeCylinder(gp_Ax2({-12, 1, -5.95}, gp::DX()), across, 24).Shape()));
+  const auto isOnFloor = [](const gp_Pnt& iMiddle) { return std::abs(iMiddle.Z() + 5) < 1e-6; };
+  const RoundedSolid rounded = Round(solid, radius, isOnFloor, true);
+  TopTools_IndexedMapOfShape old;
+  TopExp::MapShapes(solid, TopAbs_EDGE, old);
+  double farthest = 0;
+  int count = 0;
+  for (TopExp_Explorer found(rounded.Shape, TopAbs_EDGE); found.More(); found.Next()) {
+    const TopoDS_Edge edge = TopoDS::Edge(found.Current().Oriented(TopAbs_FORWARD));
+    double from = 0, to = 0;
+    const Handle(Geom_Curve) curve = BRep_Tool::Curve(edge, from, to);
+    if (!curve->IsKind(STANDARD_TYPE(Geom_BSplineCurve)) || old.Contains(edge)) continue;
+    farthest = std::max({farthest, curve->Value(from).Distance(BRep_Tool::Pnt(TopExp::FirstVertex(edge))),
+                         curve->Value(to).Distance(BRep_Tool::Pnt(TopExp::LastVertex(edge)))});
+    ++count;
+  }
+  EXPECT_GT(count, 0);
+  EXPECT_LT(farthest, 1e-12);
+}
+
 // In a bore hardly wider than the ball that runs round the floor many times as fast as its centre moves. Another bore takes half
 // of the floor: the rest is rounded as far as the ball rests on it.
 TEST(SolidRounder, StopsOnTheFloorOfANarrowBore) {
