@@ -229,7 +229,7 @@ bool SkinTracer::MakeFaces(const Outlines& iOutlines) {
       AddLoop(sheet, loop, outer.back().second);
     }
     for (const Loop& loop : loops) {
-      if (loop.Area > 0) continue;
+      if (loop.Area > 0 || loop.Outline.empty()) continue;
       const std::pair<const Loop*, int>* host = nullptr;
       for (const auto& one : outer)
         if (IsWithin(one.first->Outline, _Skin.Faces[sheet].Sheet.NextTo(loop.Outline.front(), one.first->Outline.front())) &&

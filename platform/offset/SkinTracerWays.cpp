@@ -391,7 +391,8 @@ bool SkinTracer::StartWhereMissing(const MeshedSkin& iOld, std::vector<OldPlace>
     int around = 0;
     if (own != outlines->end())
       for (const Loop& loop : own->second)
-        around += IsWithin(loop.Outline, _Skin.Faces[iPlace.Sheet].Sheet.NextTo(iPlace.At, loop.Outline.front()));
+        if (!loop.Outline.empty())  // else it has shrunk into a point
+          around += IsWithin(loop.Outline, _Skin.Faces[iPlace.Sheet].Sheet.NextTo(iPlace.At, loop.Outline.front()));
     if (around % 2 == 1) return false;
     if (!IsFree(iPlace.Sheet, iPlace.Point)) {
       FindTaking(iOld, iPlace);
