@@ -7,20 +7,34 @@
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepLib_ValidateEdge.hxx>
 #include <BRep_Builder.hxx>
+#include <BRep_CurveRepresentation.hxx>
+#include <BRep_ListOfCurveRepresentation.hxx>
 #include <BRep_TEdge.hxx>
 #include <BRep_TVertex.hxx>
 #include <BRep_Tool.hxx>
+#include <GCPnts_QuasiUniformAbscissa.hxx>
+#include <Geom2dAPI_Interpolate.hxx>
 #include <Geom2dAdaptor_Curve.hxx>
+#include <Geom2d_BSplineCurve.hxx>
+#include <GeomAPI_Interpolate.hxx>
+#include <Geom_BSplineCurve.hxx>
 #include <Geom_Plane.hxx>
 #include <Precision.hxx>
 #include <ShapeConstruct_ProjectCurveOnSurface.hxx>
+#include <TColStd_HArray1OfReal.hxx>
+#include <TColgp_HArray1OfPnt.hxx>
+#include <TColgp_HArray1OfPnt2d.hxx>
 #include <TopExp.hxx>
 #include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
 #include <TopTools_ListOfShape.hxx>
 #include <TopTools_MapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <algorithm>
 #include <cmath>
+#include <optional>
+#include <utility>
+#include <vector>
 
 #include "engine/ZorShapeParts.h"
 
@@ -53,8 +67,9 @@ Handle(Geom2d_Curve) DrawTrace(const TopoDS_Edge& iEdge, const TopoDS_Face& iFac
   return trace;
 }
 
-// True when one of its curves on surfaces is better now. The edge then has the tolerance that it needs.
-bool Redraw(const TopoDS_Edge& ioEdge, const TopTools_ListOfShape& iFaces) {
+// Asked to draw every trace that can be better, or to settle for the tolerance that it needs. True when something has changed.
+enum class Aim { Traces, Tolerance };
+bool Redraw(const TopoDS_Edge& ioEdge, const TopTools_ListOfShape& iFaces, Aim iAim) {
   double from = 0, to = 0, need = Precision::Confusion();
   bool isBetter = false;
   for (const TopoDS_Shape& shape : iFaces) {
@@ -76,9 +91,139 @@ bool Redraw(const TopoDS_Edge& ioEdge, const TopTools_ListOfShape& iFaces) {
         }
     need = std::max(need, gap);
   }
+  isBetter = isBetter || (iAim == Aim::Tolerance && need < BRep_Tool::Tolerance(ioEdge));
   if (isBetter) Handle(BRep_TEdge)::DownCast(ioEdge.TShape())->Tolerance(need);
   return isBetter;
 }
+
+// The line in which two surfaces meet, with its traces on them.
+struct MeetingLine {
+  double Off = 0;  // of the surfaces, at most
+  Handle(Geom_BSplineCurve) Curve;
+  Handle(Geom2d_BSplineCurve) Traces[2];
+};
+
+// Finds that line beside an edge that follows it roughly.
+class Meeting {
+ public:
+  Meeting(const TopoDS_Edge& iEdge, const TopoDS_Face& iFirst, const TopoDS_Face& iSecond) : _Edge(iEdge) {
+    double from = 0, to = 0;
+    for (int side = 0; side < 2; ++side) {
+      const TopoDS_Face& face = side == 0 ? iFirst : iSecond;
+      _Surfaces[side] = BRep_Tool::Surface(face);
+      _Traces[side] = BRep_Tool::CurveOnSurface(iEdge, face, from, to);
+    }
+  }
+
+  // Through ever more places until it lies on both surfaces between them, too, or at least within iMostOff. None where they
+  // hardly cross, or cross farther than iMostWay from the edge.
+  std::optional<MeetingLine> Draw(double iMostWay, double iMostOff) const {
+    if (_Traces[0].IsNull() || _Traces[1].IsNull()) return {};
+    constexpr int least = 8, most = 512;
+    for (int number = least; number <= most; number *= 2) {
+      const GCPnts_QuasiUniformAbscissa spread(_Edge, number + 1);
+      if (!spread.IsDone() || spread.NbPoints() != number + 1) return {};
+      std::vector<Place> places;
+      for (int i = 1; i <= number + 1; ++i) {
+        const std::optional<Place> place = Find(spread.Parameter(i));
+        if (!place || place->Point.Distance(_Edge.Value(spread.Parameter(i))) > iMostWay) return {};
+        places.push_back(*place);
+      }
+      const std::optional<MeetingLine> line = DrawThrough(places);
+      if (!line || line->Off <= Precision::Confusion()) return line;
+      if (number == most && line->Off < iMostOff) return line;
+    }
+    return {};
+  }
+
+ private:
+  struct Place {
+    gp_Pnt Point;
+    gp_Vec Way;
+    gp_Pnt2d On[2];
+    gp_Vec2d WayOn[2];
+  };
+
+  // In the plane across the edge there.
+  std::optional<Place> Find(double iParameter) const {
+    gp_Pnt rough;
+    gp_Vec along;
+    _Edge.D1(iParameter, rough, along);
+    if (along.Magnitude() < gp::Resolution()) return {};
+    along.Normalize();
+    Place place{rough, along, {_Traces[0]->Value(iParameter), _Traces[1]->Value(iParameter)}, {}};
+    constexpr int mostSteps = 12;
+    constexpr double leastAngle = 0.02, enough = 1e-10;
+    for (int step = 0; step < mostSteps; ++step) {
+      gp_Pnt on[2];
+      gp_Vec byU[2], byV[2], normals[2];
+      for (int side = 0; side < 2; ++side) {
+        _Surfaces[side]->D1(place.On[side].X(), place.On[side].Y(), on[side], byU[side], byV[side]);
+        normals[side] = byU[side] ^ byV[side];
+        if (normals[side].Magnitude() < gp::Resolution()) return {};
+        normals[side].Normalize();
+      }
+      const gp_Vec line = normals[0] ^ normals[1];
+      const double crossing = line * along;
+      if (std::abs(crossing) < leastAngle) return {};
+      // There the planes that touch the surfaces meet.
+      place.Point = rough.Translated(((normals[1] ^ along) * (gp_Vec(rough, on[0]) * normals[0]) +
+                                      (along ^ normals[0]) * (gp_Vec(rough, on[1]) * normals[1])) /
+                                     crossing);
+      place.Way = line.Normalized() * (crossing < 0 ? -1 : 1);
+      bool isThere = true;
+      for (int side = 0; side < 2; ++side) {
+        const gp_Vec across = byU[side] ^ byV[side], left(on[side], place.Point);
+        const auto toSurface = [&](const gp_Vec& iWay) {
+          return gp_Vec2d((iWay ^ byV[side]) * across, (byU[side] ^ iWay) * across) / across.SquareMagnitude();
+        };
+        isThere = isThere && left.Magnitude() < enough;
+        place.On[side].Translate(toSurface(left));
+        place.WayOn[side] = toSurface(place.Way);
+      }
+      if (isThere) return place;
+    }
+    return {};
+  }
+
+  std::optional<MeetingLine> DrawThrough(const std::vector<Place>& iPlaces) const {
+    const int count = static_cast<int>(iPlaces.size());
+    const Handle(TColStd_HArray1OfReal) lengths = new TColStd_HArray1OfReal(1, count);
+    const Handle(TColgp_HArray1OfPnt) points = new TColgp_HArray1OfPnt(1, count);
+    const Handle(TColgp_HArray1OfPnt2d) traced[2] = {new TColgp_HArray1OfPnt2d(1, count), new TColgp_HArray1OfPnt2d(1, count)};
+    double length = 0;
+    for (int i = 1; i <= count; ++i) {
+      const Place& place = iPlaces[static_cast<std::size_t>(i) - 1];
+      if (i > 1) length += place.Point.Distance(points->Value(i - 1));
+      lengths->SetValue(i, length);
+      points->SetValue(i, place.Point);
+      for (int side = 0; side < 2; ++side) traced[side]->SetValue(i, place.On[side]);
+    }
+    MeetingLine line;
+    GeomAPI_Interpolate through(points, lengths, false, gp::Resolution());
+    through.Load(iPlaces.front().Way, iPlaces.back().Way, false);
+    through.Perform();
+    if (!through.IsDone()) return {};
+    line.Curve = through.Curve();
+    for (int side = 0; side < 2; ++side) {
+      Geom2dAPI_Interpolate trace(traced[side], lengths, false, gp::Resolution());
+      trace.Load(iPlaces.front().WayOn[side], iPlaces.back().WayOn[side], false);
+      trace.Perform();
+      if (!trace.IsDone()) return {};
+      line.Traces[side] = trace.Curve();
+      for (int i = 1; i < count; ++i) {
+        const double between = (lengths->Value(i) + lengths->Value(i + 1)) / 2;
+        const gp_Pnt2d on = line.Traces[side]->Value(between);
+        line.Off = std::max(line.Off, line.Curve->Value(between).Distance(_Surfaces[side]->Value(on.X(), on.Y())));
+      }
+    }
+    return line;
+  }
+
+  BRepAdaptor_Curve _Edge;
+  Handle(Geom_Surface) _Surfaces[2];
+  Handle(Geom2d_Curve) _Traces[2];
+};
 
 // A vertex covers the ends of its edges.
 double FindNeed(const TopoDS_Vertex& iVertex, const TopTools_ListOfShape& iEdges) {
@@ -97,6 +242,22 @@ double FindNeed(const TopoDS_Vertex& iVertex, const TopTools_ListOfShape& iEdges
   return need;
 }
 
+// An edge that can come back as it was.
+struct OldEdge {
+  explicit OldEdge(const TopoDS_Edge& iEdge) : Edge(iEdge), Tolerance(BRep_Tool::Tolerance(iEdge)) {
+    for (const Handle(BRep_CurveRepresentation) & curve : Handle(BRep_TEdge)::DownCast(Edge.TShape())->Curves())
+      Curves.Append(curve->Copy());
+  }
+  void BringBack() const {
+    const Handle(BRep_TEdge) edge = Handle(BRep_TEdge)::DownCast(Edge.TShape());
+    edge->ChangeCurves() = Curves;
+    edge->Tolerance(Tolerance);
+  }
+  TopoDS_Edge Edge;
+  double Tolerance;
+  BRep_ListOfCurveRepresentation Curves;
+};
+
 }  // namespace
 
 TopoDS_Shape DrawTracesPrecisely(const TopoDS_Shape& iShape) {
@@ -111,7 +272,7 @@ TopoDS_Shape DrawTracesPrecisely(const TopoDS_Shape& iShape) {
   TopExp::MapShapesAndUniqueAncestors(copy, TopAbs_VERTEX, TopAbs_EDGE, edges);
   TopTools_MapOfShape ends;
   for (const TopoDS_Edge& edge : EdgesIn(copy))
-    if (isRough(edge) && faces.Contains(edge) && Redraw(edge, faces.FindFromKey(edge)))
+    if (isRough(edge) && faces.Contains(edge) && Redraw(edge, faces.FindFromKey(edge), Aim::Traces))
       for (const TopoDS_Shape& end : PartsOfKind(edge, TopAbs_VERTEX)) ends.Add(end);
   if (ends.IsEmpty()) return iShape;
   for (TopTools_MapOfShape::Iterator end(ends); end.More(); end.Next()) {
@@ -120,4 +281,59 @@ TopoDS_Shape DrawTracesPrecisely(const TopoDS_Shape& iShape) {
     if (need < BRep_Tool::Tolerance(vertex)) Handle(BRep_TVertex)::DownCast(vertex.TShape())->Tolerance(need);
   }
   return BRepCheck_Analyzer(copy).IsValid() ? copy : iShape;
+}
+
+void DrawMeetingsPrecisely(const TopoDS_Shape& ioNew, const TopoDS_Shape& iOld) {
+  const double rough = 10 * Precision::Confusion();
+  constexpr double mostWay = 10, slack = 1.5;
+  TopTools_IndexedMapOfShape old;
+  TopExp::MapShapes(iOld, old);
+  TopTools_IndexedDataMapOfShapeListOfShape faces, edges;
+  TopExp::MapShapesAndUniqueAncestors(ioNew, TopAbs_EDGE, TopAbs_FACE, faces);
+  TopExp::MapShapesAndUniqueAncestors(ioNew, TopAbs_VERTEX, TopAbs_EDGE, edges);
+  std::vector<OldEdge> drawn;
+  for (int i = 1; i <= faces.Extent(); ++i) {
+    const TopoDS_Edge edge = TopoDS::Edge(faces.FindKey(i).Oriented(TopAbs_FORWARD));
+    const double tolerance = BRep_Tool::Tolerance(edge);
+    if (tolerance <= rough || old.Contains(edge) || faces(i).Extent() != 2 || BRep_Tool::Degenerated(edge) ||
+        !BRep_Tool::SameParameter(edge) || !BRep_Tool::SameRange(edge))
+      continue;
+    const TopoDS_Face &first = TopoDS::Face(faces(i).First()), &second = TopoDS::Face(faces(i).Last());
+    const std::optional<MeetingLine> line = Meeting(edge, first, second).Draw(mostWay * tolerance, tolerance / mostWay);
+    drawn.emplace_back(edge);
+    if (!line) {
+      if (!Redraw(edge, faces(i), Aim::Tolerance)) drawn.pop_back();
+      continue;
+    }
+    const BRep_Builder make;
+    make.UpdateEdge(edge, line->Curve, 0);
+    make.UpdateEdge(edge, line->Traces[0], first, 0);
+    make.UpdateEdge(edge, line->Traces[1], second, 0);
+    make.Range(edge, line->Curve->FirstParameter(), line->Curve->LastParameter());
+    Handle(BRep_TEdge)::DownCast(edge.TShape())->Tolerance(std::max(Precision::Confusion(), slack * line->Off));
+  }
+  // Old vertices stay as they are, too. So do edges that don't go with their neighbours.
+  const auto fitEnds = [&](const TopoDS_Edge& iEdge) {
+    bool fit = true;
+    for (const TopoDS_Shape& end : PartsOfKind(iEdge, TopAbs_VERTEX)) {
+      const TopoDS_Vertex& vertex = TopoDS::Vertex(end);
+      const double need = FindNeed(vertex, edges.FindFromKey(vertex));
+      if (!old.Contains(vertex))
+        Handle(BRep_TVertex)::DownCast(vertex.TShape())->Tolerance(need);
+      else
+        fit = fit && need <= (1 + 2e-2) * BRep_Tool::Tolerance(vertex);
+    }
+    return fit;
+  };
+  while (!drawn.empty()) {
+    std::vector<OldEdge> fit, unfit;
+    for (const OldEdge& edge : drawn) {
+      const auto isSound = [](const TopoDS_Shape& iFace) { return BRepCheck_Analyzer(iFace).IsValid(); };
+      (fitEnds(edge.Edge) && std::ranges::all_of(faces.FindFromKey(edge.Edge), isSound) ? fit : unfit).push_back(edge);
+    }
+    if (unfit.empty()) return;
+    for (const OldEdge& edge : unfit) edge.BringBack();
+    for (const OldEdge& edge : unfit) fitEnds(edge.Edge);
+    drawn = std::move(fit);
+  }
 }

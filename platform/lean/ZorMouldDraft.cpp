@@ -11,6 +11,7 @@
 #include <gp_Ax3.hxx>
 #include <gp_Trsf.hxx>
 
+#include "engine/PreciseTraces.h"
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorEngineBridge.h"
 #include "judge/ZorSkinJudge.h"
@@ -97,6 +98,7 @@ ZorBody* ZorDraftForMould(ZorTopData* iTopData, ZorBody* iSolid, const ZorMouldD
     elementary.BringBack(drafted);
     if (oHasFilledShadows) *oHasFilledShadows = drafted.HasFilledShadows;
     if (drafted.Shape.IsNull()) return;
+    DrawMeetingsPrecisely(drafted.Shape, ShapeOf(iSolid));
     ResultExpectation expectation;
     expectation.Dimension = 3;
     expectation.ClosedShells = true;

@@ -906,6 +906,17 @@ TEST_F(AutoDraft, RoundedPartsLean) {
   }
 }
 
+// Files tell how rough a part is on the average, and readers draw everything like that.
+TEST_F(AutoDraft, EdgesLieOnWallsThatMeetThere) {
+  const TopoDS_Shape cone = BRepPrimAPI_MakeCone(gp_Ax2(gp::Origin(), gp::DZ()), 15, 12, 13);
+  const TopoDS_Shape part = Cut(cone, MakeCylinder({12, 0, 2.5}, 3.5, 20));
+  const auto draft = Create(part, 1, Draft::Remove);
+  EXPECT_EQ(ErrorOf([&] { EXPECT_LT(Measure(*draft, part), -1); }), "");
+  const TopoDS_Shape result = ZorGetShapeOfBody(draft->GetResult());
+  for (TopExp_Explorer edge(result, TopAbs_EDGE); edge.More(); edge.Next())
+    EXPECT_LT(BRep_Tool::Tolerance(TopoDS::Edge(edge.Current())), 1e-6);
+}
+
 TEST_F(AutoDraft, SplinesLeanLikeWhatTheyStandFor) {
   const TopoDS_Shape disc = BRepPrimAPI_MakeCylinder(gp_Ax2(gp::Origin(), gp::DX()), 30, 10);
   const TopoDS_Shape part = Fuse(disc, BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(5, -40, 5), gp::DY()), 3, 80));
