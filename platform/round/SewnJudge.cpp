@@ -125,12 +125,39 @@ std::vector<TopoDS_Shape> FindCornersOfLoops(const TopoDS_Shape& iFace) {  // th
   return corners;
 }
 
+// Whether sewing has pulled borders that run along each other there to one place: to tell who of them is on which side is chance.
+bool IsPulledTogether(const TopoDS_Shape& iFace, const TopoDS_Shape& iCorner) {
+  constexpr double precise = 1e-5, alike = 1e-3;
+  const TopoDS_Vertex& corner = TopoDS::Vertex(iCorner);
+  if (BRep_Tool::Tolerance(corner) < precise) return false;
+  std::vector<gp_Vec> ways;
+  for (const TopoDS_Edge& edge : EdgesIn(iFace)) {
+    TopoDS_Vertex ends[2];
+    TopExp::Vertices(edge, ends[0], ends[1]);
+    const BRepAdaptor_Curve curve(edge);
+    for (const int end : {0, 1}) {
+      if (!ends[end].IsSame(corner)) continue;
+      gp_Pnt at;
+      gp_Vec way;
+      curve.D1(end ? curve.LastParameter() : curve.FirstParameter(), at, way);
+      if (way.Magnitude() > 0) ways.push_back(way.Normalized());
+    }
+  }
+  // Each loop brings two: more than these lie on one line.
+  return std::ranges::any_of(ways, [&](const gp_Vec& iWay) {
+    return std::ranges::count_if(ways, [&](const gp_Vec& iOther) { return (iWay ^ iOther).Magnitude() < alike; }) > 2;
+  });
+}
+
 // Where loops of one face touch each other and a file doesn't keep them apart, as they have a common tangent there.
 std::vector<TopoDS_Shape> FindTouchingCorners(const std::vector<TopoDS_Shape>& iFaces) {
   std::vector<TopoDS_Shape> touching;
-  for (const TopoDS_Shape& face : iFaces)
-    if (const std::vector<TopoDS_Shape> corners = FindCornersOfLoops(face); !corners.empty() && !StaysInFile(face))
+  for (const TopoDS_Shape& face : iFaces) {
+    const std::vector<TopoDS_Shape> corners = FindCornersOfLoops(face);
+    const auto isPulled = [&](const TopoDS_Shape& iCorner) { return IsPulledTogether(face, iCorner); };
+    if (!corners.empty() && (std::ranges::any_of(corners, isPulled) || !StaysInFile(face)))
       touching.insert(touching.end(), corners.begin(), corners.end());
+  }
   return touching;
 }
 
