@@ -44,7 +44,7 @@ class WaysOfFaces {
 };
 
 // Around edges whose faces go different ways: where the corner comes to lie follows from both. An opening stays, and cuts off
-// what leans over or under it.
+// what leans over or under it and comes out of it on its way.
 RidgeZone FindShiftedEdges(const MeshedSkin& iOld, const std::vector<WaysOfFaces>& iSkins, const ZorListPtr<ZorFace>& iOpenings,
                            double iTolerance) {
   return {iOld, 0, [&](const MeshedSkin::Ridge& iRidge, double iTurn) {
@@ -53,8 +53,11 @@ RidgeZone FindShiftedEdges(const MeshedSkin& iOld, const std::vector<WaysOfFaces
             if (isOpen != (iOpenings.Locate(iRidge.Faces[1]) > 0)) {
               constexpr double upright = 0.02, flattest = 0.3;
               if (std::abs(std::cos(iTurn)) < upright || std::sin(iTurn) < flattest) return 0.;
+              const ZorMathVector into = iRidge.Normals[isOpen] ^ (iRidge.To - iRidge.From);  // the wall, or out of it
+              const bool standsOnIt = (into * iRidge.Normals[!isOpen] > 0) != isOpen;
               for (const WaysOfFaces& ways : iSkins)
-                reach = std::max(reach, std::abs(ways.Of(iRidge.Faces[isOpen]) / std::tan(iTurn)) + iTolerance);
+                if (const double cut = (standsOnIt ? -1 : 1) * ways.Of(iRidge.Faces[isOpen]) / std::tan(iTurn); cut > 0)
+                  reach = std::max(reach, cut + iTolerance);
               return reach;
             }
             for (const WaysOfFaces& ways : iSkins) {

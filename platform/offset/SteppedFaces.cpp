@@ -4,6 +4,7 @@
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepAlgoAPI_Cut.hxx>
 #include <BRepAlgoAPI_Fuse.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepGProp.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
@@ -82,25 +83,43 @@ static gp_Dir NormalBeside(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace) {
   return du.Crossed(dv);
 }
 
-// What a plane of the solid sweeps: a prism, but beside faces that meet the plane at an edge and lean. These go on with it.
-static TopoDS_Shape Sweep(const TopoDS_Shape& iSolid, const TopoDS_Face& iPlane, const gp_Vec& iWay) {
+// What a plane sweeps: a prism, but beside faces that meet the plane at an edge and lean. These go on with it. Null where they
+// can't.
+static TopoDS_Shape SweepLeaning(const TopTools_IndexedDataMapOfShapeListOfShape& iFacesAround, const TopoDS_Face& iPlane,
+                                 const gp_Vec& iWay) {
   constexpr double upright = 1e-6, flattest = 0.2;  // cosine and sine between the plane and a face
   BRepPrimAPI_MakePrism prism(iPlane, iWay);
-  TopTools_IndexedDataMapOfShapeListOfShape around;
-  TopExp::MapShapesAndAncestors(iSolid, TopAbs_EDGE, TopAbs_FACE, around);
   std::vector<NewSurface> sides;
   double reach = 0;
   for (const TopoDS_Edge& edge : EdgesIn(iPlane))
-    for (const TopoDS_Shape& next : around.FindFromKey(edge)) {
-      if (next.IsSame(iPlane)) continue;
+    for (const TopoDS_Shape& next : iFacesAround.FindFromKey(edge)) {
       const double cosine = NormalBeside(edge, TopoDS::Face(next)).Dot(gp_Dir(iWay)), sine = std::sqrt(1 - cosine * cosine);
-      if (std::abs(cosine) < upright || sine < flattest) continue;
+      if (std::abs(cosine) < upright || !(sine >= flattest)) continue;
       sides.push_back({prism.Generated(edge).First(), BRep_Tool::Surface(TopoDS::Face(next))});
       reach = std::max(reach, iWay.Magnitude() * std::abs(cosine) / sine);
     }
-  if (sides.empty()) return prism.Shape();
-  const Resurfaced leaning = Resurface(prism.Shape(), FaceMaps(prism.Shape()), sides, 2 * reach, 2);
-  return leaning.Shape.IsNull() ? prism.Shape() : leaning.Shape;
+  return sides.empty() ? prism.Shape() : Resurface(prism.Shape(), FaceMaps(prism.Shape()), sides, 2 * reach, 2).Shape;
+}
+
+// Holes that grow on the way may run into each other, or over the border: each by itself then.
+static TopoDS_Shape Sweep(const TopoDS_Shape& iSolid, const TopoDS_Face& iPlane, const gp_Vec& iWay) {
+  TopTools_IndexedDataMapOfShapeListOfShape around;
+  TopExp::MapShapesAndAncestors(iSolid, TopAbs_EDGE, TopAbs_FACE, around);
+  if (const TopoDS_Shape whole = SweepLeaning(around, iPlane, iWay); !whole.IsNull()) return whole;
+  const TopoDS_Wire outer = OuterWireOf(iPlane);
+  TopTools_ListOfShape swept, holes;
+  for (const TopoDS_Shape& wire : PartsOfKind(iPlane, TopAbs_WIRE)) {
+    BRepBuilderAPI_MakeFace within(BRepAdaptor_Surface(iPlane, false).Plane(), TopoDS::Wire(wire));
+    const TopoDS_Shape part = within.IsDone() ? SweepLeaning(around, within.Face(), iWay) : TopoDS_Shape();
+    if (part.IsNull()) return BRepPrimAPI_MakePrism(iPlane, iWay).Shape();
+    (wire.IsSame(outer) ? swept : holes).Append(part);
+  }
+  if (holes.IsEmpty()) return swept.First();
+  BRepAlgoAPI_Cut cut;
+  cut.SetArguments(swept);
+  cut.SetTools(holes);
+  cut.Build(EngineProgress());
+  return cut.HasErrors() ? BRepPrimAPI_MakePrism(iPlane, iWay).Shape() : cut.Shape();
 }
 
 // Beyond its neighbours nothing else may change.

@@ -6,6 +6,7 @@
 #include <BRepClass3d_SolidClassifier.hxx>
 #include <BRepFilletAPI_MakeChamfer.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
+#include <BRepPrimAPI_MakeCone.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
@@ -591,8 +592,10 @@ TEST_F(Hollow, TheRimBesideARoundEdgeIsRoundWhateverLiesBelow) {
 }
 
 // Where the wall steps beside a round edge, since a boss on the opening keeps this from being raised, leaning walls go on to it.
+// Round the sunk head of a hole that one meets the side wall only just below the opening.
 TEST_F(Hollow, WallsBelowABevelStayAsThickBesideAStep) {
   constexpr double width = 40, height = 20, size = 3, wall = 1;
+  constexpr double head = 3.5, sunk = 1.5, beside = 5.5;  // its radius, depth and way to the side
   const TopoDS_Shape box = MakeBox({0, 0, 0}, {width, width, height});
   const auto edgeAt = [&](const TopoDS_Shape& iSolid, double iX) {
     const std::vector<TopoDS_Edge> edges = EdgesOf(iSolid, height);
@@ -606,7 +609,11 @@ TEST_F(Hollow, WallsBelowABevelStayAsThickBesideAStep) {
   const TopoDS_Shape rounded = round.Shape();
   BRepFilletAPI_MakeChamfer bevel(rounded);
   bevel.Add(size, edgeAt(rounded, width));
-  ZorBody* const body = ZorCreateBodyFromShape(Factory, Fuse(bevel.Shape(), MakeBox({15, 15, height - 1}, {25, 25, height + 5})));
+  const TopoDS_Shape hole =
+      Fuse(MakeCylinder({width / 2, beside, -1}, head - sunk, height),
+           BRepPrimAPI_MakeCone(gp_Ax2({width / 2, beside, height - sunk}, gp::DZ()), head - sunk, head, sunk));
+  ZorBody* const body =
+      ZorCreateBodyFromShape(Factory, Cut(Fuse(bevel.Shape(), MakeBox({15, 15, height - 1}, {25, 25, height + 5})), hole));
   ZorShellOperator hollow(body, nullptr, -wall, 0);
   for (ZorFace* const face : body->GetCells<ZorFace>())
     if (std::abs(High(face) - 2 * height) < 1e-6) hollow.AppendOpening(face);
@@ -615,8 +622,11 @@ TEST_F(Hollow, WallsBelowABevelStayAsThickBesideAStep) {
   BRepClass3d_SolidClassifier inWall(ZorGetShapeOfBody(hollow.GetResult()));
   for (const double depth : {0.01, 0.3})
     for (const double inside : {0.1, 0.5, 0.9, 1.1, 1.5}) {
-      inWall.Perform({width - size + depth - M_SQRT2 * inside, 10, height - depth}, 1e-7);
-      EXPECT_EQ(inWall.State(), inside < wall ? TopAbs_IN : TopAbs_OUT) << depth << ", " << inside;
+      for (const gp_Pnt& place : {gp_Pnt(width - size + depth - M_SQRT2 * inside, 10, height - depth),
+                                  gp_Pnt(width / 2 + head - depth + M_SQRT2 * inside, beside, height - depth)}) {
+        inWall.Perform(place, 1e-7);
+        EXPECT_EQ(inWall.State(), inside < wall ? TopAbs_IN : TopAbs_OUT) << place.X() << ", " << depth << ", " << inside;
+      }
     }
 }
 
