@@ -887,12 +887,19 @@ class WallLeaner {
     _Result.Shape = iMoved.Shape;
     _Maps = FaceMaps(_Result.Shape);
     for (Wall& wall : _Walls) {
-      int index = 0;
-      if (const TopTools_ListOfShape* const now = iMoved.Images.Seek(wall.Face))
-        for (const TopoDS_Shape& image : *now) index = std::max(index, _Maps.Faces.FindIndex(image));
+      TopTools_ListOfShape now;
+      if (const TopTools_ListOfShape* const images = iMoved.Images.Seek(wall.Face))
+        now = *images;
       else
-        index = _Maps.Faces.FindIndex(wall.Face);
-      wall.Face = index > 0 ? _Maps.Faces(index) : TopoDS_Shape();
+        now.Append(wall.Face);
+      wall.Face.Nullify();
+      double largest = -1;  // others may have cut crumbs off
+      for (const TopoDS_Shape& image : now)
+        if (const int index = _Maps.Faces.FindIndex(image))
+          if (const double area = now.Size() > 1 ? AreaOf(image) : 0; area > largest) {
+            largest = area;
+            wall.Face = _Maps.Faces(index);
+          }
     }
   }
 

@@ -98,7 +98,9 @@ void MovedSkin::CopyKeptEdge(MovedEdge& ioEdge) {
       const auto [curve, gap] = Faces[side.Face].IsRecognised
                                     ? ImageOnSheet(Faces[side.Face].Sheet, ioEdge.Curve, ioEdge.First, ioEdge.Last)
                                     : EdgeImage{Handle(Geom2d_Curve)::DownCast(side.Curve->Copy())};
-      builder.UpdateEdge(ioEdge.New, curve, _Surfaces[side.Face].Surface, TopLoc_Location(), std::max(tolerance, 2 * gap));
+      const MovedSheet::MovedSurface& surface = _Surfaces[side.Face];
+      if (surface.ShiftV != 0) curve->Translate(gp_Vec2d(0, surface.ShiftV));
+      builder.UpdateEdge(ioEdge.New, curve, surface.Surface, TopLoc_Location(), std::max(tolerance, 2 * gap));
       _EdgeTips[&ioEdge - Edges.data()][side.Face] = {curve->Value(ioEdge.First).XY(), curve->Value(ioEdge.Last).XY()};
     }
   for (const int end : ioEdge.Ends) _VertexTolerances[end] = std::max(_VertexTolerances[end], BRep_Tool::Tolerance(ioEdge.New));

@@ -98,9 +98,10 @@ std::map<int, ParamBox> MovedSkin::FindBoxes() const {
 void MovedSkin::LimitSurfaces() {
   constexpr double slack = 1e-6;
   for (const auto& [face, box] : FindBoxes()) {
-    if (Faces[face].Sheet.Type() == GeomAbs_Torus)
+    if (_Surfaces[face].Surface.IsNull()) continue;
+    if (GeomAdaptor_Surface(_Surfaces[face].Surface).GetType() == GeomAbs_Torus)  // one with tips has got a place of its own
       _Surfaces[face].ShiftV -= 2 * M_PI * std::floor(box.LowV / (2 * M_PI) + slack);
-    else if (!Faces[face].Sheet.IsElementary() && !_Surfaces[face].Surface.IsNull())
+    else if (!Faces[face].Sheet.IsElementary())
       _Surfaces[face].Surface = OpenSpline(_Surfaces[face].Surface, box);
   }
 }

@@ -362,26 +362,29 @@ TEST(MouldDraft, RoundedWallsLeanTogether) {
 }
 
 // A groove at a corner makes all flat walls lean on wedges. The round ones at other corners follow, though rounds go on smoothly
-// from their rims.
+// from their rims. Where corners are hardly rounder than those, what lies between is nearly a ball.
 TEST(MouldDraft, RoundWallsLeanUnderRounds) {
-  constexpr double side = 40, height = 20, round = 5, radius = 3, groove = 1.5, angle = M_PI / 180;
+  constexpr double side = 40, height = 20, round = 5, groove = 1.5, angle = M_PI / 180;
   const TopoDS_Shape box = MakeRoundedBox({-side / 2, -side / 2, 0}, {side / 2, side / 2, height}, round);
-  BRepFilletAPI_MakeFillet rounding(box);
-  for (TopExp_Explorer edge(box, TopAbs_EDGE); edge.More() && rounding.NbContours() == 0; edge.Next())
-    if (const BRepAdaptor_Curve curve(TopoDS::Edge(edge.Current()));
-        curve.Value(curve.FirstParameter()).Z() + curve.Value(curve.LastParameter()).Z() > 2 * height - 1e-3)
-      rounding.Add(radius, TopoDS::Edge(edge.Current()));
-  const gp_Ax2 along(gp_Pnt(round - side / 2 - groove, -side, 0), gp::DY());
-  const TopoDS_Shape solid = Divide(Cut(rounding.Shape(), BRepPrimAPI_MakeCylinder(along, groove, side).Shape()));
-  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
-  const MouldDraft drafted = DraftForMould(solid, {Up, angle, true, parting});
-  ASSERT_FALSE(drafted.Shape.IsNull());
-  EXPECT_TRUE(IsValid(drafted.Shape));
-  const std::vector<TopoDS_Face> walls = FindWalls(drafted.Shape, [](const gp_Pnt& iPoint) {
-    return std::min(iPoint.X(), std::abs(iPoint.Y())) > side / 2 - round && iPoint.Z() < height - radius;
-  });
-  EXPECT_EQ(walls.size(), 2U);
-  for (const TopoDS_Face& wall : walls) EXPECT_NEAR(FindPointInside(wall)->Outwards.Z(), std::sin(angle), 1e-6);
+  for (const double radius : {3., 4.9}) {
+    BRepFilletAPI_MakeFillet rounding(box);
+    for (TopExp_Explorer edge(box, TopAbs_EDGE); edge.More() && rounding.NbContours() == 0; edge.Next())
+      if (const BRepAdaptor_Curve curve(TopoDS::Edge(edge.Current()));
+          curve.Value(curve.FirstParameter()).Z() + curve.Value(curve.LastParameter()).Z() > 2 * height - 1e-3)
+        rounding.Add(radius, TopoDS::Edge(edge.Current()));
+    const gp_Ax2 along(gp_Pnt(round - side / 2 - groove, -side, 0), gp::DY());
+    const TopoDS_Shape solid = Divide(Cut(rounding.Shape(), BRepPrimAPI_MakeCylinder(along, groove, side).Shape()));
+    const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+    const MouldDraft drafted = DraftForMould(solid, {Up, angle, true, parting});
+    ASSERT_FALSE(drafted.Shape.IsNull());
+    EXPECT_TRUE(IsValid(drafted.Shape));
+    const std::vector<TopoDS_Face> walls = FindWalls(drafted.Shape, [&](const gp_Pnt& iPoint) {
+      return std::min(iPoint.X(), std::abs(iPoint.Y())) > side / 2 - round && iPoint.Z() < height - radius;
+    });
+    EXPECT_EQ(walls.size(), 2U) << radius;
+    EXPECT_EQ(drafted.Leaning.Extent(), 8) << radius;
+    for (const TopoDS_Face& wall : walls) EXPECT_NEAR(FindPointInside(wall)->Outwards.Z(), std::sin(angle), 1e-6);
+  }
 }
 
 // An engraving ends where the wall has come back to its ground, and doesn't turn the wall.
