@@ -1,12 +1,14 @@
 #include "engine/TightCorners.h"
 
 #include <BRepAdaptor_Surface.hxx>
+#include <BRepCheck_Analyzer.hxx>
 #include <BRep_TVertex.hxx>
 #include <BRep_Tool.hxx>
 #include <Geom2d_Curve.hxx>
 #include <Geom_Curve.hxx>
 #include <Precision.hxx>
 #include <TopExp.hxx>
+#include <TopTools_DataMapOfShapeInteger.hxx>
 #include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
 #include <TopTools_ListOfShape.hxx>
 #include <TopoDS.hxx>
@@ -25,15 +27,40 @@ class CornerTightener {
     TopExp::MapShapesAndAncestors(iShape, TopAbs_EDGE, TopAbs_FACE, _Faces);
   }
 
-  void Run(const std::function<bool(const TopoDS_Vertex&)>& iIsKept) const {
+  void Run(const std::function<bool(const TopoDS_Vertex&)>& iIsKept) {
     for (int k = 1; k <= _Edges.Extent(); ++k)
       if (const TopoDS_Vertex& corner = TopoDS::Vertex(_Edges.FindKey(k));
           BRep_Tool::Tolerance(corner) > Wide && !iIsKept(corner))
         Tighten(corner, _Edges(k));
+    Restore();
   }
 
  private:
-  void Tighten(const TopoDS_Vertex& ioCorner, const TopTools_ListOfShape& iEdges) const {
+  struct Change {
+    Handle(BRep_TVertex) Corner;
+    gp_Pnt Place;
+    double Tolerance;
+    const TopTools_ListOfShape* Edges;
+  };
+
+  // Where two edges leave a corner side by side, they may cross beside it, and a face needs the wide one.
+  void Restore() const {
+    TopTools_DataMapOfShapeInteger known;
+    const auto isSound = [&](const TopoDS_Shape& iFace) {
+      if (!known.IsBound(iFace)) known.Bind(iFace, BRepCheck_Analyzer(iFace).IsValid());
+      return known.Find(iFace) != 0;
+    };
+    for (const Change& change : _Changes)
+      if (!std::ranges::all_of(*change.Edges, [&](const TopoDS_Shape& iEdge) {
+            const TopTools_ListOfShape* const faces = _Faces.Seek(iEdge);
+            return !faces || std::ranges::all_of(*faces, isSound);
+          })) {
+        change.Corner->Pnt(change.Place);
+        change.Corner->Tolerance(change.Tolerance);
+      }
+  }
+
+  void Tighten(const TopoDS_Vertex& ioCorner, const TopTools_ListOfShape& iEdges) {
     constexpr double slack = 1.01, least = 0.5;  // less gain isn't worth a change
     double tolerance = Precision::Confusion();
     std::vector<gp_XYZ> ends;
@@ -46,6 +73,7 @@ class CornerTightener {
     for (const gp_XYZ& end : ends) tolerance = std::max(tolerance, slack * (end - middle).Modulus());
     if (tolerance > least * BRep_Tool::Tolerance(ioCorner)) return;
     const Handle(BRep_TVertex) vertex = Handle(BRep_TVertex)::DownCast(ioCorner.TShape());
+    _Changes.push_back({vertex, vertex->Pnt(), vertex->Tolerance(), &iEdges});
     vertex->Pnt(gp_Pnt(middle).Transformed(ioCorner.Location().Transformation().Inverted()));
     vertex->Tolerance(tolerance);
   }
@@ -66,6 +94,7 @@ class CornerTightener {
   }
 
   TopTools_IndexedDataMapOfShapeListOfShape _Edges, _Faces;
+  std::vector<Change> _Changes;
 };
 
 }  // namespace

@@ -1,12 +1,17 @@
 #include <gtest/gtest.h>
 
+#include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <Geom_Circle.hxx>
+#include <Geom_Line.hxx>
 #include <TopExp.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
+#include <TopoDS_Wire.hxx>
+#include <cmath>
 
 #include "engine/TightCorners.h"
 
@@ -25,4 +30,33 @@ TEST(TightCorners, GoToWhereTheirEdgesMeet) {
   EXPECT_EQ(BRep_Tool::Pnt(kept).Distance(other), 0);
   EXPECT_EQ(BRep_Tool::Tolerance(kept), 0.1);
   EXPECT_TRUE(BRepCheck_Analyzer(box).IsValid());
+}
+
+// An arc that touches a line, but for a little, crosses it beside the corner.
+TEST(TightCorners, StayWideWhereEdgesLeaveThemSideBySide) {
+  constexpr double radius = 10, gap = 1e-6, wide = 0.01, turn = 0.5;
+  const BRep_Builder make;
+  TopoDS_Vertex corner, above, beside;
+  const gp_Pnt end(radius - gap - radius * std::cos(turn), radius * std::sin(turn), 0);
+  make.MakeVertex(corner, gp::Origin(), wide);
+  make.MakeVertex(above, gp_Pnt(0, end.Y(), 0), 1e-7);
+  make.MakeVertex(beside, end, 1e-7);
+  TopoDS_Wire border;
+  make.MakeWire(border);
+  const auto add = [&](const Handle(Geom_Curve) & iCurve, const TopoDS_Vertex& iFrom, const TopoDS_Vertex& iTo, double iLength) {
+    TopoDS_Edge edge;
+    make.MakeEdge(edge, iCurve, 1e-7);
+    make.Add(edge, iFrom.Oriented(TopAbs_FORWARD));
+    make.Add(edge, iTo.Oriented(TopAbs_REVERSED));
+    make.Range(edge, 0, iLength);
+    make.Add(border, edge);
+  };
+  add(new Geom_Circle(gp_Ax2(gp_Pnt(radius - gap, 0, 0), -gp::DZ(), -gp::DX()), radius), corner, beside, turn);
+  add(new Geom_Line(end, -gp::DX()), beside, above, end.X());
+  add(new Geom_Line(gp_Pnt(0, end.Y(), 0), -gp::DY()), above, corner, end.Y());
+  border.Closed(true);
+  const TopoDS_Shape face = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), gp::DZ()), border).Face();
+  ASSERT_TRUE(BRepCheck_Analyzer(face).IsValid());
+  TightenCorners(face, [](const TopoDS_Vertex&) { return false; });
+  EXPECT_TRUE(BRepCheck_Analyzer(face).IsValid());
 }
