@@ -482,7 +482,9 @@ class WedgesAtWall {
 
 class WedgeSetter {
  public:
-  WedgeSetter(const TopoDS_Shape& iSolid, const DraftWay& iWay) : _Way(iWay) { _Result.Shape = iSolid; }
+  WedgeSetter(const TopoDS_Shape& iSolid, const DraftWay& iWay, const JudgeDraft& iIsRight) : _Way(iWay), _IsRight(iIsRight) {
+    _Result.Shape = iSolid;
+  }
 
   // What of wedges lies over their ground.
   std::vector<WallWedge> FindAir(std::span<const WallWedge> iWedges) const {
@@ -621,6 +623,7 @@ class WedgeSetter {
       }
       if (own.IsEmpty() || otherArea > most * leaningArea || ledges > mostLedges * leaningArea) return false;
     }
+    if (_IsRight && !_IsRight(iMade, _Result.Shape)) return false;
     FollowImages(_Result.Images, images);
     for (auto& [wall, faces] : _Result.Leaning) faces = ImagesOf(faces, images);
     _Result.Leaning.insert(_Result.Leaning.end(), leaning.begin(), leaning.end());
@@ -629,6 +632,7 @@ class WedgeSetter {
   }
 
   const DraftWay& _Way;
+  const JudgeDraft& _IsRight;
   GroundWedges _Result;
 };
 
@@ -674,7 +678,8 @@ static std::vector<std::vector<TopoDS_Face>> Group(const std::vector<TopoDS_Face
   return groups;
 }
 
-GroundWedges LeanOverGround(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Face>& iWalls, const DraftWay& iWay) {
+GroundWedges LeanOverGround(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Face>& iWalls, const DraftWay& iWay,
+                            const JudgeDraft& iIsRight) {
   constexpr double same = 1e-6;
   FacesAlong skin(iSolid, iWay.Pull);
   std::vector<std::pair<gp_Vec, std::unique_ptr<FacesAlong>>> views;
@@ -687,7 +692,7 @@ GroundWedges LeanOverGround(const TopoDS_Shape& iSolid, const std::vector<TopoDS
     const std::vector<WallWedge> made = WedgesAtWall(maps, skin, *view->second, out, walls, iWay).Make();
     wedges.insert(wedges.end(), made.begin(), made.end());
   }
-  WedgeSetter setter(iSolid, iWay);
+  WedgeSetter setter(iSolid, iWay, iIsRight);
   while (!wedges.empty()) {
     std::vector<WallWedge> apart = TakeApart(wedges);
     if (iWay.IsAdding()) apart = setter.FindAir(apart);

@@ -6,14 +6,15 @@
 #include <vector>
 
 #include "lean/DraftStrip.h"
+#include "lean/MouldDraft.h"
 
 // Without a parting a wall that reaches down to where nothing is any more leans over what sticks out of it alone: there wedges
 // are added, whose sides go on from those of their ground, or taken away, with sides that lean. Nothing may stand over them, nor
-// may they be deeper than their ground, or than half the wall.
+// may they be deeper than their ground, or than half the wall. Those that aren't judged right stay out.
 struct GroundWedges {
   TopoDS_Shape Shape;                                                // null when there is no such place
   TopTools_DataMapOfShapeListOfShape Images;                         // of the cells that have changed
   std::vector<std::pair<TopoDS_Face, TopTools_MapOfShape>> Leaning;  // the new faces at each wall
 };
 ZorPlatformAPI GroundWedges LeanOverGround(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Face>& iWalls,
-                                           const DraftWay& iWay);
+                                           const DraftWay& iWay, const JudgeDraft& iIsRight = nullptr);

@@ -264,7 +264,7 @@ static MouldDraft DraftOverGround(const TopoDS_Shape& iSolid, const MouldDraftRe
         !kept.Contains(face) && AreaOf(face) > least * area)
       walls.push_back(face);
   }
-  const GroundWedges wedges = LeanOverGround(shape, walls, way);
+  const GroundWedges wedges = LeanOverGround(shape, walls, way, iRequest.IsRight);
   if (wedges.Shape.IsNull()) return iDraft;
   MouldDraft draft = iDraft;
   draft.Shape = wedges.Shape;

@@ -9,17 +9,19 @@
 
 #include "system/ZorExport.h"
 
+// Whether a drafted solid is right beside the one before. None: each is taken.
+using JudgeDraft = std::function<bool(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iSolid)>;
+
 struct MouldDraftRequest {
   gp_Dir Pull;
   double Angle;
-  bool IsAdding;                       // matter; else it is removed
-  TopoDS_Shape Parting = {};           // a skin across the pulling direction. Walls lean above it alone, and may end on it
-  std::vector<TopoDS_Face> Kept = {};  // faces that stay as they are
-  bool FillsShadows = true;            // of what stands on walls, where there is a parting
-  bool OpensHollows = true;            // behind walls, where matter is removed above one
-  bool HurriesWalls = true;            // large ones lean before others for which they would wait in vain
-  // Judges strips that are tried one after the other. None: each solid is taken.
-  std::function<bool(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iSolid)> IsRight = nullptr;
+  bool IsAdding;                          // matter; else it is removed
+  TopoDS_Shape Parting = {};              // a skin across the pulling direction. Walls lean above it alone, and may end on it
+  std::vector<TopoDS_Face> Kept = {};     // faces that stay as they are
+  bool FillsShadows = true;               // of what stands on walls, where there is a parting
+  bool OpensHollows = true;               // behind walls, where matter is removed above one
+  bool HurriesWalls = true;               // large ones lean before others for which they would wait in vain
+  JudgeDraft IsRight = nullptr;           // of what is tried bit by bit
   std::vector<TopoDS_Face> Upright = {};  // these, too, but for what leans over something that sticks out of them
 };
 

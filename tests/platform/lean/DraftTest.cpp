@@ -180,6 +180,8 @@ TEST(GroundWedges, LeanOverBossesAlone) {
     for (const auto& [wall, faces] : wedges.Leaning)
       for (TopTools_MapOfShape::Iterator face(faces); face.More(); face.Next())
         EXPECT_NEAR(FindPointInside(TopoDS::Face(face.Value()))->Outwards.Z(), std::sin(Angle), 1e-6);
+    const auto isWrong = [](const TopoDS_Shape&, const TopoDS_Shape&) { return false; };
+    EXPECT_TRUE(LeanOverGround(each.Solid, walls, {Up, Angle, each.IsAdding}, isWrong).Shape.IsNull());
   }
 }
 
