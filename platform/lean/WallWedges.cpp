@@ -303,19 +303,28 @@ class WallsOnWedges {
     std::vector<gp_Pnt> places;
     VisitBorders(iFace, [&](const WallBorder& iBorder) { places.push_back(iBorder.Point.Translated(iBorder.Inward * 1e-3)); });
     if (places.empty()) return 0;
+    int found = 0;
+    double least = 1e300;
     for (std::size_t k = 0; k < _Walls.size(); ++k) {
       const GeomAdaptor_Surface surface(_Walls[k].Surface);
-      double u = 0, v = 0;
-      if (surface.GetType() == GeomAbs_Plane)
-        ElSLib::Parameters(surface.Plane(), places.back(), u, v);
-      else
-        ElSLib::Parameters(surface.Cone(), places.back(), u, v);
+      const auto distanceOf = [&](const gp_Pnt& iPlace) {
+        double u = 0, v = 0;
+        if (surface.GetType() == GeomAbs_Plane)
+          ElSLib::Parameters(surface.Plane(), iPlace, u, v);
+        else
+          ElSLib::Parameters(surface.Cone(), iPlace, u, v);
+        return surface.Value(u, v).Distance(iPlace);
+      };
       const WedgeBlock& block = *FindBlockOf(_Walls[k]);
-      if (surface.Value(u, v).Distance(places.back()) < Touching &&
-          std::ranges::any_of(places, [&](const gp_Pnt& iPlace) { return block.IsBeside(iPlace); }))
-        return static_cast<int>(k) + 1;
+      if (distanceOf(places.back()) >= Touching ||
+          std::ranges::none_of(places, [&](const gp_Pnt& iPlace) { return block.IsBeside(iPlace); }))
+        continue;
+      double farthest = 0;  // a round wall touches the planes beside it
+      for (const gp_Pnt& place : places) farthest = std::max(farthest, distanceOf(place));
+      if (farthest < least) found = static_cast<int>(k) + 1;
+      least = std::min(least, farthest);
     }
-    return 0;
+    return found;
   }
 
   // What has stayed of the solid, also in part.
@@ -410,6 +419,19 @@ class WallsOnWedges {
     return all == 0 ? 1 : double(steep) / all;
   }
 
+  // Whether a wall stands as before. Of several wedges the engine may lose some.
+  bool HasLeftWall(const NearCombination& iMade, const TopTools_DataMapOfShapeInteger& iNew) const {
+    TopTools_IndexedMapOfShape faces;
+    TopExp::MapShapes(iMade.Shape, TopAbs_FACE, faces);
+    return std::ranges::any_of(_Walls, [&](const NewSurface& iWall) {
+      if (FindBlockOf(iWall)->GetDepth() < Touching) return false;
+      for (TopTools_DataMapOfShapeInteger::Iterator face(iNew); face.More(); face.Next())
+        if (AreSamePlane(_Walls[face.Value() - 1].Surface, iWall.Surface)) return false;
+      const TopTools_ListOfShape* const images = iMade.Images.Seek(iWall.Face);
+      return images ? !images->IsEmpty() : faces.Contains(iWall.Face);
+    });
+  }
+
   // What has come beside the new walls goes on from their neighbours, with which it is joined; else it is a step.
   Resurfaced Trace(const NearCombination& iMade) {
     Resurfaced moved;
@@ -430,7 +452,7 @@ class WallsOnWedges {
       }
       beside.push_back(face.Current());
     }
-    if (walls.IsEmpty()) return {};
+    if (walls.IsEmpty() || HasLeftWall(iMade, walls)) return {};
     const auto isFlat = [](const TopoDS_Shape& iFace) {
       return BRepAdaptor_Surface(TopoDS::Face(iFace), false).GetType() == GeomAbs_Plane;
     };
