@@ -30,6 +30,9 @@ SkinTracer::SkinTracer(const ZorBody* iSolid, const FaceMoves& iMoves, RoundCorn
 
 std::vector<int> SkinTracer::FindLines() const {
   constexpr double same = 1e-6;  // mm
+  const auto sheetsOf = [&](const MovedEdge& iEdge) {
+    return std::minmax({_Free.SheetOf(iEdge.Sides[0].Face), _Free.SheetOf(iEdge.Sides[1].Face)});
+  };
   std::vector<int> lines;
   for (int number = 0; number < std::ssize(_Skin.Edges); number++) {
     const MovedEdge& edge = _Skin.Edges[number];
@@ -38,8 +41,7 @@ std::vector<int> SkinTracer::FindLines() const {
     const auto isOnLine = [&](int iOther) {
       const MovedEdge& other = _Skin.Edges[iOther];
       if (lines[iOther] != iOther || other.IsDead || other.IsPole || other.IsFree() || !other.IsSmooth || !other.IsElementary ||
-          _Free.SheetOf(other.Sides[0].Face) != _Free.SheetOf(edge.Sides[0].Face) ||
-          _Free.SheetOf(other.Sides[1].Face) != _Free.SheetOf(edge.Sides[1].Face))
+          sheetsOf(other) != sheetsOf(edge))
         return false;
       return std::ranges::all_of(std::initializer_list<double>{0, 0.5, 1}, [&](double iRatio) {
         const gp_XYZ point = edge.Curve->Value(edge.First + iRatio * (edge.Last - edge.First)).XYZ();
@@ -50,6 +52,12 @@ std::vector<int> SkinTracer::FindLines() const {
       if (isOnLine(other)) lines[number] = other;
   }
   return lines;
+}
+
+// Whether its sheets have to change places. Smooth edges on one line may know them in different orders.
+bool SkinTracer::IsTurned(const Course& iWay) const {
+  if (iWay.Smooth < 0) return iWay.Sheets[0] > iWay.Sheets[1];
+  return iWay.Sheets[0] != _Free.SheetOf(_Skin.Edges[iWay.Smooth].Sides[0].Face);
 }
 
 // Onto both sheets, in the plane through a point.

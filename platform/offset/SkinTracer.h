@@ -77,6 +77,7 @@ class SkinTracer {
 
   // SkinTracer.cpp: places on edges.
   std::vector<int> FindLines() const;
+  bool IsTurned(const Course& iWay) const;
   bool Settle(const Course& iWay, Spot& ioSpot, const gp_XYZ& iThrough, const gp_XYZ& iAlong) const;
   gp_XYZ Across(const Spot& iSpot, int iSide) const { return iSpot.Normals[iSide] ^ iSpot.Along; }
   FreePlaces::Answer Find(int iSheet, const gp_XYZ& iPoint) const;  // the point needs to be near the sheet only

@@ -25,14 +25,13 @@ std::optional<SkinTracer::Path> SkinTracer::ReadKnown(const MovedSkin& iKnown, i
       for (const MovedUse& use : loop)
         if (use.Edge == iEdge) path.Sides[side] = (use.IsForward ? 1 : -1) * (face.Sheet.Side > 0 ? 1 : -1);
   }
-  const bool isTurned = !edge.IsSmooth && path.Way.Sheets[0] > path.Way.Sheets[1];
   if (edge.IsSmooth) {
     if (iEdge >= std::ssize(_Lines) || !_Skin.Edges[iEdge].IsSmooth) return {};
     for (const int side : {0, 1})
       if (_Skin.Edges[iEdge].Sides[side].Face != edge.Sides[side].Face) return {};
     path.Way.Smooth = _Lines[iEdge];
   }
-  if (isTurned) {
+  if (IsTurned(path.Way)) {
     std::swap(path.Way.Sheets[0], path.Way.Sheets[1]);
     std::swap(path.Sides[0], path.Sides[1]);
   }

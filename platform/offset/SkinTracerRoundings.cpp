@@ -106,13 +106,22 @@ class RoundedSkin {
     return best;
   }
 
-  // Ridges that go on from each other have no ball between them.
+  // Ridges that go on from each other have no ball between them. One may go on as several that share its turn.
   void RoundVertex(int iVertex, const std::vector<int>& iRidges) {
-    constexpr double straightOn = -0.9999;
+    const auto goOn = [&](int iFirst, int iSecond) {
+      constexpr double straightOn = -0.9999;
+      return RayOf(iFirst, iVertex) * RayOf(iSecond, iVertex) < straightOn;
+    };
+    for (const int ridge : iRidges) {
+      std::vector<int> others = iRidges;
+      std::erase(others, ridge);
+      if (others.empty() || !std::ranges::all_of(others, [&](int iOther) { return goOn(ridge, iOther); })) continue;
+      for (const int other : others) AddArc(other, iVertex, _Roundings.OfEdges.at(ridge));
+      return;
+    }
     for (std::size_t i = 0; i < iRidges.size(); i++)
       for (std::size_t j = 0; j < i; j++)
-        if (RayOf(iRidges[i], iVertex) * RayOf(iRidges[j], iVertex) < straightOn)
-          return AddArc(iRidges[i], iVertex, _Roundings.OfEdges.at(iRidges[j]));
+        if (goOn(iRidges[i], iRidges[j])) return AddArc(iRidges[i], iVertex, _Roundings.OfEdges.at(iRidges[j]));
     const gp_XYZ centre = _Skin.Vertices[iVertex].Old;
     gp_XYZ out;
     for (const int ridge : iRidges) out += FindWayOut(ridge, EndOf(ridge, iVertex));

@@ -258,7 +258,7 @@ void SkinTracer::StartAtEdge(int iEdge) {
   Course way{{_Free.SheetOf(edge.Sides[0].Face), _Free.SheetOf(edge.Sides[1].Face)}, edge.IsSmooth ? _Lines[iEdge] : -1};
   if (way.Sheets[0] == way.Sheets[1]) return;
   if (_Roundings.OfEdges.contains(iEdge)) return;  // two smooth edges have taken its place
-  const bool isTurned = !edge.IsSmooth && way.Sheets[0] > way.Sheets[1];
+  const bool isTurned = IsTurned(way);
   if (isTurned) std::swap(way.Sheets[0], way.Sheets[1]);
   for (const double ratio : {0.5, 0.12, 0.88}) {
     const double param = edge.First + ratio * (edge.Last - edge.First);

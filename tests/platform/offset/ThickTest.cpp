@@ -18,6 +18,7 @@
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <BRepPrimAPI_MakeRevol.hxx>
+#include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
 #include <Geom_BSplineCurve.hxx>
@@ -325,6 +326,58 @@ TEST_F(Thick, ABallRollsRoundSharpCorners) {
     EXPECT_TRUE(IsValid(ZorGetShapeOfBody(moved)));
     EXPECT_NEAR(VolumeOf(moved), volume, 1e-4 * volume);
   }
+}
+
+// The upper edge of a wall goes on beside a bevel, which begins at a round that touches the wall: three edges leave that corner
+// on one line.
+TEST_F(Thick, ABallRollsOnWhereAnEdgeDivides) {
+  constexpr double offset = 0.2, height = 10, side = 10, slope = 0.2;
+  const gp_Pnt corners[] = {{side + 1, 6, 0}, {14, 6, 0}, {14, 12, 0}, {0, 12, 0}, {0, 0, 0}, {side, 0, 0}, {side, 5, 0}};
+  const gp_Circ round(gp_Ax2({side + 1, 5, 0}, gp::DZ()), 1);
+  BRepBuilderAPI_MakeWire outline(BRepBuilderAPI_MakeEdge(round, M_PI / 2, M_PI));
+  for (int i = 0; i + 1 < 7; i++) outline.Add(BRepBuilderAPI_MakeEdge(corners[i], corners[i + 1]));
+  const TopoDS_Shape block = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline), gp_Vec(0, 0, height));
+  BRepBuilderAPI_MakePolygon above({side - slope, -1, height + 1}, {side + slope * (height + 1), -1, -1}, {20, -1, -1},
+                                   {20, -1, height + 1}, true);
+  const TopoDS_Shape solid = Cut(block, BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(above.Wire()), gp_Vec(0, 20, 0)));
+  const MovedFacesResult moved = TraceMovedFaces(Enter(solid), {[](const TopoDS_Face&) { return offset; }}, true);
+  ASSERT_FALSE(moved.Shape.IsNull()) << moved.Reason;
+  EXPECT_TRUE(IsValid(moved.Shape));
+  for (const double y : {3., 9.})
+    for (const double way : {0.99 * offset, 1.01 * offset}) {
+      const gp_Pnt point(side + way * M_SQRT1_2, y, height + way * M_SQRT1_2);
+      EXPECT_EQ(BRepClass3d_SolidClassifier(moved.Shape, point, 1e-7).State(), way < offset ? TopAbs_IN : TopAbs_OUT);
+    }
+}
+
+// It parts a flat face, but not the round that this goes over into.
+TEST_F(Thick, AGrooveThatClosesLeavesNoTrace) {
+  constexpr double offset = 0.2;
+  const TopoDS_Shape box = MakeBox({0, 0, 0}, {10, 20, 10});
+  BRepFilletAPI_MakeFillet rounding(box);
+  for (TopExp_Explorer edge(box, TopAbs_EDGE); edge.More(); edge.Next()) {
+    const TopoDS_Edge& top = TopoDS::Edge(edge.Current());
+    const gp_XYZ sum = BRep_Tool::Pnt(TopExp::FirstVertex(top)).XYZ() + BRep_Tool::Pnt(TopExp::LastVertex(top)).XYZ();
+    if (sum.X() == 20 && sum.Z() == 20 && rounding.Contour(top) == 0) rounding.Add(2, top);
+  }
+  const auto grow = [&](const TopoDS_Shape& iShape) {
+    const MovedFacesResult moved = TraceMovedFaces(Enter(iShape), {[](const TopoDS_Face&) { return offset; }}, false);
+    EXPECT_FALSE(moved.Shape.IsNull()) << moved.Reason;
+    return moved.Shape.IsNull() ? 0 : VolumeOf(Enter(moved.Shape));
+  };
+  TopTools_IndexedMapOfShape parts;
+  TopExp::MapShapes(Cut(rounding.Shape(), MakeBox({-1, 9, 9}, {8, 9.3, 11})), TopAbs_FACE, parts);
+  std::vector<TopoDS_Shape> faces(parts.cbegin(), parts.cend());
+  std::ranges::sort(faces, {}, [](const TopoDS_Shape& iFace) {  // so that the round comes between both parts of the flat one
+    Bnd_Box place;
+    BRepBndLib::Add(iFace, place, false);
+    return place.CornerMin().Y() + place.CornerMax().Y();
+  });
+  TopoDS_Shell skin;
+  const BRep_Builder builder;
+  builder.MakeShell(skin);
+  for (const TopoDS_Shape& face : faces) builder.Add(skin, face);
+  EXPECT_NEAR(grow(BRepBuilderAPI_MakeSolid(skin)), grow(rounding.Shape()), 1e-4);
 }
 
 // A notch that comes nearer to the far side than twice the offset parts the plate: the border of its bottom and top crosses
