@@ -2,7 +2,6 @@
 
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepCheck_Analyzer.hxx>
-#include <BRep_TVertex.hxx>
 #include <BRep_Tool.hxx>
 #include <Geom2d_Curve.hxx>
 #include <Geom_Curve.hxx>
@@ -15,6 +14,8 @@
 #include <algorithm>
 #include <numeric>
 #include <vector>
+
+#include "engine/ZorShapeParts.h"
 
 namespace {
 
@@ -101,4 +102,16 @@ class CornerTightener {
 
 void TightenCorners(const TopoDS_Shape& ioShape, const std::function<bool(const TopoDS_Vertex&)>& iIsKept) {
   CornerTightener(ioShape).Run(iIsKept);
+}
+
+KeptCorners::KeptCorners(const TopoDS_Shape& iShape) {
+  for (const TopoDS_Shape& corner : PartsOfKind(iShape, TopAbs_VERTEX))
+    if (const Handle(BRep_TVertex) vertex = Handle(BRep_TVertex)::DownCast(corner.TShape()); vertex->Tolerance() > Wide)
+      _Corners.push_back({vertex, vertex->Pnt(), vertex->Tolerance()});
+}
+KeptCorners::~KeptCorners() {
+  for (const Corner& corner : _Corners) {
+    corner.Vertex->Pnt(corner.Point);
+    corner.Vertex->Tolerance(corner.Tolerance);
+  }
 }

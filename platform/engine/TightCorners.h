@@ -1,8 +1,11 @@
 #pragma once
 
+#include <BRep_TVertex.hxx>
 #include <TopoDS_Shape.hxx>
 #include <TopoDS_Vertex.hxx>
 #include <functional>
+#include <gp_Pnt.hxx>
+#include <vector>
 
 #include "system/ZorExport.h"
 
@@ -10,3 +13,20 @@
 // meet exactly. Files then move the edges' ends to the corner, and later cuts take what lies near for the same place. Here such
 // corners, but for those that are kept, go to where their edges meet, with the tolerance that they need there.
 ZorPlatformAPI void TightenCorners(const TopoDS_Shape& ioShape, const std::function<bool(const TopoDS_Vertex&)>& iIsKept);
+
+// Puts a shape's corners back as they were when it goes: others that have them, too, may need them wider.
+class ZorPlatformAPI KeptCorners {
+ public:
+  explicit KeptCorners(const TopoDS_Shape& iShape);
+  ~KeptCorners();
+  KeptCorners(const KeptCorners&) = delete;
+  KeptCorners& operator=(const KeptCorners&) = delete;
+
+ private:
+  struct Corner {
+    Handle(BRep_TVertex) Vertex;
+    gp_Pnt Point;
+    double Tolerance;
+  };
+  std::vector<Corner> _Corners;
+};

@@ -6,6 +6,7 @@
 #include <functional>
 
 #include "cut/ZorGenericHealing.h"
+#include "engine/TightCorners.h"
 #include "engine/ZorEngineAccess.h"
 #include "round/FilletRibbons.h"
 #include "stream/ZorQelProgressBar.h"
@@ -100,6 +101,7 @@ ZorBody* ZorDynSolidFilletQel::RoundBody() {
   }
   const auto findFaults = [&](const TopoDS_Shape& iShape) -> std::optional<std::vector<gp_Pnt>> {
     std::vector<gp_Pnt> places;
+    const KeptCorners corners(iShape);  // the rounds may go back to a solid that has them, too
     try {
       const ZorTemporary<ZorBody> trial(ImportTrial(body, iShape));  // has the same cells where nothing has changed
       const std::vector<ZorSkinFault> faults = _FindFaults(*trial);
