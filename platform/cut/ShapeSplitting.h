@@ -1,24 +1,68 @@
 #pragma once
 
+#include <BOPAlgo_PaveFiller.hxx>
+#include <BOPDS_DS.hxx>
+#include <BOPDS_Iterator.hxx>
+#include <BOPDS_Tools.hxx>
 #include <BOPTools_AlgoTools.hxx>
 #include <BRepAlgoAPI_Splitter.hxx>
 #include <IntTools_Context.hxx>
+#include <functional>
+#include <utility>
 #include <vector>
 
 #include "engine/EngineProgress.h"
 
+// Tells of edges, and faces of the other side, that they have no place in common but on the face's own edges. Where they run
+// beside each other at a small angle the engine takes seconds to find that out.
+using MeetAtEdgesOnly = std::function<bool(const TopoDS_Shape& iEdge, const TopoDS_Shape& iFace)>;
+
+class MeetingFinder : public BOPAlgo_PaveFiller {
+ public:
+  explicit MeetingFinder(MeetAtEdgesOnly iMeetAtEdges) : _MeetAtEdges(std::move(iMeetAtEdges)) {}
+
+ protected:
+  void PerformEF(const Message_ProgressRange& iRange) override {
+    if (_MeetAtEdges) {
+      BOPDS_VectorOfPair& pairs = Pairs::Of(*myIterator)(BOPDS_Tools::TypeToInteger(TopAbs_EDGE, TopAbs_FACE));
+      BOPDS_VectorOfPair others;
+      for (const BOPDS_Pair& pair : pairs) {
+        int edge = 0, face = 0;
+        pair.Indices(edge, face);
+        if (myDS->Shape(edge).ShapeType() == TopAbs_FACE) std::swap(edge, face);
+        if (!_MeetAtEdges(myDS->Shape(edge), myDS->Shape(face))) others.Append(pair);
+      }
+      pairs = others;
+    }
+    BOPAlgo_PaveFiller::PerformEF(iRange);
+  }
+
+ private:
+  struct Pairs : BOPDS_Iterator {  // whose boxes meet
+    static BOPDS_VectorOfVectorOfPair& Of(BOPDS_Iterator& ioIterator) { return ioIterator.*(&Pairs::myLists); }
+  };
+  MeetAtEdgesOnly _MeetAtEdges;
+};
+
 // Shapes cut by others, with the pieces turned as what they come from.
 class ShapeSplitting {
  public:
-  ShapeSplitting(const TopTools_ListOfShape& iArguments, const TopTools_ListOfShape& iTools, double iTolerance)
-      : _Context(new IntTools_Context) {
+  ShapeSplitting(const TopTools_ListOfShape& iArguments, const TopTools_ListOfShape& iTools, double iTolerance,
+                 MeetAtEdgesOnly iMeetAtEdges = {})
+      : _Meetings(std::move(iMeetAtEdges)), _Splitter(_Meetings), _Context(new IntTools_Context) {
+    TopTools_ListOfShape all = iArguments;
+    for (const TopoDS_Shape& tool : iTools) all.Append(tool);
+    _Meetings.SetArguments(all);
+    _Meetings.SetFuzzyValue(iTolerance);
+    _Meetings.SetNonDestructive(true);
+    _Meetings.Perform(EngineProgress());
     _Splitter.SetArguments(iArguments);
     _Splitter.SetTools(iTools);
     _Splitter.SetFuzzyValue(iTolerance);
     _Splitter.SetNonDestructive(true);
     _Splitter.Build(EngineProgress());
   }
-  bool IsDone() const { return !_Splitter.HasErrors(); }
+  bool IsDone() const { return !_Meetings.HasErrors() && !_Splitter.HasErrors(); }
   std::vector<TopoDS_Shape> PiecesOf(const TopoDS_Shape& iShape) {
     const TopTools_ListOfShape& images = _Splitter.Modified(iShape);
     if (images.IsEmpty()) return {iShape};
@@ -32,6 +76,7 @@ class ShapeSplitting {
   }
 
  private:
+  MeetingFinder _Meetings;
   BRepAlgoAPI_Splitter _Splitter;
   Handle(IntTools_Context) _Context;
 };

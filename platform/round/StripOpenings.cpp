@@ -22,7 +22,7 @@ namespace {
 // A strip as it was cut.
 struct CutStrip {
   StripFaces Strip;
-  std::vector<TopoDS_Face> Tools, CutTools;
+  StripSplitting::Tools Tools;
   StripSplitting Splitting;
 };
 
@@ -119,16 +119,15 @@ bool IsWhollyCut(const SharpSolid& iSolid, const StripChain& iChain, const Strip
 
 // To cut a strip takes longer than all else, and a solid that isn't rounded well enough is rounded again, with changes at few
 // places: each thread keeps what it has cut last.
-CutStrip SplitStrip(const SharpSolid& iSolid, StripChain& ioChain, const std::vector<TopoDS_Face>& iTools,
-                    const std::vector<TopoDS_Face>& iCutTools) {
+CutStrip SplitStrip(const SharpSolid& iSolid, StripChain& ioChain, const StripSplitting::Tools& iTools) {
   constexpr std::size_t mostKept = 64;
   thread_local std::deque<CutStrip> kept;
   // Others may have its corners, too, but not its cells between them.
   const bool isAlone = std::ranges::all_of(ioChain.Tips, [](const StripTip& iTip) { return iTip.End.Edge.IsNull(); });
   const auto areToolsAlike = [](const TopoDS_Face& iOne, const TopoDS_Face& iOther) { return AreAlike(iOne, iOther); };
   const auto known = std::ranges::find_if(kept, [&](const CutStrip& iCut) {
-    return isAlone && std::ranges::equal(iCut.Tools, iTools, areToolsAlike) &&
-           std::ranges::equal(iCut.CutTools, iCutTools, areToolsAlike) && AreAlike(iCut.Strip, ioChain.Cells);
+    return isAlone && std::ranges::equal(iCut.Tools.Whole, iTools.Whole, areToolsAlike) &&
+           std::ranges::equal(iCut.Tools.Cut, iTools.Cut, areToolsAlike) && AreAlike(iCut.Strip, ioChain.Cells);
   });
   if (known != kept.end()) {
     CutStrip cut = *known;
@@ -139,12 +138,12 @@ CutStrip SplitStrip(const SharpSolid& iSolid, StripChain& ioChain, const std::ve
   const bool isAtEnd = std::ranges::any_of(ioChain.Tips, &StripTip::IsCut);  // it may stop before that instead
   std::optional<StripSplitting> best;
   for (const double tolerance : {1e-5, 1e-4}) {
-    StripSplitting next(ioChain.Cells, iTools, iCutTools, tolerance * ioChain.Radius);
+    StripSplitting next(ioChain.Cells, iTools, tolerance * ioChain.Radius);
     const bool isDone = next.IsDone() && IsWhollyCut(iSolid, ioChain, next);
     if (isDone || !best) best = std::move(next);
     if (isDone || isAtEnd) break;
   }
-  const CutStrip cut{ioChain.Cells, iTools, iCutTools, *best};
+  const CutStrip cut{ioChain.Cells, iTools, *best};
   if (isAlone) kept.push_back(cut);
   if (kept.size() > mostKept) kept.pop_front();
   return cut;
@@ -245,6 +244,7 @@ std::vector<int> FindRimsAtEnd(const SharpSolid& iSolid, const StripChain& iChai
 struct OpeningWalls {
   std::vector<TopoDS_Face> Through;
   std::vector<LongerWall> Longer;
+  std::vector<TopoDS_Edge> Rims;  // of these, on the strip's supports
 };
 OpeningWalls FindOpeningWalls(const SharpSolid& iSolid, const StripChain& iChain) {
   const FaceNet& net = iSolid.Net();
@@ -281,8 +281,13 @@ OpeningWalls FindOpeningWalls(const SharpSolid& iSolid, const StripChain& iChain
     else
       std::ranges::copy(MakeLongerWalls(net, ends, iChain.Of.Sign, iChain.Radius), std::back_inserter(result.Longer));
   }
-  for (const int face : faces)
-    if (!walls.contains(face)) result.Through.push_back(net.GetFace(face).Face);
+  for (const int face : faces) {
+    if (walls.contains(face)) continue;
+    result.Through.push_back(net.GetFace(face).Face);
+    for (const int border : net.GetFace(face).Borders)
+      if (const int mate = net.GetBorder(border).Mate; mate >= 0 && walls.contains(net.GetBorder(mate).Face))
+        result.Rims.push_back(net.GetEdge(net.GetBorder(border).Edge));
+  }
   for (const std::vector<int>& part : PartRims(net, {rims.begin(), rims.end()}))
     std::ranges::copy(MakeLongerWalls(net, part, iChain.Of.Sign, iChain.Radius), std::back_inserter(result.Longer));
   return result;
@@ -295,7 +300,7 @@ void TrimAtOpenings(const SharpSolid& iSolid, StripChain& ioChain) {
   if (walls.Through.empty() && walls.Longer.empty()) return;
   std::vector<TopoDS_Face> longer;
   for (const LongerWall& wall : walls.Longer) longer.push_back(wall.Face);
-  const CutStrip cut = SplitStrip(iSolid, ioChain, walls.Through, longer);
+  const CutStrip cut = SplitStrip(iSolid, ioChain, {walls.Through, longer, walls.Rims});
   const StripSplitting& splitting = cut.Splitting;
   if (!splitting.IsDone()) return;
 
@@ -331,8 +336,8 @@ void TrimAtOpenings(const SharpSolid& iSolid, StripChain& ioChain) {
   const TopTools_MapOfShape onStrip = edges;
   for (std::size_t k = 0; k < longer.size(); ++k) {
     TopTools_MapOfShape beyond;
-    for (const TopoDS_Shape& piece : splitting.PiecesOf(EdgesIn(cut.CutTools[k])[walls.Longer[k].Top])) beyond.Add(piece);
-    for (const TopoDS_Shape& piece : splitting.PiecesOf(cut.CutTools[k])) {
+    for (const TopoDS_Shape& piece : splitting.PiecesOf(EdgesIn(cut.Tools.Cut[k])[walls.Longer[k].Top])) beyond.Add(piece);
+    for (const TopoDS_Shape& piece : splitting.PiecesOf(cut.Tools.Cut[k])) {
       const std::vector<TopoDS_Edge> around = EdgesIn(piece);
       const auto isAnyIn = [&](const TopTools_MapOfShape& iEdges) {
         return std::ranges::any_of(around, [&](const TopoDS_Edge& iEdge) { return iEdges.Contains(iEdge); });

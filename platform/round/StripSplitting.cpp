@@ -30,6 +30,13 @@ Handle(Geom2d_Curve) CurveOn(const TopoDS_Edge& iEdge, const Handle(Geom_Surface
   return BRep_Tool::CurveOnSurface(iEdge, iSurface, {}, first, last);
 }
 
+// Also of a part of the edge.
+Handle(Geom_Curve) CurveOf(const TopoDS_Edge& iEdge) {
+  TopLoc_Location place;
+  double first, last;
+  return BRep_Tool::Curve(iEdge, place, first, last);
+}
+
 // As they are made for free strips: cubic pieces along, each with four rows of poles.
 Handle(Geom_BSplineSurface) FreeSurfaceOf(const TopoDS_Face& iFace) {
   const Handle(Geom_BSplineSurface) surface = Handle(Geom_BSplineSurface)::DownCast(BRep_Tool::Surface(iFace));
@@ -61,12 +68,11 @@ std::vector<TopoDS_Face> FindNear(const std::vector<TopoDS_Face>& iTools, const 
 
 }  // namespace
 
-StripSplitting::StripSplitting(const StripFaces& iStrip, const std::vector<TopoDS_Face>& iTools,
-                               const std::vector<TopoDS_Face>& iCutTools, double iTolerance)
-    : _Tolerance(iTolerance) {
-  std::vector<TopoDS_Face> tools = FindNear(iTools, iStrip, 1e3 * iTolerance);
-  tools.insert(tools.end(), iCutTools.begin(), iCutTools.end());
-  for (const TopoDS_Face& tool : iCutTools) _CutTools.Add(tool);
+StripSplitting::StripSplitting(const StripFaces& iStrip, const Tools& iTools, double iTolerance) : _Tolerance(iTolerance) {
+  std::vector<TopoDS_Face> tools = FindNear(iTools.Whole, iStrip, 1e3 * iTolerance);
+  tools.insert(tools.end(), iTools.Cut.begin(), iTools.Cut.end());
+  for (const TopoDS_Face& tool : iTools.Cut) _CutTools.Add(tool);
+  for (const TopoDS_Edge& edge : iTools.OnSupports) _CurvesOnSupports.insert(CurveOf(edge));
   for (const TopoDS_Face& face : iStrip.Faces) {
     Patch& patch = _Patches.emplace_back();
     patch.Face = TopoDS::Face(face.Oriented(TopAbs_FORWARD));
@@ -97,7 +103,13 @@ std::unique_ptr<ShapeSplitting> StripSplitting::Split(const std::vector<TopoDS_F
   for (const TopoDS_Face& tool : iTools) (_CutTools.Contains(tool) ? cut : others).push_back(tool);
   TopTools_ListOfShape arguments = AsOne(iStrip);
   if (!cut.empty()) arguments.Append(AsOne(cut).First());
-  return std::make_unique<ShapeSplitting>(arguments, others.empty() ? TopTools_ListOfShape() : AsOne(others), _Tolerance);
+  TopTools_MapOfShape strip;
+  for (const TopoDS_Face& face : iStrip) strip.Add(face);
+  const auto meetAtTracks = [&](const TopoDS_Shape& iEdge, const TopoDS_Shape& iFace) {
+    return strip.Contains(iFace) && _CurvesOnSupports.contains(CurveOf(TopoDS::Edge(iEdge)));
+  };
+  return std::make_unique<ShapeSplitting>(arguments, others.empty() ? TopTools_ListOfShape() : AsOne(others), _Tolerance,
+                                          meetAtTracks);
 }
 
 void StripSplitting::KeepTools(const std::vector<TopoDS_Face>& iTools, ShapeSplitting& iSplitting) {

@@ -2,9 +2,11 @@
 
 #include <BRepTools_ReShape.hxx>
 #include <Bnd_Box.hxx>
+#include <Geom_Curve.hxx>
 #include <TopTools_DataMapOfShapeListOfShape.hxx>
 #include <TopTools_MapOfShape.hxx>
 #include <memory>
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -15,9 +17,11 @@
 // them for each edge: so it gets those parts alone, and the strip's own faces are put together from what became of them.
 class StripSplitting {
  public:
-  // Of tools that are cut by the strip, too, the pieces share its edges.
-  StripSplitting(const StripFaces& iStrip, const std::vector<TopoDS_Face>& iTools, const std::vector<TopoDS_Face>& iCutTools,
-                 double iTolerance);
+  struct Tools {
+    std::vector<TopoDS_Face> Whole, Cut;  // by the strip, too: then the pieces share its edges
+    std::vector<TopoDS_Edge> OnSupports;  // edges of these, which the strip only meets at its tracks
+  };
+  StripSplitting(const StripFaces& iStrip, const Tools& iTools, double iTolerance);
   bool IsDone() const { return _IsDone; }
   std::vector<TopoDS_Shape> PiecesOf(const TopoDS_Shape& iShape) const;  // turned as the shape
   void Exchange(BRepTools_ReShape& ioCells);                             // cells of the strip, in all pieces
@@ -49,6 +53,7 @@ class StripSplitting {
   double _Tolerance;
   bool _IsDone = false;
   TopTools_MapOfShape _CutTools;
+  std::set<Handle(Geom_Curve)> _CurvesOnSupports;
   std::vector<Patch> _Patches;
   TopTools_DataMapOfShapeListOfShape _Pieces;
 };
