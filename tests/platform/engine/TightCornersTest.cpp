@@ -60,3 +60,20 @@ TEST(TightCorners, StayWideWhereEdgesLeaveThemSideBySide) {
   TightenCorners(face, [](const TopoDS_Vertex&) { return false; });
   EXPECT_TRUE(BRepCheck_Analyzer(face).IsValid());
 }
+
+// A solid that shares the corner may have another edge there, which ends elsewhere within the tolerance.
+TEST(TightCorners, ComeBackAsTheyWere) {
+  const TopoDS_Shape box = BRepPrimAPI_MakeBox(10, 20, 30).Shape();
+  TopTools_IndexedMapOfShape corners;
+  TopExp::MapShapes(box, TopAbs_VERTEX, corners);
+  const TopoDS_Vertex& wide = TopoDS::Vertex(corners(1));
+  const gp_Pnt place = BRep_Tool::Pnt(wide).Translated({0, 0.05, 0.02});
+  BRep_Builder().UpdateVertex(wide, place, 0.1);
+  {
+    const KeptCorners kept(box);
+    TightenCorners(box, [](const TopoDS_Vertex&) { return false; });
+    EXPECT_LE(BRep_Tool::Tolerance(wide), 1e-6);
+  }
+  EXPECT_EQ(BRep_Tool::Pnt(wide).Distance(place), 0);
+  EXPECT_EQ(BRep_Tool::Tolerance(wide), 0.1);
+}
