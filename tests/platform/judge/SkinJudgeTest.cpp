@@ -6,6 +6,7 @@
 #include <BRepBuilderAPI_Sewing.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRepGProp.hxx>
+#include <BRepPrimAPI_MakeCone.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <BRepPrimAPI_MakeWedge.hxx>
@@ -331,6 +332,27 @@ TEST(SkinJudge, HollowedSolids) {
   EXPECT_TRUE(ZorSkinJudge(*body, asked).IsSound(*ZorCreateBodyFromShape(factory.get(), cup)));
   // A wall that stands on the floor as a part of its own.
   EXPECT_FALSE(ZorSkinJudge(*body, asked).IsSound(*ZorCreateBodyFromShape(factory.get(), MakeCentredBox(40, 0, 2))));
+}
+
+// A wide hole opens towards the opening: its wall leans away below that, as thick as elsewhere up to the rim.
+TEST(SkinJudge, ThinnerWallsBelowAnOpening) {
+  constexpr double lean = 0.5, wall = 2;
+  const double across = wall * std::sqrt(1 + lean * lean);
+  const auto makeCone = [](double iLow, double iRadius, double iHigh) -> TopoDS_Shape {
+    return BRepPrimAPI_MakeCone(gp_Ax2({0, 0, iLow}, gp::DZ()), iRadius, iRadius + lean * (iHigh - iLow), iHigh - iLow);
+  };
+  const TestFactory factory = MakeFactory();
+  const TopoDS_Shape drilled = Cut(MakeCentredBox(40, 0, 20), makeCone(0, 2, 20)), inside = MakeCentredBox(36, 2, 22);
+  ZorBody* const body = ZorCreateBodyFromShape(factory.get(), drilled);
+  ZorAskedOffset asked = HollowOut(wall);
+  for (ZorFace* const face : body->GetCells<ZorFace>())
+    if (face->GetBoundingBox().GetLow().Z > 19) asked.Openings.Append(face);
+  const auto isSound = [&](const TopoDS_Shape& iGrownHole) {
+    return ZorSkinJudge(*body, asked).IsSound(*ZorCreateBodyFromShape(factory.get(), Cut(drilled, Cut(inside, iGrownHole))));
+  };
+  EXPECT_TRUE(isSound(makeCone(0, 2 + across, 22)));
+  const double straight = 18;  // from there on
+  EXPECT_FALSE(isSound(Fuse(makeCone(0, 2 + across, straight), MakeCylinder({0, 0, straight}, 2 + across + lean * straight, 4))));
 }
 
 TEST(SkinJudge, Drafts) {
