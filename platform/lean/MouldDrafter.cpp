@@ -6,6 +6,8 @@
 #include <BRepAlgoAPI_Section.hxx>
 #include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakeVertex.hxx>
+#include <BRepExtrema_DistShapeShape.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
@@ -487,7 +489,73 @@ TopTools_DataMapOfShapeListOfShape MouldDrafter::ImagesAfter(BRepAlgoAPI_Builder
   return images;
 }
 
+// Round faces one above the other. Side by side they might become closed ones.
+static bool AreOneWall(const TopoDS_Edge& iSeam, const TopoDS_Face& iFirst, const TopoDS_Face& iSecond, const gp_Vec& iPull) {
+  constexpr double same = 1e-6, level = 0.1;
+  const BRepAdaptor_Surface first(iFirst, false), second(iSecond, false);
+  if (first.GetType() != second.GetType()) return false;
+  if (first.GetType() == GeomAbs_Plane)
+    return first.Plane().Axis().IsParallel(second.Plane().Axis(), same) &&
+           first.Plane().Distance(second.Plane().Location()) < same && IsSmooth(iSeam, iFirst, iSecond);
+  if (first.GetType() != GeomAbs_Cylinder) return false;
+  const gp_Cylinder one = first.Cylinder(), other = second.Cylinder();
+  const auto border = BorderAt(iSeam, iFirst, 0.5);
+  return border && std::abs(border->Inward * iPull) > 1 - level && std::abs(one.Radius() - other.Radius()) < same &&
+         one.Axis().IsCoaxial(other.Axis(), same, same) && IsSmooth(iSeam, iFirst, iSecond);
+}
+
+std::vector<TopoDS_Edge> MouldDrafter::JoinWalls() {
+  TopTools_IndexedDataMapOfShapeListOfShape owners;
+  TopExp::MapShapesAndAncestors(_Shape, TopAbs_EDGE, TopAbs_FACE, owners);
+  std::vector<TopoDS_Edge> seams;
+  TopTools_MapOfShape between;
+  for (int k = 1; k <= owners.Extent(); ++k) {
+    const TopoDS_Edge& edge = TopoDS::Edge(owners.FindKey(k));
+    const TopTools_ListOfShape& faces = owners(k);
+    if (faces.Extent() == 2 && !faces.First().IsSame(faces.Last()) && _AllWalls.Contains(faces.First()) &&
+        _AllWalls.Contains(faces.Last()) &&
+        AreOneWall(edge, TopoDS::Face(faces.First()), TopoDS::Face(faces.Last()), _Way.Pull) && between.Add(edge))
+      seams.push_back(edge);
+  }
+  if (seams.empty()) return {};
+  const JoinedPieces joined = JoinAcross(_Shape, between);
+  if (joined.Shape.IsSame(_Shape)) return {};
+  Follow(joined.Shape, joined.Images, {});
+  return seams;
+}
+
+static bool LiesWithin(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace) {
+  constexpr double near = 1e-5;
+  const BRepAdaptor_Curve curve(iEdge);
+  const gp_Pnt middle = curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2);
+  Bnd_Box box;
+  BRepBndLib::Add(iFace, box);
+  if (box.IsOut(middle)) return false;
+  const BRepExtrema_DistShapeShape distance(BRepBuilderAPI_MakeVertex(middle).Vertex(), iFace);
+  return distance.IsDone() && distance.Value() < near;
+}
+
+void MouldDrafter::DivideStanding(const std::vector<TopoDS_Edge>& iSeams) {
+  std::vector<IsoclineCut::Line> lines;
+  for (const TopoDS_Edge& seam : iSeams)
+    for (TopTools_MapOfShape::Iterator wall(_AllWalls); wall.More(); wall.Next())
+      if (LiesWithin(seam, TopoDS::Face(wall.Value()))) {
+        lines.push_back({seam, {}});
+        break;
+      }
+  if (lines.empty()) return;
+  const IsoclineCut cut = CutAlongLines(_Shape, lines);
+  _AllWalls = ImagesOf(_AllWalls, cut.Images);
+  Take(cut);
+}
+
 void MouldDrafter::LeanPlainWalls() {
+  const std::vector<TopoDS_Edge> seams = JoinWalls();
+  LeanJoinedWalls();
+  DivideStanding(seams);
+}
+
+void MouldDrafter::LeanJoinedWalls() {
   Halves halves;
   const bool isCut = !_Parting.IsNull() && (_Request.IsAdding || !IsOneFace(_Parting));
   if (isCut && !CutAtParting(halves)) return;

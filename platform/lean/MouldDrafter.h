@@ -165,6 +165,11 @@ class MouldDrafter {
   // Walls lean above the parting alone. To add matter, what lies above stands on a floor of its own meanwhile: there they grow
   // over what lies below. So it does on a parting with steps, as a wall begins to lean at the lowest one.
   void LeanPlainWalls();
+  void LeanJoinedWalls();
+  // Pieces of one surface lean as one: where a seam between them ends, more faces meet than can go on to one place. Answers the
+  // seams, at which what hasn't leaned is divided again.
+  std::vector<TopoDS_Edge> JoinWalls();
+  void DivideStanding(const std::vector<TopoDS_Edge>& iSeams);
   static bool IsOneFace(const TopoDS_Shape& iShape);
   static double SumAreas(const TopTools_MapOfShape& iFaces);
 

@@ -389,6 +389,32 @@ TEST(MouldDraft, RoundWallsLeanUnderRounds) {
   }
 }
 
+// As where a solid was made of two. Their seam runs round all walls, flat and round ones.
+TEST(MouldDraft, WallsInPiecesLeanWhole) {
+  constexpr double side = 40, height = 20, round = 5, radius = 3, seam = 8, low = seam - 0.5;
+  const auto slice = [](double iLow, double iHigh) {
+    return MakeRoundedBox({-side / 2, -side / 2, iLow}, {side / 2, side / 2, iHigh}, round);
+  };
+  const TopoDS_Shape upper = slice(seam, height);
+  BRepFilletAPI_MakeFillet rounding(upper);
+  for (TopExp_Explorer edge(upper, TopAbs_EDGE); edge.More() && rounding.NbContours() == 0; edge.Next())
+    if (const BRepAdaptor_Curve curve(TopoDS::Edge(edge.Current()));
+        curve.Value(curve.FirstParameter()).Z() + curve.Value(curve.LastParameter()).Z() > 2 * height - 1e-3)
+      rounding.Add(radius, TopoDS::Edge(edge.Current()));
+  const TopoDS_Shape panel = MakeBox({-side / 2 - 0.5, -10, 1}, {0, 10, height - 5});
+  const TopoDS_Shape solid = Fuse(Fuse(slice(0, seam), rounding.Shape()), panel);
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp_Pnt(0, 0, low), Up), -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(solid, {Up, Angle, true, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  // Each as one, and the panel, but for its narrow sides.
+  std::vector<TopoDS_Face> walls =
+      FindWalls(drafted.Shape, [](const gp_Pnt& iPoint) { return iPoint.Z() > low + 1e-3 && iPoint.Z() < height - radius - 1; });
+  std::erase_if(walls, [](const TopoDS_Face& iWall) { return AreaOf(iWall) < 5; });
+  EXPECT_EQ(walls.size(), 8U);
+  for (const TopoDS_Face& wall : walls) EXPECT_NEAR(FindPointInside(wall)->Outwards.Z(), std::sin(Angle), 1e-6);
+}
+
 // An engraving ends where the wall has come back to its ground, and doesn't turn the wall.
 TEST(MouldDraft, RoundedWallsLeanPastEngravings) {
   constexpr double side = 40, height = 20, round = 5, depth = 0.6;
