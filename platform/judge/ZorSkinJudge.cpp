@@ -137,6 +137,14 @@ ZorSkinFault FindDoubledEdges(const ZorBody& iBody) {
   return fault;
 }
 
+// Where parts of a skin touch in an edge, that may become two of them when they change.
+std::size_t CountEdgesToDouble(const ZorBody& iBody) {
+  const ZorListPtr<ZorEdge> edges = iBody.GetCells<ZorEdge>();
+  return FindDoubledEdges(iBody).Places.size() + std::ranges::count_if(edges, [&](const ZorEdge* edge) {
+           return ZorTopTools::GetBorderedFaces(edge, &iBody).Size() > 2;
+         });
+}
+
 // Faces that the engine's mesher leaves bare, without those that another body has, too. Those that it covers are kept: they come
 // again with the next body.
 ZorSkinFault FindBareFaces(const ZorBody& iBody, const ZorBody& iOther, double iSize, TopTools_MapOfShape& ioCovered) {
@@ -190,7 +198,7 @@ std::vector<ZorSkinFault> ZorSkinJudge::FindFaults(const ZorBody& iAfter, bool i
       return {{"faces aren't valid", places, 0, faces.front()->GetBoundingBox().GetLow(), faces}};
     }
   if (ZorSkinFault doubled = FindDoubledEdges(iAfter);
-      !doubled.Places.empty() && doubled.Places.size() > FindDoubledEdges(_Before->Body).Places.size())
+      !doubled.Places.empty() && doubled.Places.size() > CountEdgesToDouble(_Before->Body))
     return {std::move(doubled)};
   const MeshedSkin& skin = _Before->GetSkin();
   // Smaller gaps come where strips meet; they do no harm, and other tries have them, too. Moved faces meet exactly.

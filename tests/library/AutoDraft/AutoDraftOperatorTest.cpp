@@ -747,6 +747,28 @@ TEST_F(AutoDraft, PartingsMayHaveHoles) {
   ASSERT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, part), gain, 0.01); }), "");
 }
 
+// The roof of a tunnel touches the bottom of a pocket. At its ends the walls have less to lose, and those of the pocket lean,
+// too.
+TEST_F(AutoDraft, HollowsMayTouchEachOther) {
+  constexpr double side = 40, level = 1, height = 9, bottom = 7, low = 2, high = level + height - bottom;
+  const auto wedge = [](double iHeight, double iLength) {
+    const gp_Pnt edge(0, -iLength / 2, bottom);
+    BRepBuilderAPI_MakePolygon border(edge, edge.Translated({-iHeight, 0, iHeight}), edge.Translated({iHeight, 0, iHeight}),
+                                      true);
+    return BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(border.Wire()).Face(), gp_Vec(0, iLength, 0)).Shape();
+  };
+  const TopoDS_Shape part =
+      Cut(Cut(MakeBox({-side / 2, -side / 2, 0}, {side / 2, side / 2, level + height}), wedge(high, side / 2)),
+          wedge(-low, 2 * side));
+  const double lean = std::tan(5 * M_PI / 180), top = side - 2 * height * lean,
+               tunnel = 2 * lean * ((bottom - level) * low * low - 2 * std::pow(low, 3) / 3),
+               pocket = 4 * lean * std::pow(high, 3) / 3,
+               gain = height / 3 * (side * side + side * top + top * top) - side * side * height + tunnel - pocket;
+  const auto draft = Create(part, 5, Draft::Remove);
+  draft->SetPartingBody(MakePlane(level));
+  ASSERT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, part), gain, 0.01); }), "");
+}
+
 // A blind bore close behind a wall may open, and a piece come off that only a thin layer has held. A clip is left standing out,
 // and leans by itself, inside and outside.
 TEST_F(AutoDraft, WallsLeanBeforeHollowsAndBehindClips) {

@@ -147,6 +147,20 @@ TEST(SkinJudge, HoldsForEverySolid) {
   builder.MakeCompound(halves);
   builder.Add(halves, left);
   builder.Add(halves, right);
+  // The same with common edges.
+  BRepTools_ReShape joining;
+  for (TopExp_Explorer one(left, TopAbs_EDGE); one.More(); one.Next())
+    for (TopExp_Explorer other(right, TopAbs_EDGE); other.More(); other.Next()) {
+      const TopoDS_Edge &edge = TopoDS::Edge(one.Current()), &same = TopoDS::Edge(other.Current());
+      const bool isAlong = TopExp::FirstVertex(edge).IsSame(TopExp::FirstVertex(same));
+      if (TopExp::LastVertex(edge).IsSame(isAlong ? TopExp::LastVertex(same) : TopExp::FirstVertex(same)) &&
+          (isAlong || TopExp::FirstVertex(edge).IsSame(TopExp::LastVertex(same))))
+        joining.Replace(same.Oriented(TopAbs_FORWARD), edge.Oriented(isAlong ? TopAbs_FORWARD : TopAbs_REVERSED));
+    }
+  TopoDS_Compound touching;
+  builder.MakeCompound(touching);
+  builder.Add(touching, left);
+  builder.Add(touching, joining.Apply(right));
 
   const ZorAskedFillet asked{1, 1};
   ExpectVerdicts(factory.get(),
@@ -157,6 +171,7 @@ TEST(SkinJudge, HoldsForEverySolid) {
                   {"such a corner before", gaping, BRepBuilderAPI_Copy(gaping), asked, {}},
                   {"edges between halves", block, halves, asked, {"the skin is there twice"}},
                   {"such edges before", halves, halves, asked, {}},
+                  {"halves that had edges in common", touching, halves, asked, {}},
                   {"a lid is missing", block, cup, asked, {"the skin is open"}},
                   {"a void is filled", hollow, block, asked, {"another number of voids"}},
                   {"cut in two", block, Cut(block, MakeBox({-1, -20, -1}, {1, 20, 20})), asked, {"another number of solids"}},

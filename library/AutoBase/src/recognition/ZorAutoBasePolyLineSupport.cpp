@@ -60,6 +60,8 @@ void Support::ComputeEdges() {
         constexpr int smooth = 2;
         if (FindSharpness(Oracle(), edge, _Shell, body)->Kind == smooth) continue;
         _InnerSharpEdges.Append(edge);
+      } else if (AsDraftSupport()) {
+        _BorderEdges.Append(edge);  // walls lean wherever others touch them
       } else {
         AttachErrorOfCells(Oracle(), ZorErrors::TopOpInAutoFilletNonManifold_ERR_8061, edge);
         return;
