@@ -509,18 +509,18 @@ class WallLeaner {
       surfaces.push_back({face, profile.LeanFrom(iGroup.Pivot, span.Low, span.High, iGroup.Walls.size() > 1)});
       if (surfaces.back().Surface.IsNull()) return false;
     }
-    // It takes long: the more walls have failed, the larger a wall must be that isn't known to lean.
+    // It takes long: the more walls have failed and still stand, the larger one must be that isn't known to lean.
     constexpr double least = 0.002, growth = 1.5;
     double area = 0, all = 0;
     for (const NewSurface& wall : surfaces) area += AreaOf(wall.Face);
     for (const Wall& wall : _Walls)
       if (!wall.Face.IsNull()) all += AreaOf(wall.Face);
-    if (surfaces.empty() || (!iIsKnown && area < least * std::pow(growth, _FailedWedges.size()) * all)) return false;
-    _FailedWedges.insert(iGroup.Walls);
+    const auto failures = std::ranges::count_if(_FailedWedges, [this](int iWall) { return !HaveLeaned({iWall}); });
+    if (surfaces.empty() || (!iIsKnown && area < least * std::pow(growth, failures) * all)) return false;
+    _FailedWedges.insert(iGroup.Walls[0]);
     const auto leanOn = [&](const Resurfaced& iMoved) {
       if (iMoved.Shape.IsNull() || !IsOpen(surfaces, iMoved)) return false;
       Accept(surfaces, {}, iMoved);
-      _FailedWedges.erase(iGroup.Walls);
       return true;
     };
     // Straight ones take a small part of the time, and above a parting they do oftener.
@@ -908,12 +908,12 @@ class WallLeaner {
   const bool _IsExact;
   const double _MostCovered;
   const bool _IsAboveParting;
-  bool _HasLeftWalls = false;                // as rounds have to lean exactly
-  bool _CouldLean = false;                   // any of those otherwise
-  bool _HasWideRims = false;                 // beside the walls that were to lean last
-  bool _LeavesCorners = false;               // see LeanLeavingCorners
-  bool _MayWallsFollow = false;              // rounds among them, until they lean themselves
-  std::set<std::vector<int>> _FailedWedges;  // the walls, from whatever height they were to lean
+  bool _HasLeftWalls = false;    // as rounds have to lean exactly
+  bool _CouldLean = false;       // any of those otherwise
+  bool _HasWideRims = false;     // beside the walls that were to lean last
+  bool _LeavesCorners = false;   // see LeanLeavingCorners
+  bool _MayWallsFollow = false;  // rounds among them, until they lean themselves
+  std::set<int> _FailedWedges;   // one of the walls that were tried together
   std::shared_ptr<std::vector<KnownMove>> _KnownMoves = std::make_shared<std::vector<KnownMove>>();  // of all copies
   std::shared_ptr<FacesForLines> _FacesForLines = std::make_shared<FacesForLines>();                 // the same
   std::vector<Group> _Stepped;                                                                       // of one plane each
