@@ -272,11 +272,6 @@ std::optional<StopSection> StopEnd::Lean(const BallStation& iBall) const {
   constexpr double steepest = 0.35, leastHeight = 0.1;  // in radii: beside a flat edge no more than a sliver would be left
   const bool isAutomatic = _View.Task.IsGainWanted || _View.Progress.Phase != RoundingPhase::Rounds;
   if (!isAutomatic || _Chain.Way.IsFlat || iBall.Growth != 0) return {};
-  // Where several faces end a strip together it is cut: that takes longer than all else, and more so with such an end.
-  const auto isToCut = [&](const StripTip& iTip) {
-    return iTip.How == StripFinish::Cap && _View.Progress.Cut.Contains(_Solid.GetVertex(iTip.Vertex));
-  };
-  if (std::ranges::any_of(_Chain.Tips, isToCut)) return {};
   const std::optional<StopPlace> corner = FindStopPlace(_Solid, _Chain, {iBall, iBall.Along});
   if (!corner) return {};
   const gp_Vec across = iBall.Point[1] - iBall.Point[0], inwards = gp_Vec(corner->Point.XYZ()) - iBall.Point[0];
