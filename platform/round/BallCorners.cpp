@@ -49,9 +49,10 @@ std::optional<bool> EndStripAtBall(const SharpSolid& iSolid, const TipRef& iStri
 
 void RefuseBall(const SharpSolid& iSolid, const std::vector<TipRef>& iStrips, double iRadius, HoldUps& ioHoldUps) {
   if (ioHoldUps.FindAt(iStrips)) return;
+  constexpr double shortStrip = 2;  // in radii: hardly more is left of it between stops
   const auto lengthOf = [&](const TipRef& iStrip) { return iSolid.LengthOf(iStrip.Chain->Of); };
   const TipRef& shortest = *std::ranges::min_element(iStrips, {}, lengthOf);
-  const bool isTooShort = lengthOf(shortest) < 3 * iRadius;  // it stays sharp, the others end before it
+  const bool isTooShort = lengthOf(shortest) < shortStrip * iRadius;  // it stays sharp, the others end before it
   if (isTooShort) shortest.Chain->IsRefused = true;
   for (const TipRef& strip : iStrips)
     if (!isTooShort) strip.Refuse();

@@ -1068,6 +1068,20 @@ TEST(SolidRounder, RimsTurnRoundCornersWithAnObstacle) {
   }
 }
 
+// A hole in the floor is where the ball would stand in the corner. The edge up from there is short, but not too short for a strip.
+TEST(SolidRounder, ShortEdgesAreRoundedBesideCornersWithoutBall) {
+  const double height = 5, radius = 2;
+  const TopoDS_Shape walls = Cut(MakeBox({-5, -5, -5}, {30, 30, height}), MakeBox({0, 0, 0}, {31, 31, height + 1}));
+  const TopoDS_Shape solid = Divide(Cut(walls, MakeCylinder({radius, radius, -6}, 0.5, 10)));
+  const auto isInCorner = [](const gp_Pnt& iMiddle) { return std::hypot(iMiddle.X(), iMiddle.Y()) < 1e-6; };
+  const auto isAsked = [&](const gp_Pnt& iMiddle) {
+    return isInCorner(iMiddle) || std::hypot(std::min(iMiddle.X(), iMiddle.Y()), iMiddle.Z()) < 1e-6;
+  };
+  const RoundedSolid rounded = Round(solid, radius, isAsked);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  EXPECT_LT(MeasureEdges(rounded.Shape, isInCorner), 1.5 * radius);
+}
+
 // Between two tori some ribbons have no room for a stop.
 TEST(SolidRounder, GoesOnWhereOneStopFails) {
   const RoundedSolid rounded = Round(Divide(MakeRandomSolid(30001)), 0.317351, [](const gp_Pnt&) { return true; });
