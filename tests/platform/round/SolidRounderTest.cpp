@@ -1068,7 +1068,7 @@ TEST(SolidRounder, RimsTurnRoundCornersWithAnObstacle) {
   }
 }
 
-// A hole in the floor is where the ball would stand in the corner. The edge up from there is short, but not too short for a strip.
+// A hole in the floor is where the ball would stand in the corner. The edge up from there is long enough for a strip.
 TEST(SolidRounder, ShortEdgesAreRoundedBesideCornersWithoutBall) {
   const double height = 5, radius = 2;
   const TopoDS_Shape walls = Cut(MakeBox({-5, -5, -5}, {30, 30, height}), MakeBox({0, 0, 0}, {31, 31, height + 1}));
