@@ -11,10 +11,18 @@
 namespace {
 
 // Where two walls meet at a sharper angle than this (radians between their normals) their common edge moves farther than both.
-RidgeZone FindSharpMitres(const MeshedSkin& iOld, double iUnit, double iTolerance) {
-  return {iOld, 0, [=](const MeshedSkin::Ridge&, double iTurn) {
-            constexpr double leastTurn = 1.7, farther = 1.25, leastCosine = 0.05;
-            return iTurn < leastTurn ? 0 : farther * iUnit / std::max(leastCosine, std::cos(iTurn / 2)) + iTolerance;
+// Matter that is added makes no fin of it, neither there nor up from a sharp top.
+RidgeZone FindSharpMitres(const MeshedSkin& iOld, const ZorAskedDraft& iAsked, double iTop, double iUnit, double iTolerance) {
+  return {iOld, 0, [=](const MeshedSkin::Ridge& iRidge, double iTurn) {
+            constexpr double leastTurn = 1.7, farther = 1.25, leastCosine = 0.05, leastToAdd = 0.3, level = 0.5;
+            if (iTurn < leastTurn) return 0.0;
+            const double cosine = std::cos(iTurn / 2);
+            if (!iAsked.IsAdding) return farther * iUnit / std::max(leastCosine, cosine) + iTolerance;
+            const ZorMathVector way = iRidge.To - iRidge.From;
+            if (std::abs(way * iAsked.Pull) < level * way.Norm()) return 0.0;
+            const double lowest =
+                std::min((iRidge.From - ZorMathPoint()) * iAsked.Pull, (iRidge.To - ZorMathPoint()) * iAsked.Pull);
+            return farther * std::tan(iAsked.Angle) * (iTop - lowest) / std::max(leastToAdd, cosine) + iTolerance;
           }};
 }
 
@@ -217,7 +225,7 @@ void SkinComparison::Judge(const ZorAskedDraft& iAsked) {
   };
   std::optional<RidgeZone> mitres;  // seldom needed
   const auto isInMitre = [&](const Place& iPlace) {
-    if (!mitres) mitres.emplace(FindSharpMitres(_Old, _Unit, tolerance));
+    if (!mitres) mitres.emplace(FindSharpMitres(_Old, iAsked, top, _Unit, tolerance));
     return mitres->Holds(iPlace.Point);
   };
   const PartingSkin parting(iAsked.Parting, _Sag);
@@ -261,8 +269,12 @@ void SkinComparison::Judge(const ZorAskedDraft& iAsked) {
       wrong.Add("a new plane neither leans nor goes on", place, far);
     if (far <= tolerance) continue;
     if (_Old.IsInside(place.Point) == iAsked.IsAdding) wrong.Add("new skin lies on the wrong side", place, far);
+    if (parting.IsOver(place.Point, iAsked.Pull, tolerance) && parting.GetDistance(place.Point) > tolerance)
+      wrong.Add("new skin lies below the parting", place, far);
     if (far > findMost(place) && !isInMitre(place)) {
-      if (!iAsked.IsAdding || !IsShaded(_Old, place, iAsked.Pull, tangent))
+      constexpr double steeper = 2;  // what fills a shadow leans by the angle
+      if (!iAsked.IsAdding || place.Out * iAsked.Pull > steeper * std::sin(iAsked.Angle) ||
+          !IsShaded(_Old, place, iAsked.Pull, tangent))
         wrong.Add("new skin is too far", place, far);
       else if (!IsShadedStraight(_Old, place, iAsked.Pull, tangent))
         cornerArea += place.Area;

@@ -1,6 +1,8 @@
 #include "lean/LeaningWalls.h"
 
 #include <BRepBndLib.hxx>
+#include <BRepExtrema_DistShapeShape.hxx>
+#include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
 #include <Standard_Failure.hxx>
 #include <TopExp.hxx>
@@ -818,8 +820,74 @@ class WallLeaner {
     return iWalls;
   }
 
+  // Whether walls that come forward run far beyond their borders, as where both sides of a sharp edge go on until they meet.
+  bool MakesFins(const std::vector<NewSurface>& iSurfaces, const Resurfaced& iMoved) {
+    bool hasAny = false;
+    for (const NewSurface& wall : iSurfaces) {
+      const auto known = std::ranges::find_if(_Walls, [&](const Wall& iWall) { return iWall.Face.IsSame(wall.Face); });
+      const TopTools_ListOfShape* const images = iMoved.Images.Seek(wall.Face);
+      if (known == _Walls.end() || !known->Profile.IsPlane() || !images) continue;
+      for (const TopoDS_Shape& image : *images) {
+        std::vector<TopoDS_Shape> pieces;  // of which it has been made
+        for (const NewSurface& other : iSurfaces)
+          if (const TopTools_ListOfShape* const others = iMoved.Images.Seek(other.Face); others && others->Contains(image))
+            pieces.push_back(other.Face);
+        constexpr int rings = 2;  // what a wall passes or covers of them is no fin
+        for (int ring = 0; ring < rings; ++ring) AddNeighbours(pieces);
+        if (!RunsFar(image, pieces, known->Profile)) continue;
+        _Blamed.Add(wall.Face);
+        hasAny = true;
+      }
+    }
+    return hasAny;
+  }
+  // Whether anything goes down past the level ground on which the solid stands, such as a parting.
+  bool Sinks(const TopoDS_Shape& iSolid) const {
+    const auto findLowest = [this](const TopoDS_Shape& iCell) {
+      double lowest = 1e300;
+      for (TopExp_Explorer vertex(iCell, TopAbs_VERTEX); vertex.More(); vertex.Next())
+        lowest = std::min(lowest, _Way.Pull * gp_Vec(BRep_Tool::Pnt(TopoDS::Vertex(vertex.Current())).XYZ()));
+      return lowest;
+    };
+    const double ground = findLowest(_Result.Shape);
+    if (findLowest(iSolid) > ground - Inexact) return false;
+    for (int k = 1; k <= _Maps.Faces.Extent(); ++k)
+      if (const TopoDS_Face& face = TopoDS::Face(_Maps.Faces(k));
+          findLowest(face) < ground + Near && FindRise(face, _Way.Pull) < -1 + Near)
+        return true;
+    return false;
+  }
+
+  void AddNeighbours(std::vector<TopoDS_Shape>& ioFaces) const {
+    TopTools_MapOfShape known;
+    for (const TopoDS_Shape& face : ioFaces) known.Add(face);
+    for (const TopoDS_Shape& face : std::vector(ioFaces))
+      VisitEdges(face, [&](const TopoDS_Edge& iEdge) {
+        for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge))
+          if (known.Add(next)) ioFaces.push_back(next);
+      });
+  }
+  static bool RunsFar(const TopoDS_Shape& iNew, const std::vector<TopoDS_Shape>& iPieces, const WallProfile& iProfile) {
+    constexpr double farthest = 2.5, least = 0.01;  // the first in ways of the wall there, of which shorter ones don't count
+    std::vector<gp_Pnt> old;
+    for (const TopoDS_Shape& piece : iPieces)
+      for (TopExp_Explorer vertex(piece, TopAbs_VERTEX); vertex.More(); vertex.Next())
+        old.push_back(BRep_Tool::Pnt(TopoDS::Vertex(vertex.Current())));
+    for (TopExp_Explorer vertex(iNew, TopAbs_VERTEX); vertex.More(); vertex.Next()) {
+      const gp_Pnt point = BRep_Tool::Pnt(TopoDS::Vertex(vertex.Current()));
+      const double way = iProfile.DistanceOf(point), most = farthest * way;
+      const auto isNear = [&](const gp_Pnt& iOld) { return point.Distance(iOld) < most; };
+      const auto isBeside = [&](const TopoDS_Shape& iPiece) {
+        return BRepExtrema_DistShapeShape(vertex.Current(), iPiece).Value() < most;
+      };
+      if (way > least && std::ranges::none_of(old, isNear) && std::ranges::none_of(iPieces, isBeside)) return true;
+    }
+    return false;
+  }
+
   // Whether nothing stands over walls, neither those that lean by now nor the others. Crumbs, as beside letters, don't count.
   bool IsOpen(const std::vector<NewSurface>& iSurfaces, const Resurfaced& iMoved) {
+    if (_Sign > 0 && (Sinks(iMoved.Shape) || MakesFins(iSurfaces, iMoved))) return false;
     constexpr double crumbs = 1e-3;  // of what turns
     const TopTools_MapOfShape turned = FacesOf(iSurfaces), shaded = ImagesOf(WithPassed(_Shaded, iSurfaces), iMoved.Images);
     _IsHidden = true;

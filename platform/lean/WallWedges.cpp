@@ -432,6 +432,14 @@ class WallsOnWedges {
     });
   }
 
+  // A plane that leans, but by another angle, as beside a bevel that has leaned without the wall.
+  bool IsIdle(const TopoDS_Face& iFace) const {
+    constexpr double exact = 1e-3, upright = 0.01;
+    if (BRepAdaptor_Surface(iFace, false).GetType() != GeomAbs_Plane) return false;
+    const double rise = std::abs(FindRise(iFace, _Way.Pull));
+    return rise > upright && rise < 2 * _Way.Sine && std::abs(rise - _Way.Sine) > exact;
+  }
+
   // What has come beside the new walls goes on from their neighbours, with which it is joined; else it is a step.
   Resurfaced Trace(const NearCombination& iMade) {
     Resurfaced moved;
@@ -502,7 +510,7 @@ class WallsOnWedges {
         _Way.IsAdding() && std::ranges::none_of(_Blocks, [](const auto& iBlock) { return iBlock.second.GetAxis().has_value(); });
     const double mostLedges = areFlat ? 0.01 : 2.5e-3;
     constexpr double level = 0.999;  // what slopes down comes from a border of the wall that does
-    double steps = 0, steep = 0, ledges = 0;
+    double steps = 0, steep = 0, ledges = 0, idle = 0;
     // What goes on below narrow features is neither, nor what goes on smoothly from old faces where sides may slope. Elsewhere
     // that holds for splines alone, as beside letters, as they can't be joined. Planes and rounds can: if they aren't, other ways
     // to lean may leave whole faces.
@@ -523,8 +531,11 @@ class WallsOnWedges {
       const bool slopes = areFlat && !HangsOverRound(face, joinedOwners, kept);
       steps += AreaOf(face);
       steep += (areFlat ? FindSteepShare(face, slopes) : 1) * AreaOf(face);
+      if (IsIdle(face)) idle += AreaOf(face);
       if (FindRise(face, _Way.Pull) < (slopes && _MaySlope ? -level : -0.5)) ledges += AreaOf(face);
     }
+    constexpr double mostIdle = 1e-3;  // of the skin
+    if (idle > 0 && idle > mostIdle * AreaOf(whole)) return {};
     // Sides that lean by themselves do no harm, but others may come nearer to what lies beside the wall.
     const double most = _IsStraight && !_MaySlope ? std::min(_MostSteps, FewSteps) : _MostSteps;
     if ((_MaySlope || most > FewSteps ? steep : steps) > most * leaning || ledges > mostLedges * leaning) {

@@ -145,7 +145,9 @@ class WedgeEndFinder {
       if (_Ending != WedgeEnding::OnNeighbours) AppendFoot(iEdge, (wider - first->Normal) * (2 * _Margin));
     }
     if (std::abs(rise) > smooth) {
-      if (turn < same && slant < same) return true;
+      // Both sides of a sharp edge would go on far before they met.
+      constexpr double sharp = 0.92;
+      if ((turn < same && slant < same) || (_Side > 0 && narrowing > sharp)) return true;
       auto known = std::ranges::find_if(_Neighbours, [&](const auto& iKnown) { return iKnown.first.IsSame(iNext); });
       if (known == _Neighbours.end()) known = _Neighbours.insert(_Neighbours.end(), {iNext, {}});
       const std::vector<gp_Pnt> points = PointsOn(iEdge);

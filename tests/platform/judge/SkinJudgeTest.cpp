@@ -387,6 +387,13 @@ TEST(SkinJudge, Drafts) {
   };
   const ZorAskedDraft removing{up, angle, false}, adding{up, angle, true};
   const ZorAskedDraft above{up, angle, false, makeParting(0)}, higher{up, angle, false, makeParting(10)};
+  const ZorAskedDraft addedAbove{up, angle, true, above.Parting};
+  BRepBuilderAPI_MakePolygon section;  // whose top has a sharp edge at one side
+  for (const gp_Pnt& corner :
+       {gp_Pnt(-20, -20, 0), gp_Pnt(-20, 20, 0), gp_Pnt(-20, 20, 10), gp_Pnt(-20, 18.8, 4), gp_Pnt(-20, -20, 4)})
+    section.Add(corner);
+  section.Close();
+  const TopoDS_Shape sharp = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(section.Wire()).Face(), gp_Vec(40, 0, 0)).Shape();
   const TopoDS_Shape rounded = Fuse(base, RoundCorner(block, 6)), bore = MakeCylinder({11.9, 0, -1}, 8, 22);
   // The triangles of a shaft and of a bore right behind its skin may cross. They lie elsewhere where the shaft begins at another
   // side.
@@ -405,6 +412,16 @@ TEST(SkinJudge, Drafts) {
                   {"no ground", block, MakeLeaningBlock(40, 0, 20, lean), removing, {"a wall leans that stands on nothing"}},
                   {"below the parting", block, MakeLeaningBlock(40, 0, 20, lean), higher, {"skin has changed below the parting"}},
                   {"three times too much", plinth, Fuse(base, MakeLeaningBlock(40, 0, 20, 3 * lean)), above, {"skin is lost"}},
+                  {"a spur below the parting",
+                   block,
+                   Fuse(MakeLeaningBlock(40 + 2 * lean, 0, 20, lean), MakeBox({15, 15, -3}, {20, 20, 1})),
+                   addedAbove,
+                   {"new skin lies below the parting"}},
+                  {"a sharp edge goes on",
+                   sharp,
+                   Fuse(sharp, MakeBox({-20, 19.6, 9}, {20, 20, 18})),
+                   addedAbove,
+                   {"new skin is too far"}},
                   {"a round corner has become sharp", rounded, more, adding, {"new skin is too far"}},
                   {"a bump stays before a wall",
                    plinth,

@@ -582,6 +582,26 @@ TEST(MouldDraft, WallsLeanBesideSlightUndercuts) {
   EXPECT_EQ(after.Extent(), before.Extent());
 }
 
+// The top of a step slopes up to a sharp edge at a wall. As that leans both would go on until they met far above.
+TEST(MouldDraft, WallsLeanBesideSharpEdges) {
+  constexpr double height = 30, edge = 10;
+  BRepBuilderAPI_MakePolygon section;
+  for (const gp_Pnt& corner :
+       {gp_Pnt(0, 20, edge), gp_Pnt(0, 18.8, 4), gp_Pnt(0, -21, 4), gp_Pnt(0, -21, height + 1), gp_Pnt(0, 20, height + 1)})
+    section.Add(corner);
+  section.Close();
+  const TopoDS_Shape above = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(section.Wire()).Face(), gp_Vec(30, 0, 0)).Shape();
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(Cut(MakeBox({-20, -20, 0}, {20, 20, height}), above), {Up, Angle, true, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  EXPECT_TRUE(FindWalls(drafted.Shape, [](const gp_Pnt& iPoint) { return std::abs(iPoint.Y() - 20) < 1e-6; }).empty());
+  for (TopExp_Explorer vertex(drafted.Shape, TopAbs_VERTEX); vertex.More(); vertex.Next()) {
+    const gp_Pnt point = BRep_Tool::Pnt(TopoDS::Vertex(vertex.Current()));
+    EXPECT_TRUE(point.X() < 2 * height * Lean || point.Z() < edge + 1e-6);
+  }
+}
+
 // The mouth of a round channel is narrower than the channel: both pieces of the wall end at an acute edge there.
 TEST(MouldDraft, WallsLeanBesideNarrowMouths) {
   const gp_Ax2 inside(gp_Pnt(8.5, -16.5, -20), Up);
