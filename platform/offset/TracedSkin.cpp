@@ -34,10 +34,7 @@ MovedFacesResult TraceMovedFaces(const ZorBody* iSolid, const FaceMoves& iMoves,
                         {iMoves, RoundCorners::None, 1},
                         {longer, RoundCorners::Sharp, 1},
                         {longer, RoundCorners::None, 1}},
-            rounded[] = {{iMoves, RoundCorners::All, 0.5},
-                         {longer, RoundCorners::All, 0.5},
-                         {iMoves, RoundCorners::All, 1},
-                         {longer, RoundCorners::All, 1}};
+            rounded[] = {{iMoves, RoundCorners::All, 0.5}, {iMoves, RoundCorners::All, 1}, {longer, RoundCorners::All, 1}};
   constexpr int mostSteps = 60000;  // of all tries that fail, a few seconds
   // A ball rolls only round the ridges over which faces would take skin from others. More of them may show then.
   using Ridges = const std::set<int>& (SkinTracer::*)() const;
@@ -65,7 +62,7 @@ MovedFacesResult TraceMovedFaces(const ZorBody* iSolid, const FaceMoves& iMoves,
   bool isClosed = !iIsRounded;  // without corners that run on, a little more can only help a skin that closes
   MovedFacesResult result;
   for (const auto& [moves, round, detail] : iIsRounded ? std::span<const Try>(rounded) : std::span<const Try>(mitred)) {
-    if (&moves == &longer && !isClosed) continue;
+    if (&moves == &longer && !isClosed) break;
     SkinTracer tracer(iSolid, moves, round, detail);
     if (round != RoundCorners::None && !tracer.HasRoundings()) continue;
     result = tracer.Run();
