@@ -961,13 +961,15 @@ class WallLeaner {
       else
         now.Append(wall.Face);
       wall.Face.Nullify();
-      double largest = -1;  // others may have cut crumbs off
+      constexpr double crumb = 0.01;
+      double area = 0;  // others may have cut crumbs off
       for (const TopoDS_Shape& image : now)
-        if (const int index = _Maps.Faces.FindIndex(image))
-          if (const double area = now.Size() > 1 ? AreaOf(image) : 0; area > largest) {
-            largest = area;
-            wall.Face = _Maps.Faces(index);
-          }
+        if (const int index = _Maps.Faces.FindIndex(image)) {
+          const double its = now.Size() > 1 ? AreaOf(image) : 1;
+          if (its < crumb * area || (its < area / crumb && index < _Maps.Faces.FindIndex(wall.Face))) continue;
+          wall.Face = _Maps.Faces(index);
+          area = its;
+        }
     }
   }
 
