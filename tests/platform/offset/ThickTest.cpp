@@ -254,17 +254,23 @@ TEST_F(Thick, ABallRollsRoundEdgesWithoutThickness) {
   EXPECT_EQ(stateAt(-0.201), TopAbs_OUT);
 }
 
-// A rib stands flush with a wall whose top is rounded: above it the skin folds back without a gap, and a ball has to roll there.
-// Walls of a pocket elsewhere go on until they meet, also a free-form one.
-TEST_F(Thick, ABallRollsWhereTheSkinFoldsBackAlone) {
-  constexpr double offset = 0.05;
-  const TopoDS_Shape block = MakeBox({0, 0, 0}, {10, 20, 10});
-  BRepFilletAPI_MakeFillet rounding(block);
-  for (TopExp_Explorer edge(block, TopAbs_EDGE); edge.More(); edge.Next()) {
+// 10 x 20 x 10, the edge at the end of x on top with a radius of 2.
+static TopoDS_Shape MakeRoundedBlock() {
+  const TopoDS_Shape box = MakeBox({0, 0, 0}, {10, 20, 10});
+  BRepFilletAPI_MakeFillet rounding(box);
+  for (TopExp_Explorer edge(box, TopAbs_EDGE); edge.More(); edge.Next()) {
     const TopoDS_Edge& top = TopoDS::Edge(edge.Current());
     const gp_XYZ sum = BRep_Tool::Pnt(TopExp::FirstVertex(top)).XYZ() + BRep_Tool::Pnt(TopExp::LastVertex(top)).XYZ();
     if (sum.X() == 20 && sum.Z() == 20 && rounding.Contour(top) == 0) rounding.Add(2, top);
   }
+  return rounding.Shape();
+}
+
+// A rib stands flush with a wall whose top is rounded: above it the skin folds back without a gap, and a ball has to roll there.
+// Walls of a pocket elsewhere go on until they meet, also a free-form one.
+TEST_F(Thick, ABallRollsWhereTheSkinFoldsBackAlone) {
+  constexpr double offset = 0.05;
+  const TopoDS_Shape block = MakeRoundedBlock();
   const gp_Pnt corners[] = {{6, 12, 9}, {2, 11, 9}, {2, 5, 9}, {5.85, 5, 9}, {6, 8, 9}};
   TColgp_Array1OfPnt poles(1, 4);
   poles(1) = corners[0];
@@ -279,7 +285,7 @@ TEST_F(Thick, ABallRollsWhereTheSkinFoldsBackAlone) {
   BRepBuilderAPI_MakeWire outline(BRepBuilderAPI_MakeEdge(new Geom_BSplineCurve(poles, knots, multiplicities, 3)));
   for (int i = 1; i < 5; i++) outline.Add(BRepBuilderAPI_MakeEdge(corners[i], corners[(i + 1) % 5]));
   const TopoDS_Shape pocket = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline), gp_Vec(0, 0, 2));
-  const TopoDS_Shape solid = Fuse(Cut(rounding.Shape(), pocket), MakeBox({10, 8, 2}, {12, 12, 12}));
+  const TopoDS_Shape solid = Fuse(Cut(block, pocket), MakeBox({10, 8, 2}, {12, 12, 12}));
   const ZorBody* const body = Enter(solid);
   const FaceMoves moves{[](const TopoDS_Face&) { return -offset; }};
   const MovedFacesResult settled = MoveFaces(ZorGetShapeOfBody(body), moves);
@@ -353,20 +359,14 @@ TEST_F(Thick, ABallRollsOnWhereAnEdgeDivides) {
 // It parts a flat face, but not the round that this goes over into.
 TEST_F(Thick, AGrooveThatClosesLeavesNoTrace) {
   constexpr double offset = 0.2;
-  const TopoDS_Shape box = MakeBox({0, 0, 0}, {10, 20, 10});
-  BRepFilletAPI_MakeFillet rounding(box);
-  for (TopExp_Explorer edge(box, TopAbs_EDGE); edge.More(); edge.Next()) {
-    const TopoDS_Edge& top = TopoDS::Edge(edge.Current());
-    const gp_XYZ sum = BRep_Tool::Pnt(TopExp::FirstVertex(top)).XYZ() + BRep_Tool::Pnt(TopExp::LastVertex(top)).XYZ();
-    if (sum.X() == 20 && sum.Z() == 20 && rounding.Contour(top) == 0) rounding.Add(2, top);
-  }
+  const TopoDS_Shape block = MakeRoundedBlock();
   const auto grow = [&](const TopoDS_Shape& iShape) {
     const MovedFacesResult moved = TraceMovedFaces(Enter(iShape), {[](const TopoDS_Face&) { return offset; }}, false);
     EXPECT_FALSE(moved.Shape.IsNull()) << moved.Reason;
     return moved.Shape.IsNull() ? 0 : VolumeOf(Enter(moved.Shape));
   };
   TopTools_IndexedMapOfShape parts;
-  TopExp::MapShapes(Cut(rounding.Shape(), MakeBox({-1, 9, 9}, {8, 9.3, 11})), TopAbs_FACE, parts);
+  TopExp::MapShapes(Cut(block, MakeBox({-1, 9, 9}, {8, 9.3, 11})), TopAbs_FACE, parts);
   std::vector<TopoDS_Shape> faces(parts.cbegin(), parts.cend());
   std::ranges::sort(faces, {}, [](const TopoDS_Shape& iFace) {  // so that the round comes between both parts of the flat one
     Bnd_Box place;
@@ -377,7 +377,7 @@ TEST_F(Thick, AGrooveThatClosesLeavesNoTrace) {
   const BRep_Builder builder;
   builder.MakeShell(skin);
   for (const TopoDS_Shape& face : faces) builder.Add(skin, face);
-  EXPECT_NEAR(grow(BRepBuilderAPI_MakeSolid(skin)), grow(rounding.Shape()), 1e-4);
+  EXPECT_NEAR(grow(BRepBuilderAPI_MakeSolid(skin)), grow(block), 1e-4);
 }
 
 // A notch that comes nearer to the far side than twice the offset parts the plate: the border of its bottom and top crosses
