@@ -1,6 +1,7 @@
 #include "offset/ZorThick.h"
 
 #include <BRepAdaptor_Surface.hxx>
+#include <BRepAlgoAPI_Common.hxx>
 #include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_GTransform.hxx>
 #include <BRepBuilderAPI_MakeEdge.hxx>
@@ -242,6 +243,20 @@ TEST_F(Thick, ABallRollsRoundTheTipsOfPocketsAlone) {
   const double border = 2 * radius * (angle + std::sin(angle));
   const double block = std::pow(20 - 2 * offset, 2) * (10 - 2 * offset);
   EXPECT_NEAR(VolumeOf(moved), block - depth * (area + border * offset + M_PI * offset * offset), 1e-4);
+}
+
+// A narrow one between two round walls, whose rim is chamfered.
+TEST_F(Thick, ABallRollsRoundTheTipsOfChamferedPockets) {
+  constexpr double radius = 2.6, apart = 2.5, chamfer = 0.3, offset = 0.2;
+  const auto standAt = [](double iY) { return gp_Ax2({0, iY, 0}, gp_Dir(0, 0, 1)); };
+  const auto wall = [&](double iY) { return BRepPrimAPI_MakeCylinder(standAt(iY), radius, 8).Shape(); };
+  const auto rim = [&](double iY) { return BRepPrimAPI_MakeCone(standAt(iY), radius + chamfer, radius, chamfer).Shape(); };
+  const TopoDS_Shape slit = Cut(MakeBox({-5, -5, 0}, {5, 5, 8}), BRepAlgoAPI_Common(wall(apart), wall(-apart)));
+  const TopoDS_Shape moved = ZorGetShapeOfBody(Offset(Enter(Cut(slit, BRepAlgoAPI_Common(rim(apart), rim(-apart)))), -offset));
+  EXPECT_TRUE(IsValid(moved));
+  const double tip = std::sqrt(radius * radius - apart * apart) + offset;
+  EXPECT_EQ(BRepClass3d_SolidClassifier(moved, {tip - 1e-3, 0, 4}, 1e-7).State(), TopAbs_OUT);
+  EXPECT_EQ(BRepClass3d_SolidClassifier(moved, {tip + 1e-3, 0, 4}, 1e-7).State(), TopAbs_IN);
 }
 
 // Where a round groove touches the underside of a block nothing but an edge without thickness is left.
