@@ -106,8 +106,9 @@ class RoundedSkin {
     return best;
   }
 
-  // Ridges that go on from each other have no ball between them. One may go on as several that share its turn.
-  void RoundVertex(int iVertex, const std::vector<int>& iRidges) {
+  // Ridges that go on from each other have no ball between them. One may go on as several that share its turn. Where a face takes
+  // more than half a turn pipes cross instead.
+  void RoundVertex(int iVertex, const std::vector<int>& iRidges, bool iIsHollow) {
     const auto goOn = [&](int iFirst, int iSecond) {
       constexpr double straightOn = -0.9999;
       return RayOf(iFirst, iVertex) * RayOf(iSecond, iVertex) < straightOn;
@@ -122,6 +123,7 @@ class RoundedSkin {
     for (std::size_t i = 0; i < iRidges.size(); i++)
       for (std::size_t j = 0; j < i; j++)
         if (goOn(iRidges[i], iRidges[j])) return AddArc(iRidges[i], iVertex, _Roundings.OfEdges.at(iRidges[j]));
+    if (iIsHollow) return;
     const gp_XYZ centre = _Skin.Vertices[iVertex].Old;
     gp_XYZ out;
     for (const int ridge : iRidges) out += FindWayOut(ridge, EndOf(ridge, iVertex));
@@ -408,6 +410,6 @@ SkinRoundings SkinTracer::AddRoundings(MovedSkin& ioSkin, RoundCorners iRound, c
     if (rounded.RoundEdge(ridge))
       for (const int end : ends) corners[end].push_back(ridge);
   }
-  for (const auto& [vertex, edges] : corners) rounded.RoundVertex(vertex, edges);
+  for (const auto& [vertex, edges] : corners) rounded.RoundVertex(vertex, edges, ioSkin.CountHollows(vertex) > 0);
   return rounded.GetRoundings();
 }

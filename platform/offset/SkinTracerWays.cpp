@@ -308,8 +308,8 @@ void SkinTracer::StartBeside(int iSheet, const gp_XYZ& iPoint) {
 // Places all over the old faces, close enough to each other to find small rooms, where they come to lie. None that are near to
 // other faces.
 std::vector<SkinTracer::OldPlace> SkinTracer::SpreadMovedPlaces(const MeshedSkin& iOld) const {
-  constexpr double spacing = 0.5;  // in ways
-  constexpr int least = 12, most = 20000;
+  constexpr double spacing = 0.25;  // in ways
+  constexpr int least = 12, most = 80000;
   const double way = _Free.GetLongestWay();
   double shortest = way, area = 0;
   std::map<const ZorFace*, int> numbers;
