@@ -22,9 +22,9 @@
 #include <TopoDS_Iterator.hxx>
 #include <TopoDS_Wire.hxx>
 
-#include "cut/SurfaceTrace.h"
 #include "cut/TrimSewRun.h"
 #include "engine/EngineProgress.h"
+#include "engine/SurfaceTrace.h"
 #include "engine/ZorShapeParts.h"
 
 // A curve along the seam of a closed surface that has no period belongs on the face's side.

@@ -9,8 +9,8 @@
 #include <TopTools_MapOfShape.hxx>
 #include <TopoDS_Iterator.hxx>
 
-#include "cut/SurfaceTrace.h"
 #include "cut/TrimSewRun.h"
+#include "engine/SurfaceTrace.h"
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
 

@@ -4,8 +4,8 @@
 #include <Geom_TrimmedCurve.hxx>
 #include <TopExp.hxx>
 
-#include "cut/SurfaceTrace.h"
 #include "cut/TrimSewRun.h"
+#include "engine/SurfaceTrace.h"
 
 namespace {
 

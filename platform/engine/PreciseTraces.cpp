@@ -1,11 +1,9 @@
 #include "engine/PreciseTraces.h"
 
-#include <Adaptor3d_CurveOnSurface.hxx>
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepBuilderAPI_Copy.hxx>
 #include <BRepCheck_Analyzer.hxx>
-#include <BRepLib_ValidateEdge.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_CurveRepresentation.hxx>
 #include <BRep_ListOfCurveRepresentation.hxx>
@@ -20,7 +18,7 @@
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_Plane.hxx>
 #include <Precision.hxx>
-#include <ShapeConstruct_ProjectCurveOnSurface.hxx>
+#include <TColStd_Array1OfReal.hxx>
 #include <TColStd_HArray1OfReal.hxx>
 #include <TColgp_HArray1OfPnt.hxx>
 #include <TColgp_HArray1OfPnt2d.hxx>
@@ -36,29 +34,37 @@
 #include <utility>
 #include <vector>
 
+#include "engine/SurfaceTrace.h"
 #include "engine/ZorShapeParts.h"
 
 namespace {
 
+// Also between the places through which a trace was drawn: readers of files, and the engine's checks, may look at these alone.
 double MeasureGap(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, const Handle(Geom2d_Curve) & iTrace) {
-  const Handle(Adaptor3d_Curve) inSpace = new BRepAdaptor_Curve(iEdge);
-  const Handle(Adaptor2d_Curve2d) inPlane = new Geom2dAdaptor_Curve(iTrace, inSpace->FirstParameter(), inSpace->LastParameter());
-  BRepLib_ValidateEdge check(inSpace, new Adaptor3d_CurveOnSurface(inPlane, new BRepAdaptor_Surface(iFace, false)), true);
-  check.Process();
+  const BRepAdaptor_Curve inSpace(iEdge);
+  const Geom2dAdaptor_Curve inPlane(iTrace, inSpace.FirstParameter(), inSpace.LastParameter());
+  const Handle(Geom_Surface) surface = BRep_Tool::Surface(iFace);
+  TColStd_Array1OfReal bends(1, inPlane.NbIntervals(GeomAbs_C3) + 1);
+  inPlane.Intervals(bends, GeomAbs_C3);
+  constexpr int fewest = 4, least = 32;
+  const int pieces = std::max(fewest, least / (bends.Length() - 1));
   double gap = 0;
-  check.UpdateTolerance(gap);
+  for (int bend = 1; bend < bends.Length(); ++bend)
+    for (int i = 0; i <= pieces; ++i) {
+      const double parameter = bends(bend) + (bends(bend + 1) - bends(bend)) * i / pieces;
+      const gp_Pnt2d place = inPlane.Value(parameter);
+      gap = std::max(gap, surface->Value(place.X(), place.Y()).Distance(inSpace.Value(parameter)));
+    }
   return gap;
 }
 
 // On periodic surfaces in the same turn as the old one.
 Handle(Geom2d_Curve) DrawTrace(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, const Handle(Geom2d_Curve) & iOld) {
   const Handle(Geom_Surface) surface = BRep_Tool::Surface(iFace);
-  ShapeConstruct_ProjectCurveOnSurface projector;
-  projector.Init(surface, Precision::Confusion());
   double from = 0, to = 0;
-  Handle(Geom_Curve) curve = BRep_Tool::Curve(iEdge, from, to);
-  Handle(Geom2d_Curve) trace;
-  if (!projector.Perform(curve, from, to, trace) || trace.IsNull()) return {};
+  const Handle(Geom_Curve) curve = BRep_Tool::Curve(iEdge, from, to);
+  const Handle(Geom2d_Curve) trace = TraceOnSurface(new ShapeAnalysis_Surface(surface), curve, from, to);
+  if (trace.IsNull()) return {};
   const gp_Vec2d way(trace->Value((from + to) / 2), iOld->Value((from + to) / 2));
   const auto turnsOf = [](double iWay, double iPeriod) { return iPeriod * std::round(iWay / iPeriod); };
   const gp_Vec2d turn(surface->IsUPeriodic() ? turnsOf(way.X(), surface->UPeriod()) : 0,
@@ -67,9 +73,23 @@ Handle(Geom2d_Curve) DrawTrace(const TopoDS_Edge& iEdge, const TopoDS_Face& iFac
   return trace;
 }
 
+// Whether an edge tells a tolerance beyond the finest one, or would need it.
+bool IsRough(const TopoDS_Edge& iEdge, const TopTools_ListOfShape& iFaces) {
+  if (BRep_Tool::Degenerated(iEdge) || !BRep_Tool::SameParameter(iEdge) || !BRep_Tool::SameRange(iEdge)) return false;
+  if (BRep_Tool::Tolerance(iEdge) > 1.5 * Precision::Confusion()) return true;
+  return std::ranges::any_of(iFaces, [&](const TopoDS_Shape& iFace) {
+    const TopoDS_Face& face = TopoDS::Face(iFace);
+    if (BRep_Tool::Surface(face)->IsKind(STANDARD_TYPE(Geom_Plane))) return false;
+    double from = 0, to = 0;
+    const Handle(Geom2d_Curve) trace = BRep_Tool::CurveOnSurface(iEdge, face, from, to);
+    return !trace.IsNull() && MeasureGap(iEdge, face, trace) > 10 * Precision::Confusion();
+  });
+}
+
 // Asked to draw every trace that can be better, or to settle for the tolerance that it needs. True when something has changed.
 enum class Aim { Traces, Tolerance };
 bool Redraw(const TopoDS_Edge& ioEdge, const TopTools_ListOfShape& iFaces, Aim iAim) {
+  constexpr double slack = 1.5;  // the engine measures at other places
   double from = 0, to = 0, need = Precision::Confusion();
   bool isBetter = false;
   for (const TopoDS_Shape& shape : iFaces) {
@@ -89,7 +109,7 @@ bool Redraw(const TopoDS_Edge& ioEdge, const TopTools_ListOfShape& iFaces, Aim i
           gap = left;
           isBetter = true;
         }
-    need = std::max(need, gap);
+    need = std::max(need, slack * gap);
   }
   isBetter = isBetter || (iAim == Aim::Tolerance && need < BRep_Tool::Tolerance(ioEdge));
   if (isBetter) Handle(BRep_TEdge)::DownCast(ioEdge.TShape())->Tolerance(need);
@@ -261,18 +281,19 @@ struct OldEdge {
 }  // namespace
 
 TopoDS_Shape DrawTracesPrecisely(const TopoDS_Shape& iShape) {
-  const auto isRough = [](const TopoDS_Edge& iEdge) {
-    return BRep_Tool::Tolerance(iEdge) > 1.5 * Precision::Confusion() && !BRep_Tool::Degenerated(iEdge) &&
-           BRep_Tool::SameParameter(iEdge) && BRep_Tool::SameRange(iEdge);
-  };
-  if (std::ranges::none_of(EdgesIn(iShape), isRough)) return iShape;
-  const TopoDS_Shape copy = BRepBuilderAPI_Copy(iShape, false, false).Shape();
   TopTools_IndexedDataMapOfShapeListOfShape faces, edges;
+  TopExp::MapShapesAndUniqueAncestors(iShape, TopAbs_EDGE, TopAbs_FACE, faces);
+  std::vector<int> rough;
+  for (int i = 1; i <= faces.Extent(); ++i)
+    if (IsRough(TopoDS::Edge(faces.FindKey(i)), faces(i))) rough.push_back(i);
+  if (rough.empty()) return iShape;
+  const TopoDS_Shape copy = BRepBuilderAPI_Copy(iShape, false, false).Shape();  // all in the same order
+  faces.Clear();
   TopExp::MapShapesAndUniqueAncestors(copy, TopAbs_EDGE, TopAbs_FACE, faces);
   TopExp::MapShapesAndUniqueAncestors(copy, TopAbs_VERTEX, TopAbs_EDGE, edges);
   TopTools_MapOfShape ends;
-  for (const TopoDS_Edge& edge : EdgesIn(copy))
-    if (isRough(edge) && faces.Contains(edge) && Redraw(edge, faces.FindFromKey(edge), Aim::Traces))
+  for (const int i : rough)
+    if (const TopoDS_Edge& edge = TopoDS::Edge(faces.FindKey(i)); Redraw(edge, faces(i), Aim::Traces))
       for (const TopoDS_Shape& end : PartsOfKind(edge, TopAbs_VERTEX)) ends.Add(end);
   if (ends.IsEmpty()) return iShape;
   for (TopTools_MapOfShape::Iterator end(ends); end.More(); end.Next()) {

@@ -2,9 +2,9 @@
 
 #include <TopoDS_Shape.hxx>
 
-// A file tells how rough it is, often by far too much, and readers draw an edge on the surfaces beside it no better than that.
-// Areas and volumes then go wrong, and the next file differs from the first one. Here such edges come back on their surfaces as
-// precisely as they can be there, with the tolerances that they really need.
+// A file tells how rough it is, often by far too much, and readers draw an edge on the surfaces beside it no better than that. Where
+// the edge bends strongly they miss it by more than they tell. Areas and volumes then go wrong, and the next file differs from the
+// first one. Here such edges come back on their surfaces as precisely as they can be there, with the tolerances that they need.
 TopoDS_Shape DrawTracesPrecisely(const TopoDS_Shape& iShape);
 
 // Where surfaces meet, the engine's intersections and sewing draw edges no better than some 1e-4, and one such edge spoils a whole

@@ -23,7 +23,7 @@
 #include <optional>
 #include <utility>
 
-#include "curves/CubicThrough.h"
+#include "engine/CubicThrough.h"
 #include "lean/DraftStrip.h"
 #include "offset/MovedSheet.h"
 #include "round/BallStrip.h"

@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "curves/CubicThrough.h"
+#include "engine/CubicThrough.h"
 
 namespace {
 

@@ -13,7 +13,7 @@
 #include <cmath>
 #include <gce_MakeCirc.hxx>
 
-#include "curves/CubicThrough.h"
+#include "engine/CubicThrough.h"
 
 namespace {
 

@@ -13,7 +13,7 @@
 #include <array>
 #include <cmath>
 
-#include "curves/CubicThrough.h"
+#include "engine/CubicThrough.h"
 #include "offset/SkinTracer.h"
 
 namespace {

@@ -8,7 +8,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "curves/CubicThrough.h"
+#include "engine/CubicThrough.h"
 #include "offset/SkinTracer.h"
 
 namespace {

@@ -84,6 +84,7 @@ TEST_F(FaceRemoval, EndsWhereFacesCantBeJoined) {
       const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(edge, piece, first, last);
       if (!isGaping || std::abs(curve->Value(first).Y() - curve->Value(last).Y()) > 1) continue;
       BRep_Builder().UpdateEdge(edge, Handle(Geom2d_Curve)::DownCast(curve->Translated(gp_Vec2d(0.3, 0))), piece, 1e-7);
+      BRep_Builder().SameParameter(edge, false);  // else it would be mended
     }
     ZorBody* const body = ZorCreateBodyFromShape(Factory, prism);
     ZorListPtrZorFace cut;

@@ -306,40 +306,47 @@ TEST(ShapeImport, OutlinesThatTouchStayApart) {
   EXPECT_EQ(holes, 2);
 }
 
-// Of a file that claims to be rough, readers draw edges on their surfaces with straight lines wherever these are near enough.
+// Readers draw edges on their surfaces through a few places. Of a file that claims to be rough, two are enough for them; of
+// others they look at these places alone, and tell the finest tolerance.
 TEST(ShapeImport, RoughEdgesBecomePrecise) {
   const gp_Pln slightlyTilted({0, 0, 10}, gp_Dir(2e-3, 0, 1));
-  const TopoDS_Shape above = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(slightlyTilted, -9, 9, -9, 9).Face(), gp_Vec(0, 0, 9)),
-                     solid = BRepAlgoAPI_Cut(BRepPrimAPI_MakeCylinder(5, 15).Shape(), above);
-  TopTools_IndexedDataMapOfShapeListOfShape faces;
-  TopExp::MapShapesAndUniqueAncestors(solid, TopAbs_EDGE, TopAbs_FACE, faces);
-  int rough = 0;
-  for (int i = 1; i <= faces.Size(); i++) {
-    const TopoDS_Edge& edge = TopoDS::Edge(faces.FindKey(i));
-    for (const TopoDS_Shape& shape : faces(i)) {
-      const TopoDS_Face& face = TopoDS::Face(shape);
-      if (BRepAdaptor_Curve(edge).GetType() != GeomAbs_Ellipse || BRepAdaptor_Surface(face).GetType() != GeomAbs_Cylinder)
-        continue;
-      double from = 0, to = 0;
-      const Handle(Geom2d_Curve) exact = BRep_Tool::CurveOnSurface(edge, face, from, to);
-      TColgp_Array1OfPnt2d ends(1, 2);
-      TColStd_Array1OfReal knots(1, 2);
-      TColStd_Array1OfInteger multiplicities(1, 2);
-      multiplicities.Init(2);
-      for (const int end : {1, 2}) knots(end) = end == 1 ? from : to, ends(end) = exact->Value(knots(end));
-      BRep_Builder().UpdateEdge(edge, new Geom2d_BSplineCurve(ends, knots, multiplicities, 1), face, 0.05);
-      for (const TopoDS_Vertex& end : {TopExp::FirstVertex(edge), TopExp::LastVertex(edge)})
-        BRep_Builder().UpdateVertex(end, 0.05);
-      rough++;
+  const TopoDS_Shape above = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(slightlyTilted, -9, 9, -9, 9).Face(), gp_Vec(0, 0, 9));
+  for (const auto& [places, tolerance] : {std::pair(2, 0.05), std::pair(6, 1e-7)}) {
+    const TopoDS_Shape solid = BRepAlgoAPI_Cut(BRepPrimAPI_MakeCylinder(5, 15).Shape(), above);
+    TopTools_IndexedDataMapOfShapeListOfShape faces;
+    TopExp::MapShapesAndUniqueAncestors(solid, TopAbs_EDGE, TopAbs_FACE, faces);
+    int rough = 0;
+    for (int i = 1; i <= faces.Size(); i++) {
+      const TopoDS_Edge& edge = TopoDS::Edge(faces.FindKey(i));
+      for (const TopoDS_Shape& shape : faces(i)) {
+        const TopoDS_Face& face = TopoDS::Face(shape);
+        if (BRepAdaptor_Curve(edge).GetType() != GeomAbs_Ellipse || BRepAdaptor_Surface(face).GetType() != GeomAbs_Cylinder)
+          continue;
+        double from = 0, to = 0;
+        const Handle(Geom2d_Curve) exact = BRep_Tool::CurveOnSurface(edge, face, from, to);
+        TColgp_Array1OfPnt2d poles(1, places);
+        TColStd_Array1OfReal knots(1, places);
+        TColStd_Array1OfInteger multiplicities(1, places);
+        multiplicities.Init(1);
+        multiplicities(1) = multiplicities(places) = 2;
+        for (int place = 1; place <= places; place++) {
+          knots(place) = from + (to - from) * (place - 1) / (places - 1);
+          poles(place) = exact->Value(knots(place));
+        }
+        BRep_Builder().UpdateEdge(edge, new Geom2d_BSplineCurve(poles, knots, multiplicities, 1), face, tolerance);
+        for (const TopoDS_Vertex& end : {TopExp::FirstVertex(edge), TopExp::LastVertex(edge)})
+          BRep_Builder().UpdateVertex(end, tolerance);
+        rough++;
+      }
     }
+    ASSERT_EQ(rough, 1);
+    const TestFactory factory = MakeFactory();
+    const TopoDS_Shape shape = ZorGetShapeOfBody(ZorCreateBodyFromShape(factory.get(), solid));
+    EXPECT_TRUE(IsValid(shape)) << places;
+    EXPECT_NEAR(VolumeOf(shape), M_PI * 25 * 10, 1e-4) << places;
+    for (TopExp_Explorer edge(shape, TopAbs_EDGE); edge.More(); edge.Next())
+      EXPECT_LT(BRep_Tool::Tolerance(TopoDS::Edge(edge.Current())), 1e-5) << places;
   }
-  ASSERT_EQ(rough, 1);
-  const TestFactory factory = MakeFactory();
-  const TopoDS_Shape shape = ZorGetShapeOfBody(ZorCreateBodyFromShape(factory.get(), solid));
-  EXPECT_TRUE(IsValid(shape));
-  EXPECT_NEAR(VolumeOf(shape), M_PI * 25 * 10, 1e-4);
-  for (TopExp_Explorer edge(shape, TopAbs_EDGE); edge.More(); edge.Next())
-    EXPECT_LT(BRep_Tool::Tolerance(TopoDS::Edge(edge.Current())), 1e-5);
 }
 
 // An edge of the box in three pieces, of which the middle one has no length: it goes.

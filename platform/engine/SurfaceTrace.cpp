@@ -1,4 +1,4 @@
-#include "cut/SurfaceTrace.h"
+#include "engine/SurfaceTrace.h"
 
 #include <Geom2d_BSplineCurve.hxx>
 #include <Precision.hxx>
@@ -8,7 +8,7 @@
 #include <optional>
 #include <vector>
 
-#include "curves/CubicThrough.h"
+#include "engine/CubicThrough.h"
 
 namespace {
 

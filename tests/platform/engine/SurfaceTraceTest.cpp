@@ -1,4 +1,4 @@
-#include "cut/SurfaceTrace.h"
+#include "engine/SurfaceTrace.h"
 
 #include <gtest/gtest.h>
 #include <Geom2d_Line.hxx>
