@@ -15,8 +15,15 @@ std::vector<int> ArrangeEdges(const SharpSolid& iSolid, const StripChain& iChain
   TopExp::Vertices(iSolid.Net().GetEdge(way[0]), ends[0], ends[1]);
   int vertex = iSolid.FindVertex(ends[iChain.IsClosed || iSolid.FindVertex(ends[0]) == iChain.Tips[0].Vertex ? 1 : 0]);
   while (!rest.empty()) {
-    const auto next = std::ranges::find_if(rest, [&](int iEdge) { return isAt(iEdge, vertex); });
-    if (next == rest.end()) break;
+    auto next = std::ranges::find_if(rest, [&](int iEdge) { return isAt(iEdge, vertex); });
+    if (next == rest.end()) {  // beyond a gap
+      if (iChain.IsClosed) break;
+      const gp_Vec before = iSolid.PointOf(vertex);
+      next = std::ranges::min_element(rest, {}, [&](int iEdge) { return iSolid.Net().GapToLine(iEdge, before); });
+      TopExp::Vertices(iSolid.Net().GetEdge(*next), ends[0], ends[1]);
+      vertex = iSolid.FindVertex(*std::ranges::min_element(
+          ends, {}, [&](const TopoDS_Vertex& iEnd) { return (iSolid.PointOf(iSolid.FindVertex(iEnd)) - before).Magnitude(); }));
+    }
     TopExp::Vertices(iSolid.Net().GetEdge(*next), ends[0], ends[1]);
     vertex = iSolid.FindVertex(ends[iSolid.FindVertex(ends[0]) == vertex ? 1 : 0]);
     way.push_back(*next);
@@ -97,12 +104,15 @@ int CountFits(const SharpSolid& iSolid, const StripChain& iChain, int iEdge) {
   }));
 }
 
-bool RunsOver(const SharpSolid& iSolid, const StripChain& iChain, const StripChain& iOther) {
-  if (iChain.Way.Openings.empty() || iOther.Way.Openings.empty() || iChain.Of.Sign != iOther.Of.Sign) return false;
+bool PassesStart(const SharpSolid& iSolid, const StripChain& iChain, const StripChain& iOther, StripSpot& oOwn) {
+  if (iChain.Of.Sign != iOther.Of.Sign || iOther.Way.Patches.empty()) return false;
   const std::optional<StripSpot> spot = SpotBeside(iSolid, iOther, iOther.Start, 0.5);
-  if (!spot) return false;
+  return spot &&
+         NearestSpot(SpotsNear(iChain.Way, spot->Point, iChain.Radius), spot->Point, iChain.Radius, oOwn) < 0.02 * iChain.Radius;
+}
+bool RunsOver(const SharpSolid& iSolid, const StripChain& iChain, const StripChain& iOther) {
   StripSpot own;
-  return NearestSpot(SpotsNear(iChain.Way, spot->Point, iChain.Radius), spot->Point, iChain.Radius, own) < 0.02 * iChain.Radius;
+  return !iChain.Way.Openings.empty() && !iOther.Way.Openings.empty() && PassesStart(iSolid, iChain, iOther, own);
 }
 
 bool RunsOut(const SharpSolid& iSolid, const StripChain& iChain, int iEnd) {

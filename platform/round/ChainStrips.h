@@ -19,7 +19,9 @@ std::optional<StripSpot> SpotBeside(const SharpSolid& iSolid, const StripChain& 
 bool HasRoom(const SharpSolid& iSolid, const StripChain& iChain, int iEdge, double iRatio = 0.5);
 // At how many of three places along the edge the ball passes between its own faces and with room.
 int CountFits(const SharpSolid& iSolid, const StripChain& iChain, int iEdge);
-// Whether both run past openings, and the other's ball beside its own edge lies on the strip.
+// Whether the other's ball, where it set out, lies on the strip, and where.
+bool PassesStart(const SharpSolid& iSolid, const StripChain& iChain, const StripChain& iOther, StripSpot& oOwn);
+// The same where both run past openings.
 bool RunsOver(const SharpSolid& iSolid, const StripChain& iChain, const StripChain& iOther);
 // Whether the edge fades out there, and the ball came as near as it can.
 bool RunsOut(const SharpSolid& iSolid, const StripChain& iChain, int iEnd);

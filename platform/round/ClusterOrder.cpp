@@ -22,7 +22,8 @@ std::vector<StripCluster> FindClusters(const RoundingPlan& iPlan) {
     }
   for (const Strait& strait : iPlan.Straits) roots[rootOf(strait.Chains[0])] = rootOf(strait.Chains[1]);
   std::map<int, StripCluster> clusters;
-  for (int chain = 0; chain < int(iPlan.Chains.size()); ++chain) clusters[rootOf(chain)].Chains.push_back(chain);
+  for (int chain = 0; chain < int(iPlan.Chains.size()); ++chain)
+    if (!iPlan.Chains[chain].IsTaken) clusters[rootOf(chain)].Chains.push_back(chain);
   std::vector<StripCluster> result;
   for (auto& [root, cluster] : clusters) result.push_back(std::move(cluster));
   return result;

@@ -9,6 +9,7 @@
 #include "round/ChainStrips.h"
 #include "round/ClusterSewer.h"
 #include "round/PlaceBoxes.h"
+#include "round/RolledChains.h"
 
 bool FailedClusters::Failure::IsOf(const Failure& iOther) const {
   return Ends == iOther.Ends && std::ranges::equal(Edges, iOther.Edges, [](const TopoDS_Shape& iOne, const TopoDS_Shape& iTwo) {
@@ -59,7 +60,9 @@ bool FailedClusters::Retry(const StripCluster& iCluster) {
       if (_View.Task.IsOneKindLast() && tip.How == StripFinish::Mitre && _Notes.Early.Add(_Solid.GetVertex(tip.Vertex))) continue;
       if (tip.IsShort && _Solid.Mark(_Progress.Long, chain.Of)) continue;
       if (tip.How == StripFinish::Mitre && PartMitre(tip.Vertex)) continue;
-      if (tip.How == StripFinish::Cap && LeadsPast(chain) && _Solid.Mark(_Progress.Past, chain.Of)) continue;
+      if (tip.How == StripFinish::Cap && (FindBeyondGap(_View, index, &tip == &chain.Tips[1]) || LeadsPast(chain)) &&
+          _Solid.Mark(_Progress.Past, chain.Of))
+        continue;
       const bool isAtFace = tip.How == StripFinish::Cap || tip.How == StripFinish::Border;
       if (isAtFace && _Solid.Mark(_Progress.Narrow, chain.Of))
         _Progress.NarrowFor.emplace_back(_Solid.Net().GetEdge(tip.Edge), _Solid.GetVertex(tip.Vertex));
@@ -196,7 +199,7 @@ bool FailedClusters::LeadsPast(const StripChain& iChain) const {
 bool FailedClusters::ShutOpenings(const StripCluster& iCluster) {
   bool isAny = false;
   for (const int index : iCluster.Chains) {
-    if (_View.Plan.Chains[index].Way.Openings.empty()) continue;
+    if (_View.Plan.Chains[index].Way.Openings.empty() && !_View.Plan.Chains[index].IsJoined) continue;
     isAny = true;
     for (const StripChain& chain : _View.Plan.Chains)
       if (&chain == &_View.Plan.Chains[index] || RunsOver(_Solid, _View.Plan.Chains[index], chain))

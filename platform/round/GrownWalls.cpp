@@ -14,14 +14,18 @@ bool CanGrow(const FaceNet& iNet, int iRim, double iSign) {
   return iNet.GetBorder(iRim).Mate >= 0 && iNet.KindOf(iNet.GetBorder(iRim).Edge) * iSign > 0;
 }
 
+int FindRim(const FaceNet& iNet, const BallStrip::Opening& iOpening, int iSide) {
+  return *std::ranges::min_element(iNet.GetFace(iSide == 0 ? iOpening.Face : iOpening.Beyond).Borders, {}, [&](int iBorder) {
+    return iNet.GapToLine(iNet.GetBorder(iBorder).Edge, iOpening.Rims[iSide]);
+  });
+}
+
 // From where the ball leaves the support, and comes back to it, on, as far as the strip's place reaches.
 static std::vector<int> FindRims(const FaceNet& iNet, const BallStrip::Opening& iOpening, double iSign) {
   std::vector<int> rims;
   for (const int side : {0, 1}) {
-    const int face = side == 0 ? iOpening.Face : iOpening.Beyond;
-    const std::vector<int>& borders = iNet.GetFace(face).Borders;
-    const auto gapTo = [&](int iBorder) { return iNet.GapToLine(iNet.GetBorder(iBorder).Edge, iOpening.Rims[side]); };
-    rims.push_back(*std::ranges::min_element(borders, {}, gapTo));
+    const std::vector<int>& borders = iNet.GetFace(side == 0 ? iOpening.Face : iOpening.Beyond).Borders;
+    rims.push_back(FindRim(iNet, iOpening, side));
     if (!CanGrow(iNet, rims.back(), iSign)) return {};
     for (std::size_t k = rims.size() - 1; k < rims.size(); ++k)
       for (const int border : borders) {
@@ -34,6 +38,16 @@ static std::vector<int> FindRims(const FaceNet& iNet, const BallStrip::Opening& 
       }
   }
   return rims;
+}
+
+static double HeightOverWall(const FaceNet& iNet, int iWall, const gp_Vec& iPoint) {
+  const SurfacePoint at = iNet.Evaluate(iWall, iNet.FindFoot(iWall, iPoint));
+  return (iPoint - at.Point) * at.Normal;
+}
+
+bool IsBetweenWalls(const FaceNet& iNet, const std::vector<int>& iRims, const gp_Vec& iPoint, double iSign) {
+  return std::ranges::all_of(
+      iRims, [&](int iRim) { return HeightOverWall(iNet, iNet.GetBorder(iNet.GetBorder(iRim).Mate).Face, iPoint) * iSign > 0; });
 }
 
 // All of its surface there. The seam of a round one lies on the side that looks away.
@@ -66,24 +80,24 @@ static TopoDS_Face MakeGrownWall(const FaceNet& iNet, int iWall, const Bnd_Box& 
 }
 
 std::vector<TopoDS_Face> MakeGrownWalls(const FaceNet& iNet, const BallStrip::Opening& iOpening, double iSign) {
-  const double hair = 1e-5 * std::sqrt(iOpening.Place.SquareExtent());
-  const auto heightOver = [&](int iWall, const gp_Vec& iPoint) {
-    const SurfacePoint at = iNet.Evaluate(iWall, iNet.FindFoot(iWall, iPoint));
-    return (iPoint - at.Point) * at.Normal;
-  };
+  return MakeGrownWalls(iNet, FindRims(iNet, iOpening, iSign), iOpening.Place, iSign);
+}
+
+std::vector<TopoDS_Face> MakeGrownWalls(const FaceNet& iNet, const std::vector<int>& iRims, const Bnd_Box& iPlace, double iSign) {
+  const double hair = 1e-5 * std::sqrt(iPlace.SquareExtent());
   std::vector<int> walls;  // one of each surface
-  for (const int rim : FindRims(iNet, iOpening, iSign)) {
+  for (const int rim : iRims) {
     const FaceBorder& own = iNet.GetBorder(iNet.GetBorder(rim).Mate);
     const auto liesOn = [&](int iWall) {
       return std::ranges::all_of(std::array{0.0, 0.5, 1.0}, [&](double iRatio) {
         const gp_Vec point = iNet.Evaluate(own.Face, own.Curve->Value(own.First + iRatio * (own.Last - own.First))).Point;
-        return std::abs(heightOver(iWall, point)) < hair;
+        return std::abs(HeightOverWall(iNet, iWall, point)) < hair;
       });
     };
     if (std::ranges::none_of(walls, liesOn)) walls.push_back(own.Face);
   }
   std::vector<TopoDS_Face> grown;
-  for (const int wall : walls) grown.push_back(MakeGrownWall(iNet, wall, iOpening.Place));
+  for (const int wall : walls) grown.push_back(MakeGrownWall(iNet, wall, iPlace));
   if (walls.size() < 2) return grown;
   TopTools_ListOfShape arguments;
   for (const TopoDS_Face& face : grown) arguments.Append(face);
@@ -96,7 +110,9 @@ std::vector<TopoDS_Face> MakeGrownWalls(const FaceNet& iNet, const BallStrip::Op
       gp_Pnt inside;
       gp_Pnt2d params;
       if (BOPTools_AlgoTools3D::PointInFace(TopoDS::Face(piece), inside, params, context) != 0) continue;
-      const auto isInFront = [&](int iWall) { return iWall == walls[k] || heightOver(iWall, gp_Vec(inside.XYZ())) > -hair; };
+      const auto isInFront = [&](int iWall) {  // or within what stands there
+        return iWall == walls[k] || HeightOverWall(iNet, iWall, gp_Vec(inside.XYZ())) * iSign > -hair;
+      };
       if (std::ranges::all_of(walls, isInFront)) pieces.push_back(TopoDS::Face(piece));
     }
   return pieces;

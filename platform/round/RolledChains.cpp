@@ -112,3 +112,66 @@ bool KeepRolled(const SharpSolid& iSolid, int iChain, RoundingPlan& ioPlan) {
   for (const SharpChain& part : rest) AddChain(iSolid, part, radius, ioPlan);
   return true;
 }
+
+std::optional<ChainEnd> FindBeyondGap(const RoundingView& iView, int iChain, int iTip) {
+  const SharpSolid& solid = iView.Solid;
+  const StripChain& chain = iView.Plan.Chains[iChain];
+  const StripTip& tip = chain.Tips[iTip];
+  if (chain.IsClosed || chain.Way.IsFlat || chain.Way.Patches.empty() || iView.Task.HasVarying ||
+      solid.IsMarked(iView.Progress.Shut, chain.Of) || iView.Plan.Steps.contains(tip.Vertex) ||
+      iView.IsToStop(tip.Vertex, tip.Edge))
+    return {};
+  const gp_Vec end = solid.PointOf(tip.Vertex);
+  StripSpot atEnd;
+  if (NearestSpot(SpotsNear(chain.Way, end, 3 * chain.Radius), end, chain.Radius, atEnd) > 3 * chain.Radius) return {};
+  std::optional<ChainEnd> nearest;
+  double gap = BallRoller::UsualOpening * chain.Radius;
+  for (int index = 0; index < int(iView.Plan.Chains.size()); ++index) {
+    const StripChain& other = iView.Plan.Chains[index];
+    if (index == iChain || other.IsTaken || other.IsClosed || other.Radius != chain.Radius) continue;
+    for (const int near : {0, 1}) {
+      const double away = (solid.PointOf(other.Tips[near].Vertex) - end).Magnitude();
+      StripSpot start;
+      if (away >= gap || other.Tips[near].Vertex == tip.Vertex || iView.Plan.Steps.contains(other.Tips[near].Vertex) ||
+          away > (solid.PointOf(other.Tips[1 - near].Vertex) - end).Magnitude() || !PassesStart(solid, chain, other, start) ||
+          LengthFrom(chain.Way, start, iTip == 1) > LengthFrom(chain.Way, atEnd, iTip == 1))
+        continue;
+      gap = away;
+      nearest = ChainEnd{index, near, other.Tips[near].Edge};
+    }
+  }
+  return nearest;
+}
+
+void JoinPastGaps(const RoundingView& iView, RoundingPlan& ioPlan) {
+  const auto forgetEnding = [&](int iChain, const StripTip& iTip) {
+    const auto place = ioPlan.Endings.find(iTip.Vertex);
+    std::erase_if(place->second, [&](const ChainEnd& iEnding) { return iEnding.Chain == iChain && iEnding.Edge == iTip.Edge; });
+    if (place->second.empty()) ioPlan.Endings.erase(place);
+  };
+  // Where more than three edges meet it could only stop.
+  const auto isWanted = [&](const StripChain& iChain, const StripTip& iTip) {
+    const auto isSharp = [&](int iEdge) { return iView.Solid.IsSharp(iEdge); };
+    return !iChain.IsClosed && (iView.Solid.IsMarked(iView.Progress.Past, iChain.Of) ||
+                                std::ranges::count_if(iView.Solid.EdgesAt(iTip.Vertex), isSharp) > 3);
+  };
+  for (int index = 0; index < int(ioPlan.Chains.size()); ++index) {
+    StripChain& chain = ioPlan.Chains[index];
+    if (chain.IsTaken) continue;
+    for (const int tip : {0, 1})
+      while (isWanted(chain, chain.Tips[tip])) {
+        const std::optional<ChainEnd> next = FindBeyondGap(iView, index, tip);
+        if (!next) break;
+        StripChain& other = ioPlan.Chains[next->Chain];
+        const StripTip last = other.Tips[1 - next->Tip];
+        forgetEnding(index, chain.Tips[tip]);
+        forgetEnding(next->Chain, other.Tips[next->Tip]);
+        for (ChainEnd& ending : ioPlan.Endings.at(last.Vertex))
+          if (ending.Chain == next->Chain && ending.Edge == last.Edge) ending = {index, tip, last.Edge};
+        chain.Tips[tip] = last;
+        chain.Of.Edges.insert(chain.Of.Edges.end(), other.Of.Edges.begin(), other.Of.Edges.end());
+        other.Tips[0] = other.Tips[1] = {};
+        other.IsTaken = chain.IsJoined = true;
+      }
+  }
+}

@@ -1,8 +1,13 @@
 #pragma once
 
-#include "round/RoundingPlan.h"
-#include "round/SharpSolid.h"
+#include "round/RoundingView.h"
 
 // The ball may have room along a part of a chain alone. That part goes on, with stops where it was cut off; what is left of the
 // chain becomes chains of its own. False where no part does.
 bool KeepRolled(const SharpSolid& iSolid, int iChain, RoundingPlan& ioPlan);
+
+// Where something interrupts the edge alone, as a bore at the foot of a wall does, the strip may run on to the next chain beyond
+// the gap. None where it doesn't.
+std::optional<ChainEnd> FindBeyondGap(const RoundingView& iView, int iChain, int iTip);
+// Those whose strips run past openings of any kind, or could only stop there, take the chains beyond their gaps with them.
+void JoinPastGaps(const RoundingView& iView, RoundingPlan& ioPlan);

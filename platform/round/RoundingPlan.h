@@ -42,6 +42,8 @@ struct StripChain {
   double Radius = 0;
   int Start = -1;  // the edge from which the ball rolled
   bool IsClosed = false, IsWaiting = false, IsRefused = false;
+  bool IsTaken = false;   // along with another one, whose strip runs on past the gap between them
+  bool IsJoined = false;  // it is that one
   BallStrip Way;
   std::vector<StripSurface> Surfaces;
   StripTip Tips[2];

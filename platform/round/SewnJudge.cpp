@@ -267,6 +267,14 @@ bool SewnJudge::IsSound(const TrimSewResult& iResult, const TopoDS_Shape& iTarge
   };
   for (const gp_Pnt& place : iResult.Places) oBadPlaces.emplace_back().Set(place);
   if (iResult.Shape.IsNull()) return !iResult.Places.empty() ? false : blame(iResult.Refused);
+  // Of one that was cut too much other parts may fit: its edges would come again and again.
+  const auto isUntouched = [&](int iChain) {
+    return std::ranges::none_of(_View.Plan.Chains[iChain].Of.Edges,
+                                [&](int iEdge) { return iResult.Images.IsBound(_Solid.Net().GetEdge(iEdge)); });
+  };
+  if (std::ranges::any_of(iClusters,
+                          [&](const StripCluster& iCluster) { return std::ranges::any_of(iCluster.Chains, isUntouched); }))
+    return false;
   double change = 0, slack = 0, largest = 0;
   std::vector<MissingFace> missing;
   for (const StripCluster& cluster : iClusters) {

@@ -169,6 +169,7 @@ bool SolidRounderRun::RollChains() {
   }
   if (RoundSteps(steps)) return true;
   for (const int index : inSteps) _Sewing.Failed().Refuse(_Plan.Chains[index]);  // all were tried before
+  if (!isAnyRefused) JoinPastGaps(_View, _Plan);
   return isAnyRefused;
 }
 

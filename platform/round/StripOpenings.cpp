@@ -1,8 +1,10 @@
 #include "round/StripOpenings.h"
 
+#include <BOPTools_AlgoTools3D.hxx>
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepBndLib.hxx>
 #include <BRep_Tool.hxx>
+#include <IntTools_Context.hxx>
 #include <TopTools_MapOfShape.hxx>
 #include <algorithm>
 #include <array>
@@ -149,7 +151,7 @@ CutStrip SplitStrip(const SharpSolid& iSolid, StripChain& ioChain, const StripSp
   return cut;
 }
 
-// Loops of the supports' borders that lie between the strip's tracks and the edge.
+// Loops of the supports' borders that lie between the strip's tracks and the edge. What interrupts the edge has them on both.
 std::vector<std::vector<int>> FindCoveredLoops(const SharpSolid& iSolid, const StripChain& iChain) {
   const FaceNet& net = iSolid.Net();
   const double reach = 3 * iChain.Radius;
@@ -168,7 +170,7 @@ std::vector<std::vector<int>> FindCoveredLoops(const SharpSolid& iSolid, const S
       return on.Face == iFace && (point - net.Evaluate(on.Face, on.Params).Point) * inwards > 0;
     });
   };
-  std::vector<std::vector<int>> covered;
+  std::vector<int> all;
   for (auto& [face, place] : places) {
     place.Enlarge(iChain.Radius);
     std::vector<int> rims = FindSharpBorders(net, face, place);
@@ -180,10 +182,29 @@ std::vector<std::vector<int>> FindCoveredLoops(const SharpSolid& iSolid, const S
       return !std::ranges::all_of(std::array{first, (first + last) / 2, last},
                                   [&](double iParam) { return isCovered(curve.Value(iParam), face); });
     });
-    const auto isLoop = [&](const std::vector<int>& iPart) { return IsClosedLoop(net, iPart); };
-    std::ranges::copy_if(PartRims(net, rims), std::back_inserter(covered), isLoop);
+    all.insert(all.end(), rims.begin(), rims.end());
   }
+  std::vector<std::vector<int>> covered = PartRims(net, all);
+  std::erase_if(covered, [&](const std::vector<int>& iPart) { return !IsClosedLoop(net, iPart); });
   return covered;
+}
+
+// Of such a loop those borders whose walls go on through the strip. Where one only reaches below a support it ends in line with
+// the edge. None where a wall can't grow.
+std::vector<int> FindRimsThroughEdge(const SharpSolid& iSolid, const StripChain& iChain, std::vector<int> iLoop) {
+  const FaceNet& net = iSolid.Net();
+  const double hair = 1e-4 * iChain.Radius;
+  std::set<int> supports;
+  for (const int rim : iLoop) supports.insert(net.GetBorder(rim).Face);
+  std::erase_if(iLoop, [&](int iRim) {
+    const BRepAdaptor_Curve curve(net.GetEdge(net.GetBorder(iRim).Edge));
+    const gp_Vec middle(curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2).XYZ());
+    return std::ranges::all_of(supports, [&](int iFace) {
+      return (net.Evaluate(iFace, net.FindFoot(iFace, middle)).Point - middle).Magnitude() < hair;
+    });
+  });
+  const auto canGrow = [&](int iRim) { return CanGrow(net, iRim, iChain.Of.Sign); };
+  return std::ranges::all_of(iLoop, canGrow) ? iLoop : std::vector<int>();
 }
 
 // What the strip runs into there: the faces at the vertex that aren't beside the edge, and those that follow them.
@@ -245,6 +266,11 @@ struct OpeningWalls {
   std::vector<TopoDS_Face> Through;
   std::vector<LongerWall> Longer;
   std::vector<TopoDS_Edge> Rims;  // of these, on the strip's supports
+  struct Mouth {                  // of what interrupts the edge: between the walls beyond these borders all is open
+    std::vector<int> Rims;
+    Bnd_Box Place;
+  };
+  std::vector<Mouth> Mouths;
 };
 OpeningWalls FindOpeningWalls(const SharpSolid& iSolid, const StripChain& iChain) {
   const FaceNet& net = iSolid.Net();
@@ -256,15 +282,28 @@ OpeningWalls FindOpeningWalls(const SharpSolid& iSolid, const StripChain& iChain
   for (const BallStrip::Opening& opening : iChain.Way.Openings) {
     Bnd_Box place = opening.Place;
     place.Enlarge(iChain.Radius);
-    const std::vector<int> near = FindSharpBorders(net, opening.Face, place);
-    if (std::ranges::any_of(near, canGoOn))
-      std::ranges::copy_if(near, std::inserter(rims, rims.end()), canGoOn);
-    else if (const std::vector<TopoDS_Face> grown = MakeGrownWalls(net, opening, iChain.Of.Sign); !grown.empty())
-      result.Through.insert(result.Through.end(), grown.begin(), grown.end());
-    else
-      faces.merge(FacesWithin(iSolid, opening));
+    std::vector<int> near = FindSharpBorders(net, opening.Face, place);
+    std::erase_if(near, [&](int iRim) { return !canGoOn(iRim); });
+    // Others may begin beside one whose own walls are there already, or can't go on like that.
+    const bool isStraight = canGoOn(FindRim(net, opening, 0)) && canGoOn(FindRim(net, opening, 1));
+    const std::vector<TopoDS_Face> grown = isStraight ? std::vector<TopoDS_Face>() : MakeGrownWalls(net, opening, iChain.Of.Sign);
+    result.Through.insert(result.Through.end(), grown.begin(), grown.end());
+    if (grown.empty()) rims.insert(near.begin(), near.end());
+    if (!isStraight && grown.empty()) faces.merge(FacesWithin(iSolid, opening));
   }
   for (const std::vector<int>& loop : FindCoveredLoops(iSolid, iChain)) {
+    const auto isOnFirst = [&](int iRim) { return net.GetBorder(iRim).Face == net.GetBorder(loop[0]).Face; };
+    if (!std::ranges::all_of(loop, isOnFirst)) {
+      const std::vector<int> through = FindRimsThroughEdge(iSolid, iChain, loop);
+      if (through.empty()) continue;
+      Bnd_Box place;
+      for (const int rim : through) BRepBndLib::Add(net.GetEdge(net.GetBorder(rim).Edge), place);
+      place.Enlarge(iChain.Radius);
+      const std::vector<TopoDS_Face> grown = MakeGrownWalls(net, through, place, iChain.Of.Sign);
+      result.Through.insert(result.Through.end(), grown.begin(), grown.end());
+      result.Mouths.push_back({through, place});
+      continue;
+    }
     if (std::ranges::all_of(loop, canGoOn)) {
       if (LeadsOn(net, loop)) rims.insert(loop.begin(), loop.end());  // a pocket is filled, a stud goes
       continue;
@@ -318,6 +357,16 @@ void TrimAtOpenings(const SharpSolid& iSolid, StripChain& ioChain) {
         open.Add(piece);
       }
     }
+  const Handle(IntTools_Context) context = new IntTools_Context;
+  const auto isInMouth = [&](const TopoDS_Face& iPiece) {
+    gp_Pnt inside;
+    gp_Pnt2d params;
+    return !walls.Mouths.empty() && BOPTools_AlgoTools3D::PointInFace(iPiece, inside, params, context) == 0 &&
+           std::ranges::any_of(walls.Mouths, [&](const OpeningWalls::Mouth& iMouth) {
+             return !iMouth.Place.IsOut(inside) &&
+                    IsBetweenWalls(iSolid.Net(), iMouth.Rims, gp_Vec(inside.XYZ()), ioChain.Of.Sign);
+           });
+  };
   TopTools_MapOfShape outline;
   for (const TopoDS_Face& face : ioChain.Cells.Faces)
     for (const TopoDS_Edge& edge : EdgesIn(face))
@@ -328,6 +377,7 @@ void TrimAtOpenings(const SharpSolid& iSolid, StripChain& ioChain) {
       if (std::ranges::any_of(around, [&](const TopoDS_Edge& iEdge) { return open.Contains(iEdge); })) continue;
       if (std::ranges::none_of(around, [&](const TopoDS_Edge& iEdge) { return outline.Contains(iEdge); }))
         continue;  // within one
+      if (isInMouth(TopoDS::Face(piece))) continue;
       trimmed.Faces.push_back(TopoDS::Face(piece));
       trimmed.Supports.push_back(ioChain.Cells.Supports[f]);
       for (const TopoDS_Edge& edge : around) edges.Add(edge);

@@ -806,6 +806,25 @@ TEST(SolidRounder, StopsLeanOverTheirEdge) {
   EXPECT_LT(MeasureEdges(rounded.Shape, isInCorner), 2 * std::sqrt(sink * sink - (away - radius) * (away - radius)));
 }
 
+// A bore at the foot of a wall interrupts the edge there, with the floor's groove or in the wall alone. One strip runs on along
+// both sides, and the bore through it.
+TEST(SolidRounder, RunsOnPastBoresAtTheFootOfAWall) {
+  const double radius = 2, bore = 1.6;
+  const TopoDS_Shape corner = Fuse(MakeBox({0, 0, -5}, {40, 20, 0}), MakeBox({0, -5, -5}, {40, 0, 15}));
+  const gp_Ax2 along({0, radius, radius}, {1, 0, 0});
+  const TopoDS_Shape bar = Cut(MakeBox({0, 0, 0}, {40, radius, radius}), BRepPrimAPI_MakeCylinder(along, radius, 40).Shape());
+  const auto isAtFoot = [](const gp_Pnt& iMiddle) { return std::hypot(iMiddle.Y(), iMiddle.Z()) < 1e-6; };
+  for (const double length : {30.0, 10.0}) {
+    const TopoDS_Shape hole = BRepPrimAPI_MakeCylinder(gp_Ax2({18, -10, -0.3}, {0, 1, 0}), bore, length).Shape();
+    const RoundedSolid rounded = Round(Divide(Cut(corner, hole)), radius, isAtFoot, true);
+    EXPECT_TRUE(IsValid(rounded.Shape));
+    EXPECT_LT(MeasureEdges(rounded.Shape, isAtFoot), 2 * bore) << length;
+    const TopoDS_Shape bored = BRepPrimAPI_MakeCylinder(gp_Ax2({18, -10, -0.3}, {0, 1, 0}), bore, 30).Shape();
+    const double filled = VolumeOf(bar) - VolumeOf(BRepAlgoAPI_Common(bar, bored));
+    EXPECT_NEAR(VolumeOf(rounded.Shape), VolumeOf(Cut(corner, hole)) + filled, 1e-3) << length;
+  }
+}
+
 // A rib ends over a hole, whose rim bulges between the edge at the rib's foot and the ball's track. Past that a stop has no
 // place, and right behind it ends the strip.
 TEST(SolidRounder, StopsAreAsNearAsARimLetsThem) {
