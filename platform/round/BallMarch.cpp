@@ -219,7 +219,10 @@ class BallMarch {
           _Net.GetBox(face).IsOut(gp_Pnt(iPoint.XYZ())))
         continue;
       const gp_Pnt2d foot = _Net.FindFoot(face, iPoint);
-      if ((_Net.Evaluate(face, foot).Point - iPoint).Magnitude() < 1e-5 * _Size && _Net.IsInside(face, foot, 0)) return face;
+      const SurfacePoint at = _Net.Evaluate(face, foot);
+      // Just at the border between both the side of what stands in the opening is there, too.
+      const bool isOneSurface = (at.Normal - _Net.Evaluate(iFace, _Net.FindFoot(iFace, iPoint)).Normal).Magnitude() < SmoothAngle;
+      if (isOneSurface && (at.Point - iPoint).Magnitude() < 1e-5 * _Size && _Net.IsInside(face, foot, 0)) return face;
     }
     return -1;
   }

@@ -9,7 +9,6 @@
 #include "round/ChainStrips.h"
 #include "round/ClusterSewer.h"
 #include "round/PlaceBoxes.h"
-#include "round/RolledChains.h"
 
 bool FailedClusters::Failure::IsOf(const Failure& iOther) const {
   return Ends == iOther.Ends && std::ranges::equal(Edges, iOther.Edges, [](const TopoDS_Shape& iOne, const TopoDS_Shape& iTwo) {
@@ -60,9 +59,7 @@ bool FailedClusters::Retry(const StripCluster& iCluster) {
       if (_View.Task.IsOneKindLast() && tip.How == StripFinish::Mitre && _Notes.Early.Add(_Solid.GetVertex(tip.Vertex))) continue;
       if (tip.IsShort && _Solid.Mark(_Progress.Long, chain.Of)) continue;
       if (tip.How == StripFinish::Mitre && PartMitre(tip.Vertex)) continue;
-      if (tip.How == StripFinish::Cap && (FindBeyondGap(_View, index, &tip == &chain.Tips[1]) || LeadsPast(chain)) &&
-          _Solid.Mark(_Progress.Past, chain.Of))
-        continue;
+      if (tip.How == StripFinish::Cap && (tip.IsAtGap || LeadsPast(chain)) && _Solid.Mark(_Progress.Past, chain.Of)) continue;
       const bool isAtFace = tip.How == StripFinish::Cap || tip.How == StripFinish::Border;
       if (isAtFace && _Solid.Mark(_Progress.Narrow, chain.Of))
         _Progress.NarrowFor.emplace_back(_Solid.Net().GetEdge(tip.Edge), _Solid.GetVertex(tip.Vertex));
@@ -100,6 +97,7 @@ bool FailedClusters::StopInsteadOfNarrow(const StripChain& iChain) {
 // next round.
 void FailedClusters::LearnFrom(const StripCluster& iCluster, std::vector<Bnd_Box> iBadPlaces,
                                const std::vector<Bnd_Box>& iChanged) {
+  if (RunOnPastGaps(iCluster)) return;
   // To cut a strip at its openings takes longer than all else: not twice in vain.
   if (StopAtCuts(iCluster)) return;
   if (ShutOpenings(iCluster)) return;
@@ -193,6 +191,16 @@ bool FailedClusters::LeadsPast(const StripChain& iChain) const {
   roller.LongestOpening = BallRoller::UsualOpening * iChain.Radius;
   roller.IsPastAnyWall = true;
   return roller.Roll(iChain.Way.Patches[start.Patch].Stations[start.Interval]).Openings.size() > iChain.Way.Openings.size();
+}
+
+// Instead of ending at what interrupts their edges. False where there is no edge beyond that, or it was tried.
+bool FailedClusters::RunOnPastGaps(const StripCluster& iCluster) {
+  const auto endsAtGap = [](const StripTip& iTip) { return iTip.IsAtGap && iTip.How == StripFinish::Cap; };
+  bool isAny = false;
+  for (const int chain : iCluster.Chains)
+    if (std::ranges::any_of(_View.Plan.Chains[chain].Tips, endsAtGap))
+      isAny = _Solid.Mark(_Progress.Past, _View.Plan.Chains[chain].Of) || isAny;
+  return isAny;
 }
 
 // False where no strip runs past an opening.

@@ -32,6 +32,7 @@ class FailedClusters {
   };
   Failure Describe(const StripCluster& iCluster) const;
   bool LeadsPast(const StripChain& iChain) const;
+  bool RunOnPastGaps(const StripCluster& iCluster);
   bool ShutOpenings(const StripCluster& iCluster);
   bool StopAtCuts(const StripCluster& iCluster);
   bool StopAtCorner(const StripCluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces);

@@ -113,32 +113,35 @@ bool KeepRolled(const SharpSolid& iSolid, int iChain, RoundingPlan& ioPlan) {
   return true;
 }
 
-std::optional<ChainEnd> FindBeyondGap(const RoundingView& iView, int iChain, int iTip) {
+// The chain that the strip gets to there, with its near end.
+static std::optional<ChainEnd> FindBeyondGap(const RoundingView& iView, int iChain, int iTip) {
   const SharpSolid& solid = iView.Solid;
   const StripChain& chain = iView.Plan.Chains[iChain];
   const StripTip& tip = chain.Tips[iTip];
-  if (chain.IsClosed || chain.Way.IsFlat || chain.Way.Patches.empty() || iView.Task.HasVarying ||
-      solid.IsMarked(iView.Progress.Shut, chain.Of) || iView.Plan.Steps.contains(tip.Vertex) ||
-      iView.IsToStop(tip.Vertex, tip.Edge))
+  const auto isFree = [&](const StripTip& iEnd) {
+    return !iView.Plan.Steps.contains(iEnd.Vertex) && !iView.IsToStop(iEnd.Vertex, iEnd.Edge);
+  };
+  if (chain.IsClosed || chain.Way.IsFlat || iView.Task.HasVarying || solid.IsMarked(iView.Progress.Shut, chain.Of) ||
+      !isFree(tip))
     return {};
   const gp_Vec end = solid.PointOf(tip.Vertex);
-  StripSpot atEnd;
-  if (NearestSpot(SpotsNear(chain.Way, end, 3 * chain.Radius), end, chain.Radius, atEnd) > 3 * chain.Radius) return {};
+  const auto awayFrom = [&](const StripTip& iEnd) { return (solid.PointOf(iEnd.Vertex) - end).Magnitude(); };
+  const auto isAhead = [&](const StripChain& iOther) {
+    StripSpot atEnd, start;
+    return PassesStart(solid, chain, iOther, start) &&
+           NearestSpot(SpotsNear(chain.Way, end, 3 * chain.Radius), end, chain.Radius, atEnd) < 3 * chain.Radius &&
+           LengthFrom(chain.Way, start, iTip == 1) < LengthFrom(chain.Way, atEnd, iTip == 1);
+  };
   std::optional<ChainEnd> nearest;
   double gap = BallRoller::UsualOpening * chain.Radius;
   for (int index = 0; index < int(iView.Plan.Chains.size()); ++index) {
     const StripChain& other = iView.Plan.Chains[index];
     if (index == iChain || other.IsTaken || other.IsClosed || other.Radius != chain.Radius) continue;
-    for (const int near : {0, 1}) {
-      const double away = (solid.PointOf(other.Tips[near].Vertex) - end).Magnitude();
-      StripSpot start;
-      if (away >= gap || other.Tips[near].Vertex == tip.Vertex || iView.Plan.Steps.contains(other.Tips[near].Vertex) ||
-          away > (solid.PointOf(other.Tips[1 - near].Vertex) - end).Magnitude() || !PassesStart(solid, chain, other, start) ||
-          LengthFrom(chain.Way, start, iTip == 1) > LengthFrom(chain.Way, atEnd, iTip == 1))
-        continue;
-      gap = away;
-      nearest = ChainEnd{index, near, other.Tips[near].Edge};
-    }
+    const int near = awayFrom(other.Tips[0]) < awayFrom(other.Tips[1]) ? 0 : 1;
+    const double away = awayFrom(other.Tips[near]);
+    if (away >= gap || away == 0 || !isFree(other.Tips[near]) || !isAhead(other)) continue;
+    gap = away;
+    nearest = ChainEnd{index, near, other.Tips[near].Edge};
   }
   return nearest;
 }
@@ -152,16 +155,16 @@ void JoinPastGaps(const RoundingView& iView, RoundingPlan& ioPlan) {
   // Where more than three edges meet it could only stop.
   const auto isWanted = [&](const StripChain& iChain, const StripTip& iTip) {
     const auto isSharp = [&](int iEdge) { return iView.Solid.IsSharp(iEdge); };
-    return !iChain.IsClosed && (iView.Solid.IsMarked(iView.Progress.Past, iChain.Of) ||
-                                std::ranges::count_if(iView.Solid.EdgesAt(iTip.Vertex), isSharp) > 3);
+    return iView.Solid.IsMarked(iView.Progress.Past, iChain.Of) ||
+           std::ranges::count_if(iView.Solid.EdgesAt(iTip.Vertex), isSharp) > 3;
   };
   for (int index = 0; index < int(ioPlan.Chains.size()); ++index) {
     StripChain& chain = ioPlan.Chains[index];
     if (chain.IsTaken) continue;
     for (const int tip : {0, 1})
-      while (isWanted(chain, chain.Tips[tip])) {
-        const std::optional<ChainEnd> next = FindBeyondGap(iView, index, tip);
-        if (!next) break;
+      while (const std::optional<ChainEnd> next = FindBeyondGap(iView, index, tip)) {
+        chain.Tips[tip].IsAtGap = !isWanted(chain, chain.Tips[tip]);
+        if (chain.Tips[tip].IsAtGap) break;
         StripChain& other = ioPlan.Chains[next->Chain];
         const StripTip last = other.Tips[1 - next->Tip];
         forgetEnding(index, chain.Tips[tip]);

@@ -7,7 +7,5 @@
 bool KeepRolled(const SharpSolid& iSolid, int iChain, RoundingPlan& ioPlan);
 
 // Where something interrupts the edge alone, as a bore at the foot of a wall does, the strip may run on to the next chain beyond
-// the gap. None where it doesn't.
-std::optional<ChainEnd> FindBeyondGap(const RoundingView& iView, int iChain, int iTip);
-// Those whose strips run past openings of any kind, or could only stop there, take the chains beyond their gaps with them.
+// the gap. Those that run past openings of any kind, or could only stop there, take that with them.
 void JoinPastGaps(const RoundingView& iView, RoundingPlan& ioPlan);

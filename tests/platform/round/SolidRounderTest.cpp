@@ -806,22 +806,25 @@ TEST(SolidRounder, StopsLeanOverTheirEdge) {
   EXPECT_LT(MeasureEdges(rounded.Shape, isInCorner), 2 * std::sqrt(sink * sink - (away - radius) * (away - radius)));
 }
 
-// A bore at the foot of a wall interrupts the edge there, with the floor's groove or in the wall alone. One strip runs on along
-// both sides, and the bore through it.
-TEST(SolidRounder, RunsOnPastBoresAtTheFootOfAWall) {
-  const double radius = 2, bore = 1.6;
+// Something interrupts the edge at the foot of a wall: a bore, with a groove in the floor or in the wall alone, a rib lower than
+// the strip, or a post thinner than it. One strip runs on along both sides, up to that.
+TEST(SolidRounder, RunsOnPastWhatInterruptsItsEdge) {
+  const double radius = 2;
   const TopoDS_Shape corner = Fuse(MakeBox({0, 0, -5}, {40, 20, 0}), MakeBox({0, -5, -5}, {40, 0, 15}));
   const gp_Ax2 along({0, radius, radius}, {1, 0, 0});
   const TopoDS_Shape bar = Cut(MakeBox({0, 0, 0}, {40, radius, radius}), BRepPrimAPI_MakeCylinder(along, radius, 40).Shape());
-  const auto isAtFoot = [](const gp_Pnt& iMiddle) { return std::hypot(iMiddle.Y(), iMiddle.Z()) < 1e-6; };
-  for (const double length : {30.0, 10.0}) {
-    const TopoDS_Shape hole = BRepPrimAPI_MakeCylinder(gp_Ax2({18, -10, -0.3}, {0, 1, 0}), bore, length).Shape();
-    const RoundedSolid rounded = Round(Divide(Cut(corner, hole)), radius, isAtFoot, true);
+  const TopoDS_Shape bore = BRepPrimAPI_MakeCylinder(gp_Ax2({18, -10, -0.3}, {0, 1, 0}), 1.6, 40).Shape();
+  const TopoDS_Shape rib = MakeBox({18, 0, 0}, {20, 20, 1}), post = MakeBox({18, 0, 0}, {20, 1, 10});
+  const std::pair<TopoDS_Shape, TopoDS_Shape> cases[] = {
+      {Cut(corner, bore), bore},
+      {Cut(corner, BRepAlgoAPI_Common(bore, MakeBox({0, -9, -9}, {40, 0, 9}))), bore},
+      {Fuse(corner, rib), rib},
+      {Fuse(corner, post), post}};
+  for (const auto& [solid, inTheWay] : cases) {
+    const RoundedSolid rounded = Round(
+        Divide(solid), radius, [](const gp_Pnt& iMiddle) { return std::hypot(iMiddle.Y(), iMiddle.Z()) < 1e-6; }, true);
     EXPECT_TRUE(IsValid(rounded.Shape));
-    EXPECT_LT(MeasureEdges(rounded.Shape, isAtFoot), 2 * bore) << length;
-    const TopoDS_Shape bored = BRepPrimAPI_MakeCylinder(gp_Ax2({18, -10, -0.3}, {0, 1, 0}), bore, 30).Shape();
-    const double filled = VolumeOf(bar) - VolumeOf(BRepAlgoAPI_Common(bar, bored));
-    EXPECT_NEAR(VolumeOf(rounded.Shape), VolumeOf(Cut(corner, hole)) + filled, 1e-3) << length;
+    EXPECT_NEAR(VolumeOf(rounded.Shape), VolumeOf(solid) + VolumeOf(Cut(bar, inTheWay)), 1e-3);
   }
 }
 
