@@ -3,6 +3,7 @@
 #include <BRepAdaptor_Curve.hxx>
 #include <BRep_Tool.hxx>
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <utility>
 
@@ -126,14 +127,21 @@ static std::optional<ChainEnd> FindBeyondGap(const RoundingView& iView, int iCha
     return {};
   const gp_Vec end = solid.PointOf(tip.Vertex);
   const auto awayFrom = [&](const StripTip& iEnd) { return (solid.PointOf(iEnd.Vertex) - end).Magnitude(); };
+  // Also where it leaves its faces for good it goes on a little.
+  const auto isOnFaces = [&](const StripSpot& iSpot) {
+    return std::ranges::all_of(std::array{0, 1}, [&](int iContact) {
+      const BallContact on = ContactAt(chain.Way, iSpot, iContact);
+      return solid.Net().IsInside(on.Face, on.Params, 1e-3 * chain.Radius);
+    });
+  };
   const auto isAhead = [&](const StripChain& iOther) {
     StripSpot atEnd, start;
-    return PassesStart(solid, chain, iOther, start) &&
+    return PassesStart(solid, chain, iOther, start) && isOnFaces(start) &&
            NearestSpot(SpotsNear(chain.Way, end, 3 * chain.Radius), end, chain.Radius, atEnd) < 3 * chain.Radius &&
            LengthFrom(chain.Way, start, iTip == 1) < LengthFrom(chain.Way, atEnd, iTip == 1);
   };
   std::optional<ChainEnd> nearest;
-  double gap = BallRoller::UsualOpening * chain.Radius;
+  double gap = std::min(BallRoller::UsualOpening * chain.Radius, solid.LengthOf(chain.Of));  // for a mere rest it isn't worth it
   for (int index = 0; index < int(iView.Plan.Chains.size()); ++index) {
     const StripChain& other = iView.Plan.Chains[index];
     if (index == iChain || other.IsTaken || other.IsClosed || other.Radius != chain.Radius) continue;

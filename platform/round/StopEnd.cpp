@@ -88,12 +88,10 @@ bool StopEnd::IsInside(const StripSpot& iSpot) const {
 
 bool StopEnd::IsPassingOpening(const StripSpot& iSpot) const {
   return std::ranges::any_of(_Chain.Way.Openings, [&](const BallStrip::Opening& iOpening) {
-    Bnd_Box place = iOpening.Place;
-    place.Enlarge(1e-3 * _Chain.Radius);
     return std::ranges::any_of(std::array{0, 1}, [&](int iContact) {
       const BallContact contact = ContactAt(_Chain.Way, iSpot, iContact);
       return (contact.Face == iOpening.Face || contact.Face == iOpening.Beyond) &&
-             !place.IsOut(gp_Pnt(_Solid.Net().Evaluate(contact.Face, contact.Params).Point.XYZ()));
+             !iOpening.Place.IsOut(gp_Pnt(_Solid.Net().Evaluate(contact.Face, contact.Params).Point.XYZ()));
     });
   });
 }

@@ -293,9 +293,9 @@ OpeningWalls FindOpeningWalls(const SharpSolid& iSolid, const StripChain& iChain
   }
   for (const std::vector<int>& loop : FindCoveredLoops(iSolid, iChain)) {
     const auto isOnFirst = [&](int iRim) { return net.GetBorder(iRim).Face == net.GetBorder(loop[0]).Face; };
-    if (!std::ranges::all_of(loop, isOnFirst)) {
-      const std::vector<int> through = FindRimsThroughEdge(iSolid, iChain, loop);
-      if (through.empty()) continue;
+    const bool isOnOne = std::ranges::all_of(loop, isOnFirst);
+    if (const std::vector<int> through = isOnOne ? std::vector<int>() : FindRimsThroughEdge(iSolid, iChain, loop);
+        !through.empty()) {
       Bnd_Box place;
       for (const int rim : through) BRepBndLib::Add(net.GetEdge(net.GetBorder(rim).Edge), place);
       place.Enlarge(iChain.Radius);
@@ -304,7 +304,7 @@ OpeningWalls FindOpeningWalls(const SharpSolid& iSolid, const StripChain& iChain
       result.Mouths.push_back({through, place});
       continue;
     }
-    if (std::ranges::all_of(loop, canGoOn)) {
+    if (isOnOne && std::ranges::all_of(loop, canGoOn)) {
       if (LeadsOn(net, loop)) rims.insert(loop.begin(), loop.end());  // a pocket is filled, a stud goes
       continue;
     }
