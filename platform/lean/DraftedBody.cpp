@@ -28,10 +28,12 @@
 #include "cut/AlignedSeams.h"
 #include "cut/JoiningGuard.h"
 #include "engine/EngineProgress.h"
+#include "lean/DraftCells.h"
 #include "lean/DraftStrip.h"
 #include "lean/Isocline.h"
 #include "lean/SolidDrafter.h"
 #include "lean/WallsAboutPlane.h"
+#include "lean/WedgeBlock.h"
 #include "round/FaceNet.h"
 #include "stream/ZorWatchedRun.h"
 
@@ -441,6 +443,20 @@ TopoDS_Face OnOwnSurface(const TopoDS_Face& iFace) {
   return face;
 }
 
+// What is joined lies on the plane of one piece, which the borders of others may miss a little.
+void CoverGaps(const TopoDS_Face& ioFace) {
+  const BRepAdaptor_Surface surface(ioFace, false);
+  if (surface.GetType() != GeomAbs_Plane) return;
+  constexpr double more = 1.2;
+  const BRep_Builder make;
+  VisitEdges(ioFace, [&](const TopoDS_Edge& iEdge) {
+    double gap = 0;
+    for (const gp_Pnt& point : PointsOn(iEdge)) gap = std::max(gap, surface.Plane().Distance(point));
+    make.UpdateEdge(iEdge, more * gap);
+    for (TopoDS_Iterator end(iEdge); end.More(); end.Next()) make.UpdateVertex(TopoDS::Vertex(end.Value()), more * gap);
+  });
+}
+
 }  // namespace
 
 JoinedPieces JoinAcross(const TopoDS_Shape& iShape, const TopTools_MapOfShape& iEdges) {
@@ -491,10 +507,13 @@ JoinedPieces JoinAcross(const TopoDS_Shape& iShape, const TopTools_MapOfShape& i
   }
   KeepApartWhereSeamsDiffer(skin, kept);
   ShapeUpgrade_UnifySameDomain join;
+  constexpr double alike = 1e-5, near = 1e-4;  // planes of real data differ a little
   bool isJoined = false;
   for (const bool joinsEdges : {true, false}) {  // the first may fail where curves of cut edges differ
     if (isJoined) break;
     join.Initialize(skin, joinsEdges, true, false);
+    join.SetAngularTolerance(alike);
+    join.SetLinearTolerance(near);
     join.KeepShapes(kept);
     try {
       const JoiningGuard guard(skin);
@@ -532,11 +551,13 @@ JoinedPieces JoinAcross(const TopoDS_Shape& iShape, const TopTools_MapOfShape& i
     for (TopoDS_Shape& image : images) image = back.Value(image);
     const bool isChanged = !images.IsEmpty();
     if (!isChanged && !history->IsRemoved(copy)) images.Append(back.Value(copy));
-    for (const TopoDS_Shape& image : images)
+    for (const TopoDS_Shape& image : images) {
+      if (isChanged && image.ShapeType() == TopAbs_FACE) CoverGaps(TopoDS::Face(image));
       // The class may move the curves of others, too, but not those on planes.
       if (image.ShapeType() == TopAbs_FACE && known.Add(image) &&
           (isChanged || BRepAdaptor_Surface(TopoDS::Face(image), false).GetType() != GeomAbs_Plane) && !IsSoundFace(image))
         return failed;
+    }
     if (images.IsEmpty() || !images.First().IsSame(cells(k))) result.Images.Bind(cells(k), images);
   }
   result.Shape = WithPatch(iShape, patch, whole, result.Images);

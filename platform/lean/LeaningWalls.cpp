@@ -91,6 +91,11 @@ class WallLeaner {
   }
 
   int CountWalls() const { return static_cast<int>(_Walls.size()); }
+  double GetAreaOf(const std::set<int>& iWalls) const {
+    double area = 0;
+    for (const int wall : iWalls) area += AreaOf(_Walls[wall].Face);
+    return area;
+  }
   // Those that still stand, but have come to lie under others. For a small one no large wall has to stay.
   std::set<int> FindCovered() const {
     constexpr double small = 0.01;  // of what leans
@@ -432,11 +437,26 @@ class WallLeaner {
 
   void LeanTogether(std::span<const Group> iGroups) {
     _IsHidden = false;
+    if (iGroups.size() == 1 && HaveLeaned(iGroups[0].Walls)) return;  // with others in line
     LeanOrDivide(iGroups);
     if (iGroups.size() == 1 && _IsHidden && std::ranges::none_of(iGroups[0].Walls, [this](int iWall) {
           return _Walls[iWall].Face.IsNull() || _Result.Leaning.Contains(_Walls[iWall].Face);
         }))
-      _Hidden.push_back({iGroups[0], _Result.Shape});
+      if (!LeanInLine(iGroups[0])) _Hidden.push_back({iGroups[0], _Result.Shape});
+  }
+  // What hides a wall may be others on its surface, as beyond a slot.
+  bool LeanInLine(const Group& iGroup) {
+    Group all = iGroup;
+    const auto isInLine = [&](const Wall& iOther) {
+      return std::ranges::any_of(iGroup.Walls, [&](int iWall) {
+        const auto& [face, profile] = _Walls[iWall];
+        return profile.IsSame(iOther.Profile) && Overlap(profile.FindWidth(face), iOther.Profile.FindWidth(iOther.Face));
+      });
+    };
+    for (int other = 0; other < std::ssize(_Walls); ++other)
+      if (!HaveLeaned({other}) && std::ranges::find(iGroup.Walls, other) == iGroup.Walls.end() && isInLine(_Walls[other]))
+        all.Walls.push_back(other);
+    return all.Walls.size() > iGroup.Walls.size() && (Lean(std::span(&all, 1)) || LeanOnWedges(all));
   }
   // By halves where that fails.
   void LeanOrDivide(std::span<const Group> iGroups) {
@@ -519,7 +539,6 @@ class WallLeaner {
       if (!wall.Face.IsNull()) all += AreaOf(wall.Face);
     const auto failures = std::ranges::count_if(_FailedWedges, [this](int iWall) { return !HaveLeaned({iWall}); });
     if (surfaces.empty() || (!iIsKnown && area < least * std::pow(growth, failures) * all)) return false;
-    _FailedWedges.insert(iGroup.Walls[0]);
     const auto leanOn = [&](const Resurfaced& iMoved) {
       if (iMoved.Shape.IsNull() || !IsOpen(surfaces, iMoved)) return false;
       Accept(surfaces, {}, iMoved);
@@ -536,7 +555,9 @@ class WallLeaner {
       _Stepped.push_back(iGroup);
       _Waiting.insert(iGroup.Walls[0]);
     }
-    return leanOn(moved) || leanOn(straight);
+    if (leanOn(moved) || leanOn(straight)) return true;
+    if (moved.HasMetSolid || straight.HasMetSolid) _FailedWedges.insert(iGroup.Walls[0]);
+    return false;
   }
 
   // Walls for which there is no other way, with corners of their own beside those of faces that stay.
@@ -1005,15 +1026,29 @@ class WallLeaner {
 
 }  // namespace
 
+static double AreaOfAll(const TopTools_MapOfShape& iFaces) {
+  double area = 0;
+  for (TopTools_MapOfShape::Iterator face(iFaces); face.More(); face.Next()) area += AreaOf(face.Value());
+  return area;
+}
+
 // Walls may come to stand over others that lean later. Where those don't, they are guarded next time, and all in the end.
+// Where more would stay for their sake than lies under others without that, they aren't.
 static std::pair<LeaningWalls, std::set<int>> LeanAndWait(const WallLeaner& iStart, const std::set<int>& iHurried) {
   std::set<int> guarded;
+  std::pair<LeaningWalls, std::set<int>> best;
+  double most = -1;
   for (bool isFirst = true;; isFirst = false) {
     WallLeaner leaner = iStart;
     const LeaningWalls result = leaner.Run(guarded, iHurried);
+    std::set<int> covered = leaner.FindCovered();
+    if (const double gain = AreaOfAll(result.Leaning) - leaner.GetAreaOf(covered); gain > most) {
+      most = gain;
+      best = {result, leaner.FindWaiting()};
+    }
     const std::size_t known = guarded.size();
-    guarded.merge(leaner.FindCovered());
-    if (guarded.size() == known) return {result, leaner.FindWaiting()};
+    guarded.merge(covered);
+    if (guarded.size() == known) return best;
     for (int wall = 0; !isFirst && wall < leaner.CountWalls(); ++wall) guarded.insert(wall);
   }
 }
@@ -1025,10 +1060,5 @@ LeaningWalls LeanWalls(const TopoDS_Shape& iSolids, const TopTools_MapOfShape& i
   // It takes as long again, which pays where matter is added above a parting: there steps end on something.
   if (waiting.empty() || !iWay.MayHurry || !iWay.IsAdding() || !iIsAboveParting) return result;
   const LeaningWalls other = LeanAndWait(start, waiting).first;
-  const auto measure = [](const LeaningWalls& iLeaning) {
-    double area = 0;
-    for (TopTools_MapOfShape::Iterator face(iLeaning.Leaning); face.More(); face.Next()) area += AreaOf(face.Value());
-    return area;
-  };
-  return measure(other) > measure(result) ? other : result;
+  return AreaOfAll(other.Leaning) > AreaOfAll(result.Leaning) ? other : result;
 }

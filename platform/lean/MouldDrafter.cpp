@@ -492,11 +492,12 @@ TopTools_DataMapOfShapeListOfShape MouldDrafter::ImagesAfter(BRepAlgoAPI_Builder
 // Round faces one above the other. Side by side they might become closed ones.
 static bool AreOneWall(const TopoDS_Edge& iSeam, const TopoDS_Face& iFirst, const TopoDS_Face& iSecond, const gp_Vec& iPull) {
   constexpr double same = 1e-6, level = 0.1;
+  constexpr double alike = 1e-5, near = 1e-4;  // planes of real data differ a little
   const BRepAdaptor_Surface first(iFirst, false), second(iSecond, false);
   if (first.GetType() != second.GetType()) return false;
   if (first.GetType() == GeomAbs_Plane)
-    return first.Plane().Axis().IsParallel(second.Plane().Axis(), same) &&
-           first.Plane().Distance(second.Plane().Location()) < same && IsSmooth(iSeam, iFirst, iSecond);
+    return first.Plane().Axis().IsParallel(second.Plane().Axis(), alike) &&
+           first.Plane().Distance(second.Plane().Location()) < near && IsSmooth(iSeam, iFirst, iSecond);
   if (first.GetType() != GeomAbs_Cylinder) return false;
   const gp_Cylinder one = first.Cylinder(), other = second.Cylinder();
   const auto border = BorderAt(iSeam, iFirst, 0.5);

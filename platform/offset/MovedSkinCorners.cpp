@@ -198,6 +198,8 @@ bool MovedSkin::TurnLedge(int iVertex, int iLedge) {
   const Corner &before = ring[(iLedge + 3) % 4], &ledge = ring[iLedge], &after = ring[(iLedge + 1) % 4],
                &end = ring[(iLedge + 2) % 4];
   if (before.Face == after.Face || end.Face == ledge.Face) return false;
+  const auto hasPlace = [&](const Corner& iCorner) { return Vertices[iVertex].Places.contains(iCorner.Face); };
+  if (!std::ranges::all_of(ring, hasPlace)) return false;
   const auto sharedWithEnd = [&](const Corner& iCorner) {
     for (const int own : {end.In, end.Out})
       for (const int other : {iCorner.In, iCorner.Out})

@@ -51,8 +51,8 @@ TopoDS_Shape WithPatch(const TopoDS_Shape& iShape, const TopTools_MapOfShape& iP
                        const TopTools_DataMapOfShapeListOfShape& iImages) {
   const BRep_Builder make;
   TopoDS_Shape renewed = iShape.EmptyCopied();
-  TopTools_MapOfShape own;  // the patch may lie on several solids
-  for (TopoDS_Iterator part(iShape, false); part.More(); part.Next())
+  TopTools_MapOfShape own;                                      // the patch may lie on several solids
+  for (TopoDS_Iterator part(iShape); part.More(); part.Next())  // a shell may be reversed
     if (part.Value().ShapeType() != TopAbs_FACE)
       make.Add(renewed, WithPatch(part.Value(), iPatch, iNew, iImages));
     else if (iPatch.Contains(part.Value()))

@@ -849,6 +849,16 @@ TEST_F(AutoDraft, ThinWallsStay) {
   ASSERT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, part), -400 * std::tan(5 * M_PI / 180), 0.01); }), "");
 }
 
+// Of two thin ones in line the upper would vanish with the lower. It costs the others nothing.
+TEST_F(AutoDraft, ThinWallsInLineHinderNoOthers) {
+  TopoDS_Shape part = MakeBox({0, 0, 0}, {6, 40, 50});
+  for (const double low : {7., 37.}) part = Fuse(part, MakeBox({5, 15, low}, {16, 16.3, low + 5.5}));
+  const auto draft = Create(part, 3, Draft::Remove);
+  draft->SetPartingBody(MakePlane(0));
+  const double side = 50 * 50 * std::tan(3 * M_PI / 180) / 2;
+  ASSERT_EQ(ErrorOf([&] { EXPECT_LT(Measure(*draft, part), -2 * 6 * side * 0.9); }), "");
+}
+
 // Nothing ends the draft of a plate that stands on no ground, nor does a hole in it, above which matter would go as a channel.
 TEST_F(AutoDraft, HolesAreNoGround) {
   const TopoDS_Shape plate = MakeBox({-40, -6, -30}, {40, 6, 30});

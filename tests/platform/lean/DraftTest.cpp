@@ -415,6 +415,20 @@ TEST(MouldDraft, WallsInPiecesLeanWhole) {
   for (const TopoDS_Face& wall : walls) EXPECT_NEAR(FindPointInside(wall)->Outwards.Z(), std::sin(Angle), 1e-6);
 }
 
+// Planes of real data aren't quite one.
+TEST(MouldDraft, WallsInPiecesMayDifferALittle) {
+  BRepBuilderAPI_MakePolygon outline;
+  for (const gp_Pnt& corner : {gp_Pnt(0, 0, 0), gp_Pnt(20, 2e-5, 0), gp_Pnt(40, 0, 0), gp_Pnt(40, 30, 0), gp_Pnt(0, 30, 0)})
+    outline.Add(corner);
+  outline.Close();
+  const TopoDS_Shape block = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire()).Face(), gp_Vec(0, 0, 20)).Shape();
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(block, {Up, Angle, false, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  EXPECT_EQ(FindWalls(drafted.Shape, [](const gp_Pnt& iPoint) { return iPoint.Z() > 1 && iPoint.Z() < 19; }).size(), 4U);
+}
+
 // An engraving ends where the wall has come back to its ground, and doesn't turn the wall.
 TEST(MouldDraft, RoundedWallsLeanPastEngravings) {
   constexpr double side = 40, height = 20, round = 5, depth = 0.6;
@@ -693,13 +707,13 @@ TEST(MouldDraft, CountersinksStayBehindNearWalls) {
   constexpr double side = 40, height = 20, bore = 3, depth = 4, level = 7.1, wide = bore + depth;
   const double foot = side + 2 * height * Lean, ahead = (height - level) * Lean;
   const gp_Ax2 sink(gp_Pnt(side / 2 - depth, 0, level), gp::DX());
-  const TopoDS_Shape
-      block = MakeBox({-side / 2, -side / 2, 0}, {side / 2, side / 2, height}),
-      drilled = Cut(block, BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(-side, 0, level), gp::DX()), bore, 2 * side).Shape()),
-      solid = Cut(drilled, BRepPrimAPI_MakeCone(sink, bore, bore + 2 * depth, 2 * depth).Shape());
+  const TopoDS_Shape block = MakeBox({-side / 2, -side / 2, 0}, {side / 2, side / 2, height}),
+                     drilled =
+                         Cut(block, BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(-side, 0, level), gp::DX()), bore, 2 * side).Shape()),
+                     solid = Cut(drilled, BRepPrimAPI_MakeCone(sink, bore, bore + 2 * depth, 2 * depth).Shape());
   const double frustum = height / 3 * (side * side + side * foot + foot * foot),
-               hole = M_PI * (bore * bore * (side - depth + ahead) +
-                              (bore * bore + bore * wide + wide * wide) * depth / 3 + wide * wide * ahead);
+               hole = M_PI * (bore * bore * (side - depth + ahead) + (bore * bore + bore * wide + wide * wide) * depth / 3 +
+                              wide * wide * ahead);
   const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
   const MouldDraft drafted = DraftForMould(Divide(solid), {Up, Angle, true, parting});
   ASSERT_FALSE(drafted.Shape.IsNull());

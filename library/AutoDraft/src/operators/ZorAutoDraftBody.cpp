@@ -214,10 +214,15 @@ const ZorSkinJudge& Body::GetJudge() const {
 }
 
 // The faces of a solid that have become what is wrong with its draft, or else lie beside that. In the last
-// turn, where the same comes again, both.
+// turn, where the same comes again, both. Level ones have done nothing.
 static ZorListPtrZorFace FindWallsToBlame(const std::vector<ZorSkinFault>& iFaults, const ZorBody& iDrafted,
-                                          const ZorBody& iSolid, const ZorQelJournalList& iJournal,
+                                          const ZorBody& iSolid, const ZorQelJournalList& iJournal, const ZorMathDirection& iPull,
                                           const ZorListPtrZorFace& iKnown, bool iIsLastChance) {
+  const auto isLevel = [&](const ZorFace* iFace) {
+    constexpr double level = 0.999;
+    ZorMathDirection normal;
+    return iFace->GetNormal(iFace->GetInsideParam(), normal) && std::abs(normal * iPull) > level;
+  };
   ZorListPtrZorFace faulty, walls;
   for (const ZorSkinFault& fault : iFaults)
     for (ZorFace* const face : fault.Faces) faulty.Append(face);
@@ -226,22 +231,27 @@ static ZorListPtrZorFace FindWallsToBlame(const std::vector<ZorSkinFault>& iFaul
     iJournal.FindFirsts(iFace, origins);
     origins.Append(iFace);
     for (ZorGeometry* const origin : origins)
-      if (auto* const face = dynamic_cast<ZorFace*>(origin); face && iSolid.Contains(face) && !iKnown.Locate(face))
+      if (auto* const face = dynamic_cast<ZorFace*>(origin);
+          face && iSolid.Contains(face) && !iKnown.Locate(face) && !isLevel(face))
         walls.Append(face);
   };
   for (ZorFace* const face : faulty) addOrigins(face);
   if (walls.Size() > 0 && !iIsLastChance) return walls;
   for (ZorFace* const face : faulty)
-    for (const ZorEdge* const edge : ZorTopTools::GetAllEdges(face))
+    for (const ZorEdge* const edge : ZorTopTools::GetAllEdges(face)) {
       for (ZorFace* const next : ZorTopTools::GetBorderedFaces(edge, &iDrafted)) addOrigins(next);
+      if (iDrafted.Contains(face) || !iSolid.Contains(face)) continue;
+      for (ZorFace* const next : ZorTopTools::GetBorderedFaces(edge, &iSolid))
+        if (!iDrafted.Contains(next)) addOrigins(next);
+    }
   return walls;
 }
 
 static bool HasCommonPlace(const std::vector<ZorSkinFault>& iFaults, const std::vector<ZorSkinFault>& iOthers,
                            double iTolerance) {
   return std::ranges::any_of(iFaults, [&](const ZorSkinFault& iFault) {
-    return std::ranges::any_of(
-        iOthers, [&](const ZorSkinFault& iOther) { return iFault.Where.DistanceTo(iOther.Where) <= iTolerance; });
+    return std::ranges::any_of(iOthers,
+                               [&](const ZorSkinFault& iOther) { return iFault.Where.DistanceTo(iOther.Where) <= iTolerance; });
   });
 }
 
@@ -311,10 +321,12 @@ ZorPersistentBody* Body::DraftWalls(ZorPersistentBody* iStart, ZorPersistentCell
     // Walls that are upright already may still lean over what sticks out of them.
     ZorListPtrZorFace known = asked.KeptFaces;
     known.Append(asked.UprightFaces);
-    if (const ZorListPtrZorFace walls = FindWallsToBlame(faults, *drafted, *solid, *journal, known, isLastChance);
+    if (const ZorListPtrZorFace walls =
+            FindWallsToBlame(faults, *drafted, *solid, *journal, asked.PullingDirection, known, isLastChance);
         walls.Size() > 0)
       asked.UprightFaces.Append(walls);
-    else if (const ZorListPtrZorFace others = FindWallsToBlame(faults, *drafted, *solid, *journal, asked.KeptFaces, isLastChance);
+    else if (const ZorListPtrZorFace others =
+                 FindWallsToBlame(faults, *drafted, *solid, *journal, asked.PullingDirection, asked.KeptFaces, isLastChance);
              others.Size() > 0)
       asked.KeptFaces.Append(others);
     else
