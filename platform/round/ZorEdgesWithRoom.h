@@ -8,5 +8,7 @@ struct ZorEdgeOfBall {
   ZorEdge* Edge;
   double Radius;
 };
-// Whether each ball has room somewhere along its edge, or along one that meets it at a vertex. Others hardly ever become round.
-ZorPlatformAPI std::vector<bool> ZorFindEdgesWithRoom(const ZorBody& iBody, const std::vector<ZorEdgeOfBall>& iEdges);
+// Whether each ball has room along its edge, or along one that meets it at a vertex, over at least so many radii. Others hardly
+// ever become round.
+ZorPlatformAPI std::vector<bool> ZorFindEdgesWithRoom(const ZorBody& iBody, const std::vector<ZorEdgeOfBall>& iEdges,
+                                                      double iLeastRoom = 0);

@@ -298,10 +298,12 @@ void Fillet::RoundSoundNarrowPlaces(ZorPersistentCellsJournal* ioJournal) {
   _Tool->SetChecksEachRound(false);
 }
 
+// Of those with hardly any, few become round, and to try them takes long.
 void Fillet::KeepThoseWithRoom(const ZorBody& iBody, std::vector<RestEdge>& ioEdges) {
+  constexpr double leastRoom = 2;  // in radii
   std::vector<ZorEdgeOfBall> balls;
   for (const RestEdge& edge : ioEdges) balls.push_back({edge.Edge, edge.Radius});
-  const std::vector<bool> haveRoom = ZorFindEdgesWithRoom(iBody, balls);
+  const std::vector<bool> haveRoom = ZorFindEdgesWithRoom(iBody, balls, leastRoom);
   std::size_t next = 0;
   std::erase_if(ioEdges, [&](const RestEdge&) { return !haveRoom[next++]; });
 }
@@ -321,9 +323,7 @@ void Fillet::RollBallsAlongRest(ZorPersistentCellsJournal* ioJournal) {
   SetResultBody(result);  // edges of the former one go with it
   // What found no way among its neighbours may have one now that some are left out and the others round.
   std::vector<RestEdge> others = FindRest(result);
-  // Where most are round by now, balls hardly have room along the others, and to try them all takes long.
-  constexpr double few = 0.75;
-  if (double(others.size()) < few * double(rest.size())) KeepThoseWithRoom(*rounded, others);
+  KeepThoseWithRoom(*rounded, others);
   constexpr int fewRefusals = 3;  // are left then
   if (ZorPersistentBody* const more = RoundRest(result, others, "ZorDynSolidFillet", nullptr, ioJournal, fewRefusals))
     SetResultBody(more);
