@@ -26,6 +26,8 @@
 #include "lean/DraftCells.h"
 #include "lean/DraftStrip.h"
 #include "lean/DraftedBody.h"
+#include "lean/FeatureStrips.h"
+#include "lean/MouldSkin.h"
 #include "lean/NearCombination.h"
 #include "lean/WedgeBlock.h"
 #include "offset/MovedSheet.h"
@@ -278,14 +280,14 @@ class BareWalls {
     TopTools_ListOfShape raised, sunk;
     for (const WallFeature& feature : _Features) {
       if (feature.Level != iLevel) continue;
-      const auto [body, isRaised] = MakeBody(feature);
-      (isRaised ? raised : sunk).Append(body);
+      Body body = MakeBody(feature);
+      (body.IsRaised ? raised : sunk).Append(body.Parts);
     }
     return Combine(raised, true) && Combine(sunk, false);
   }
 
   struct Body {
-    TopoDS_Shape Shape;
+    TopTools_ListOfShape Parts;
     bool IsRaised = false;
   };
   // What a feature encloses with its mouths, prolonged there up to the walls' new places.
@@ -299,28 +301,33 @@ class BareWalls {
       faces.push_back(bare ? bare->First() : face);
       make.Add(skin, faces.back());
     }
+    Body body;
     std::vector<TopoDS_Face> caps;
     for (const WallFeature::Mouth& mouth : iFeature.Mouths) {
       TopoDS_Shape cap = mouth.Host.EmptyCopied().Oriented(TopAbs_FORWARD);
       make.Add(cap, mouth.Border.Reversed());
       caps.push_back(TopoDS::Face(cap.Oriented(mouth.Host.Orientation())));
     }
-    const bool isRaised = VolumeWithin(skin, caps) > 0;
+    const bool isRaised = body.IsRaised = VolumeWithin(skin, caps) > 0;
     TopoDS_Shell whole;
     make.MakeShell(whole);
     for (const TopoDS_Shape& face : faces) make.Add(whole, isRaised ? face : face.Reversed());
     for (std::size_t k = 0; k < caps.size(); ++k) {
       const TopoDS_Face& cap = caps[k];
       const gp_Vec way = FindProlongation(iFeature, iFeature.Mouths[k], cap, isRaised);
-      if (way.Magnitude() < Touching) {
-        make.Add(whole, isRaised ? cap.Reversed() : TopoDS_Shape(cap));
-        continue;
-      }
+      const bool isLonger = way.Magnitude() >= Touching, isHindered = isLonger && !isRaised && LiesInWay(cap, way);
+      if (!isLonger || isHindered) make.Add(whole, isRaised ? cap.Reversed() : TopoDS_Shape(cap));
+      if (!isLonger) continue;
       _Ledges += FindLedges(iFeature, iFeature.Mouths[k], way, isRaised);
-      const TopoDS_Shape prism = BRepPrimAPI_MakePrism(cap, way).Shape();
-      const bool isTurned = VolumeInside(prism) < 0;
-      for (TopExp_Explorer face(prism, TopAbs_FACE); face.More(); face.Next())
-        if (!face.Current().IsSame(cap)) make.Add(whole, isTurned ? face.Current().Reversed() : face.Current());
+      TopoDS_Shape prism = BRepPrimAPI_MakePrism(cap, way).Shape();
+      if (VolumeInside(prism) < 0) prism.Reverse();
+      if (isHindered) {  // what is there stays
+        TopTools_ListOfShape solid;
+        solid.Append(_Solid);
+        body.Parts.Append(CombineNear(prism, solid, false).Shape);
+      }
+      for (TopExp_Explorer face(prism, TopAbs_FACE); face.More() && !isHindered; face.Next())
+        if (!face.Current().IsSame(cap)) make.Add(whole, face.Current());
       TopTools_MapOfShape& seam = _Seams.emplace_back();
       VisitEdges(cap, [&](const TopoDS_Edge& iEdge) { seam.Add(iEdge); });
     }
@@ -328,7 +335,8 @@ class BareWalls {
     TopoDS_Solid solid;
     make.MakeSolid(solid);
     make.Add(solid, whole);
-    return {solid, isRaised};
+    body.Parts.Append(solid);
+    return body;
   }
   static double VolumeWithin(const TopoDS_Shell& iSkin, const std::vector<TopoDS_Face>& iCaps) {
     const BRep_Builder make;
@@ -355,6 +363,13 @@ class BareWalls {
             length = std::max(length, wall.LengthAlong(point, way));
       });
     return length < Touching ? gp_Vec() : way * (more * length + margin);
+  }
+  // Whether a hollow that goes on meets anything that the solid has there, such as a boss over its mouth.
+  bool LiesInWay(const TopoDS_Face& iCap, const gp_Vec& iWay) const {
+    constexpr int fine = 24;
+    FacesAlong solid(_Solid, gp_Dir(iWay));
+    const auto isInWay = [&](const gp_Pnt& iPoint, const gp_Vec&) { return solid.Meet(iPoint, Apart, iWay.Magnitude() - Apart); };
+    return AnyPlace(iCap, isInWay, true, fine);
   }
   // The area of what doesn't go on from the feature's own sides, as below a gusset. A countersink may get a round rim, but none
   // that is higher than itself.
@@ -409,6 +424,8 @@ class BareWalls {
 
   bool Combine(const TopTools_ListOfShape& iBodies, bool iIsAdding) {
     if (iBodies.IsEmpty()) return true;
+    for (const TopoDS_Shape& body : iBodies)
+      if (body.IsNull()) return false;
     const NearCombination made = CombineNear(_Shape, iBodies, iIsAdding);
     if (made.Shape.IsNull() || made.Shape.NbChildren() != _Solid.NbChildren()) return false;
     _Shape = made.Shape;

@@ -1045,6 +1045,21 @@ TEST(MouldDraft, WallsLeanPastWhatIsInTheirWay) {
   EXPECT_NEAR(VolumeOf(drafted.Shape), VolumeOf(Cut(Cut(Fuse(plain.Shape, boss), eye), bore)) + atFront, 1e-2);
 }
 
+// A slot in the floor goes on through the wall that comes over it, but not through the arm above.
+TEST(MouldDraft, HollowsGoOnRoundWhatIsOverThem) {
+  const TopoDS_Shape corner = Fuse(MakeBox({-20, -20, 0}, {20, 15, 2}), MakeBox({-20, 10, 0}, {20, 15, 20})),
+                     arm = Fuse(MakeBox({0, -5, 8}, {6, 12, 13}), MakeBox({0, -5, 1}, {6, 0, 9}));
+  const TopoDS_Shape solid = Fuse(Cut(corner, MakeBox({-8, 7, -1}, {1, 9.5, 3})), arm);
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(Divide(solid), {Up, Angle, true, parting, {}, false});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  EXPECT_NEAR(VolumeOf(Fuse(solid, drafted.Shape)), VolumeOf(drafted.Shape), 1e-3);
+  const auto isInner = [](const gp_Pnt& iPoint) { return iPoint.Y() > 8 && iPoint.Y() < 10.1 && iPoint.Z() > 14; };
+  for (const TopoDS_Face& wall : FindWalls(drafted.Shape, isInner))
+    EXPECT_NEAR(FindPointInside(wall)->Outwards.Z(), std::sin(Angle), 1e-6);
+}
+
 // A pocket has left parts of a boss flush with its sides. As these lean the cone beside them goes on to their new places.
 TEST(MouldDraft, RoundWallsGoOnBesideFlatOnes) {
   if (IsLostMemoryCounted) GTEST_SKIP() << "the engine's booleans lose some where a face stands twice in a piece";
