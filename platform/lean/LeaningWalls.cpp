@@ -42,7 +42,8 @@ class WallLeaner {
         _MostCovered(iMostCovered),
         _IsAboveParting(iIsAboveParting),
         _Kept(iKept),
-        _Maps(iSolids) {
+        _Maps(iSolids),
+        _Start(iSolids) {
     _Result.Shape = iSolids;
     for (int face = 1; face <= _Maps.Faces.Extent(); ++face)
       if (iWalls.Contains(_Maps.Faces(face)))
@@ -946,11 +947,15 @@ class WallLeaner {
     return true;
   }
 
-  // Where matter is removed above a parting a wall may go back under what bulges beside its top. Nothing new is held by that.
-  bool IsGrazed(const TopoDS_Shape& iWall, Overhangs& ioAbove) const {
+  // Above a parting a wall may go back under what bulges beside its top. Nothing new is held by that, nor where one comes forward
+  // to what something has stood over before, if it stays open for a good part.
+  bool IsGrazed(const TopoDS_Shape& iWall, Overhangs& ioAbove) {
     constexpr double most = 0.05;
     const TopoDS_Face& wall = TopoDS::Face(iWall);
-    return _Sign < 0 && _Way.MayOpenHoles && ioAbove.Cover(wall) && ioAbove.FindCoveredShare(wall) < most;
+    if (!(_Sign < 0 ? _Way.MayOpenHoles : _IsAboveParting) || !ioAbove.Cover(wall)) return false;
+    if (_Sign < 0) return ioAbove.FindCoveredShare(wall) < most;
+    if (!_Former) _Former = std::make_shared<Overhangs>(_Start, _Way.Pull, *_FacesForLines);
+    return ioAbove.LeaveOpen(wall, _MostCovered) && ioAbove.FindCoveredShare(wall, _Former.get()) < most;
   }
 
   // Sides of wedges, too.
@@ -1022,6 +1027,8 @@ class WallLeaner {
   std::set<int> _Guarded, _Hurried;
   std::set<int> _Waiting;  // all that have
   FaceMaps _Maps;
+  const TopoDS_Shape _Start;
+  std::shared_ptr<Overhangs> _Former;  // of that
 };
 
 }  // namespace

@@ -123,13 +123,13 @@ bool Overhangs::IsCovered(const gp_Pnt& iPoint, const gp_Vec& iNormal) {
                              [&](const gp_Vec& iWay) { return _Solid.Meet(start.Translated(iWay), 0, far); });
 }
 
-double Overhangs::FindCoveredShare(const TopoDS_Face& iFace, int iSteps) {
+double Overhangs::FindCoveredShare(const TopoDS_Face& iFace, Overhangs* ioFormer, int iSteps) {
   int all = 0, covered = 0;
   AnyPlace(
       iFace,
       [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
         ++all;
-        covered += IsCovered(iPoint, iNormal);
+        covered += IsCovered(iPoint, iNormal) && !(ioFormer && ioFormer->IsCovered(iPoint, iNormal));
         return false;
       },
       true, iSteps);
@@ -140,7 +140,7 @@ bool Overhangs::LeaveOpen(const TopoDS_Face& iFace, double iMost) {
   constexpr double least = 0.2, half = 0.5;  // up to there a coarse grid tells, which may miss an open strip, too
   double share = 0;
   for (const int steps : {6, Fine}) {
-    share = FindCoveredShare(iFace, steps);
+    share = FindCoveredShare(iFace, nullptr, steps);
     if (share < least || (share == 1 && iMost <= half)) break;
   }
   return share < iMost;

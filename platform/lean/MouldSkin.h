@@ -98,7 +98,8 @@ class Overhangs {
   bool Cover(const TopoDS_Face& iFace);
   // Whether no more than a share of a face is covered, as by what stands on a wall.
   bool LeaveOpen(const TopoDS_Face& iFace, double iMost);
-  double FindCoveredShare(const TopoDS_Face& iFace, int iSteps = Fine);  // on a grid
+  // On a grid; without the places over which a former solid has stood already, if one is given.
+  double FindCoveredShare(const TopoDS_Face& iFace, Overhangs* ioFormer = nullptr, int iSteps = Fine);
 
  private:
   static constexpr int Fine = 24;

@@ -1060,6 +1060,20 @@ TEST(MouldDraft, HollowsGoOnRoundWhatIsOverThem) {
     EXPECT_NEAR(FindPointInside(wall)->Outwards.Z(), std::sin(Angle), 1e-6);
 }
 
+// An arm hangs before a round wall. As that comes forward it reaches the space below, which was closed to the mould before.
+TEST(MouldDraft, WallsLeanBehindArms) {
+  const TopoDS_Shape wall = Fuse(MakeBox({-20, -20, 0}, {20, 20, 2}), BRepPrimAPI_MakeCylinder(10, 30).Shape()),
+                     arm = Fuse(MakeBox({-2, -18, 1}, {2, -14, 18}), MakeBox({-2, -18, 16}, {2, -10.7, 18}));
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(Divide(Fuse(wall, arm)), {Up, Angle, true, parting, {}, false});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  double leaning = 0;
+  for (const TopoDS_Face& side : FindWalls(drafted.Shape, [](const gp_Pnt& iPoint) { return iPoint.Z() > 2; }))
+    if (std::abs(FindPointInside(side)->Outwards.Z() - std::sin(Angle)) < 1e-4) leaning += AreaOf(side);
+  EXPECT_GT(leaning, 2 * M_PI * 10 * 28);
+}
+
 // A pocket has left parts of a boss flush with its sides. As these lean the cone beside them goes on to their new places.
 TEST(MouldDraft, RoundWallsGoOnBesideFlatOnes) {
   if (IsLostMemoryCounted) GTEST_SKIP() << "the engine's booleans lose some where a face stands twice in a piece";
