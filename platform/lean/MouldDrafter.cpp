@@ -699,17 +699,23 @@ LeaningWalls MouldDrafter::JoinHalves(const Halves& iHalves, const LeaningWalls&
   TopTools_DataMapOfShapeListOfShape images = iHalves.Images;
   TopTools_ListOfShape above, all;
   for (TopoDS_Iterator solid(iLeaning.Shape); solid.More(); solid.Next()) above.Append(solid.Value());
-  BRepAlgoAPI_Fuse joining;
-  joining.SetArguments(above);
-  joining.SetTools(iHalves.Below);
-  joining.SetNonDestructive(true);
-  joining.SetGlue(BOPAlgo_GlueShift);  // they meet at the parting alone
-  joining.Build(EngineProgress());
-  const TopoDS_Shape whole = FindSolid(joining);
   all = above;
   for (const TopoDS_Shape& solid : iHalves.Below) all.Append(solid);
+  // They meet at the parting alone, unless walls of several have come forward into each other.
+  TopoDS_Shape whole;
+  std::optional<BRepAlgoAPI_Fuse> joining;
+  for (const BOPAlgo_GlueEnum glue : {BOPAlgo_GlueShift, BOPAlgo_GlueOff}) {
+    if (!whole.IsNull()) break;
+    joining.emplace();
+    joining->SetArguments(above);
+    joining->SetTools(iHalves.Below);
+    joining->SetNonDestructive(true);
+    joining->SetGlue(glue);
+    joining->Build(EngineProgress());
+    whole = FindSolid(*joining);
+  }
   if (whole.IsNull() || !HasVolumeOf(whole, all)) return {};
-  const TopTools_DataMapOfShapeListOfShape joined = ImagesAfter(joining, Gather(all), whole);
+  const TopTools_DataMapOfShapeListOfShape joined = ImagesAfter(*joining, Gather(all), whole);
   FollowImages(images, iLeaning.Images);
   FollowImages(images, joined);
   return {whole, images, ImagesOf(iLeaning.Leaning, joined), ImagesOf(iLeaning.Rounds, joined)};

@@ -1074,6 +1074,19 @@ TEST(MouldDraft, WallsLeanBehindArms) {
   EXPECT_GT(leaning, 2 * M_PI * 10 * 28);
 }
 
+// Towers above the parting come so far forward that they meet over it.
+TEST(MouldDraft, TowersLeanIntoEachOther) {
+  const auto tower = [](double iPlace) { return BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(iPlace, 0, 0), Up), 10, 40).Shape(); };
+  const TopoDS_Shape base = MakeBox({-12, -12, 0}, {33, 12, 15}), one = Fuse(base, tower(0)), other = Fuse(base, tower(21));
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp_Pnt(0, 0, 20), Up), -100, 100, -100, 100);
+  const MouldDraftRequest request{Up, Angle, true, parting};
+  const MouldDraft drafted = DraftForMould(Divide(Fuse(one, other)), request);
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  const TopoDS_Shape alone = Fuse(DraftForMould(Divide(one), request).Shape, DraftForMould(Divide(other), request).Shape);
+  EXPECT_NEAR(VolumeOf(drafted.Shape), VolumeOf(alone), 1e-2);
+}
+
 // A pocket has left parts of a boss flush with its sides. As these lean the cone beside them goes on to their new places.
 TEST(MouldDraft, RoundWallsGoOnBesideFlatOnes) {
   if (IsLostMemoryCounted) GTEST_SKIP() << "the engine's booleans lose some where a face stands twice in a piece";
