@@ -10,6 +10,7 @@
 #include <TColgp_HArray1OfPnt.hxx>
 #include <TColgp_HArray1OfPnt2d.hxx>
 #include <algorithm>
+#include <unordered_map>
 #include <vector>
 
 // Smooth curves through points at equal steps of the parameter.
@@ -64,6 +65,12 @@ template <class PlaceAt>
 FittedSpline FitSpline(const PlaceAt& iPlaceAt, double iFirst, double iLast, int iMostSpans = 256) {
   constexpr int degree = 7, firstSpans = 4, samples = 16;  // a high degree needs few spans, which the engine is quick with
   constexpr double near = 2e-8, share = 0.1;               // a bad span spoils those beside it
+  constexpr double lost = 1e300;                           // so far is a place that the function can't tell
+  std::unordered_map<double, gp_Pnt> known;  // most spans stay from one turn to the next, and places may cost much
+  const auto placeAt = [&](double iParam) {
+    const auto place = known.find(iParam);
+    return place != known.end() ? place->second : known.emplace(iParam, iPlaceAt(iParam)).first->second;
+  };
   FittedSpline fitted;
   std::vector<double> ends;
   for (int k = 0; k <= firstSpans; ++k) ends.push_back(iFirst + k * (iLast - iFirst) / firstSpans);
@@ -75,15 +82,17 @@ FittedSpline FitSpline(const PlaceAt& iPlaceAt, double iFirst, double iLast, int
     multiplicities(1) = multiplicities(spans + 1) = degree + 1;
     TColgp_Array1OfPnt poles(1, spans + degree);
     const Handle(Geom_BSplineCurve) frame = new Geom_BSplineCurve(poles, knots, multiplicities, degree);
-    if (!InterpolateSpline(*frame, iPlaceAt, poles)) break;
+    if (!InterpolateSpline(*frame, placeAt, poles)) break;
     fitted.Curve = new Geom_BSplineCurve(poles, knots, multiplicities, degree);
     std::vector<double> gaps(spans);
     for (int span = 0; span < spans; ++span)
       for (int k = 0; k < samples; ++k) {
         const double param = ends[span] + (k + 0.5) / samples * (ends[span + 1] - ends[span]);
-        gaps[span] = std::max(gaps[span], fitted.Curve->Value(param).Distance(iPlaceAt(param)));
+        const double gap = fitted.Curve->Value(param).Distance(placeAt(param));
+        gaps[span] = gap < lost ? std::max(gaps[span], gap) : lost;
       }
     fitted.Gap = *std::ranges::max_element(gaps);
+    if (fitted.Gap == lost) break;  // shorter spans don't bring such places back
     std::vector<double> finer{iFirst};
     for (int span = 0; span < spans; ++span) {
       if (gaps[span] > std::max(near, share * fitted.Gap)) finer.push_back((ends[span] + ends[span + 1]) / 2);

@@ -45,6 +45,7 @@
 #include <gp_Pln.hxx>
 
 #include <functional>
+#include <limits>
 #include <optional>
 #include <vector>
 
@@ -59,6 +60,7 @@
 #include "lean/StraightWedge.h"
 #include "lean/TouchingFiller.h"
 #include "lean/WallWedges.h"
+#include "round/CurvesThrough.h"
 #include "support/CellShapes.h"
 #include "support/LostMemory.h"
 #include "support/MachinedParts.h"
@@ -1427,6 +1429,12 @@ TEST(Isoclines, HaveFewPoles) {
         EXPECT_LT(BRepAdaptor_Curve(line).NbPoles(), 120) << tilt;
       }
   EXPECT_GT(lines, 0);
+}
+
+// A line may run into places where its surface has no slope.
+TEST(Isoclines, AreNotFittedForEverWherePlacesAreLost) {
+  for (const double lost : {std::numeric_limits<double>::infinity(), std::numeric_limits<double>::quiet_NaN()})
+    EXPECT_GT(FitSpline([&](double iParam) { return gp_Pnt(iParam, iParam < 0.7 ? 0 : lost, 0); }, 0, 1).Gap, 1);
 }
 
 // Two of them lie close beside each other round a bend to one side and one to the other, where a step may lead from line to line.
