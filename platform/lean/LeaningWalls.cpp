@@ -35,12 +35,13 @@ constexpr double Near = WallProfile::Near, Inexact = WallProfile::Inexact;
 class WallLeaner {
  public:
   WallLeaner(const TopoDS_Shape& iSolids, const TopTools_MapOfShape& iWalls, const TopTools_MapOfShape& iKept,
-             const DraftWay& iWay, bool iIsExact, double iMostCovered, bool iIsAboveParting)
+             const DraftWay& iWay, bool iIsExact, double iMostCovered, bool iIsAboveParting, std::vector<KnownMove>& ioKnown)
       : _Way(iWay),
         _Sign(iWay.Along * iWay.Pull < 0 ? 1 : -1),
         _IsExact(iIsExact),
         _MostCovered(iMostCovered),
         _IsAboveParting(iIsAboveParting),
+        _KnownMoves(ioKnown),
         _Kept(iKept),
         _Maps(iSolids),
         _Start(iSolids) {
@@ -573,32 +574,23 @@ class WallLeaner {
     _LeavesCorners = false;
   }
 
-  // Several runs begin alike: what came of moving the same walls of a solid is known then. What failed with wedges fails again as
-  // long as nothing has changed beside the walls.
-  enum class MoveKind { InPlace, LeavingCorners, Bare, OnWedges, OnStraightWedges };
-  struct KnownMove {
-    MoveKind Kind;
-    double Limit;  // how far borders go, or how much steps may take
-    TopoDS_Shape Solid;
-    std::vector<NewSurface> Walls;
-    std::size_t Borders;  // that are guided
-    Resurfaced Moved;
-  };
+  // What failed with wedges fails again as long as nothing has changed beside the walls.
+  using MoveKind = KnownMove::Way;
   template <class Attempt>
   Resurfaced MoveOnce(MoveKind iKind, double iLimit, const std::vector<NewSurface>& iWalls, std::size_t iBorders,
                       const Attempt& iAttempt) {
     const auto isSame = [](const NewSurface& iFirst, const NewSurface& iSecond) {
       return iFirst.Face.IsEqual(iSecond.Face) && AreSameSurface(iFirst.Surface, iSecond.Surface);
     };
-    const auto known = std::ranges::find_if(*_KnownMoves, [&](const KnownMove& iKnown) {
+    const auto known = std::ranges::find_if(_KnownMoves, [&](const KnownMove& iKnown) {
       return iKnown.Kind == iKind && iKnown.Limit == iLimit && iKnown.Borders == iBorders &&
              std::ranges::equal(iKnown.Walls, iWalls, isSame) &&
              (iKnown.Solid.IsEqual(_Result.Shape) ||
               (iKind >= MoveKind::OnWedges && iKnown.Moved.Shape.IsNull() && !HasChangedBeside(iWalls, iKnown.Solid)));
     });
-    if (known != _KnownMoves->end()) return known->Moved;
+    if (known != _KnownMoves.end()) return known->Moved;
     const Resurfaced moved = iAttempt();
-    _KnownMoves->push_back({iKind, iLimit, _Result.Shape, iWalls, iBorders, moved});
+    _KnownMoves.push_back({iKind, iLimit, _Result.Shape, iWalls, iBorders, moved});
     return moved;
   }
 
@@ -1010,9 +1002,9 @@ class WallLeaner {
   bool _LeavesCorners = false;   // see LeanLeavingCorners
   bool _MayWallsFollow = false;  // rounds among them, until they lean themselves
   std::set<int> _FailedWedges;   // one of the walls that were tried together
-  std::shared_ptr<std::vector<KnownMove>> _KnownMoves = std::make_shared<std::vector<KnownMove>>();  // of all copies
-  std::shared_ptr<FacesForLines> _FacesForLines = std::make_shared<FacesForLines>();                 // the same
-  std::vector<Group> _Stepped;                                                                       // of one plane each
+  std::vector<KnownMove>& _KnownMoves;
+  std::shared_ptr<FacesForLines> _FacesForLines = std::make_shared<FacesForLines>();  // of all copies
+  std::vector<Group> _Stepped;                                                        // of one plane each
   struct HiddenGroup {
     Group Walls;
     TopoDS_Shape Solid;  // as it was then
@@ -1061,8 +1053,9 @@ static std::pair<LeaningWalls, std::set<int>> LeanAndWait(const WallLeaner& iSta
 }
 
 LeaningWalls LeanWalls(const TopoDS_Shape& iSolids, const TopTools_MapOfShape& iWalls, const TopTools_MapOfShape& iKept,
-                       const DraftWay& iWay, bool iIsExact, double iMostCovered, bool iIsAboveParting) {
-  const WallLeaner start(iSolids, iWalls, iKept, iWay, iIsExact, iMostCovered, iIsAboveParting);
+                       const DraftWay& iWay, bool iIsExact, double iMostCovered, bool iIsAboveParting,
+                       std::vector<KnownMove>& ioKnown) {
+  const WallLeaner start(iSolids, iWalls, iKept, iWay, iIsExact, iMostCovered, iIsAboveParting, ioKnown);
   const auto [result, waiting] = LeanAndWait(start, {});
   // It takes as long again, which pays where matter is added above a parting: there steps end on something.
   if (waiting.empty() || !iWay.MayHurry || !iWay.IsAdding() || !iIsAboveParting) return result;

@@ -140,14 +140,15 @@ MouldDraft DraftWalls(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequ
   constexpr double most = 0.95;
   MouldSkin skin(iSolid, iRequest);
   std::vector<IdleCut> idleCuts;
-  MouldDrafter exactWalls(iSolid, iRequest, skin, idleCuts);
+  MouldDrafter walls(iSolid, iRequest, skin, idleCuts);
+  walls.PrepareWalls();
+  MouldDrafter exactWalls = walls;
   exactWalls.LeanWalls(true);
   const double plain = AreaOfLeaning(exactWalls.GetDraft()),
                hoped = exactWalls.HasLeftWalls() ? plain + exactWalls.GetOpenArea() : 0;
   const MouldDraft exact = DraftRest(iSolid, iRequest, skin, exactWalls);
   const double leaning = AreaOfLeaning(exact);
   if (leaning >= most * hoped) return exact;
-  MouldDrafter walls(iSolid, iRequest, skin, idleCuts);
   walls.LeanWalls(false);
   if (AreaOfLeaning(walls.GetDraft()) <= (1 + 1e-6) * plain) return exact;  // what waited can't lean that way either
   const MouldDraft other = DraftRest(iSolid, iRequest, skin, walls);

@@ -98,13 +98,18 @@ MouldDrafter::MouldDrafter(const TopoDS_Shape& iSolid, const MouldDraftRequest& 
   if (TopExp_Explorer(iRequest.Parting, TopAbs_FACE).More()) PrepareParting();
 }
 
-void MouldDrafter::LeanWalls(bool iIsExact) {
-  _IsExact = iIsExact;
+void MouldDrafter::PrepareWalls() {
   ImprintParting();
   CollectWalls();
   constexpr std::size_t many = 8;  // from then on it is quicker not to look at all the others for each
   DraftIslands(many);
-  LeanPlainWalls();
+  _Seams = JoinWalls();
+}
+
+void MouldDrafter::LeanWalls(bool iIsExact) {
+  _IsExact = iIsExact;
+  LeanJoinedWalls();
+  DivideStanding(_Seams);
 }
 
 void MouldDrafter::FindRest() {
@@ -550,25 +555,25 @@ void MouldDrafter::DivideStanding(const std::vector<TopoDS_Edge>& iSeams) {
   Take(cut);
 }
 
-void MouldDrafter::LeanPlainWalls() {
-  const std::vector<TopoDS_Edge> seams = JoinWalls();
-  LeanJoinedWalls();
-  DivideStanding(seams);
+const MouldDrafter::CutSolid& MouldDrafter::FindHalves() {
+  if (std::exchange(_Cut->IsKnown, true)) return *_Cut;
+  if (Halves halves; CutAtParting(halves)) _Cut->Plain = halves;
+  // Where faces of the solid lie on the parting, too, walls would end at seams of the floor, and stay.
+  if (_Cut->HasBoth() && HasSeamsAtWalls(_Cut->Plain))
+    if (Halves joined = _Cut->Plain; JoinFloors(joined)) _Cut->Joined = joined;
+  return *_Cut;
 }
 
 void MouldDrafter::LeanJoinedWalls() {
-  Halves halves;
   const bool isCut = !_Parting.IsNull() && (_Request.IsAdding || !IsOneFace(_Parting));
-  if (isCut && !CutAtParting(halves)) return;
-  const auto hasHalves = [&] { return !halves.Above.IsEmpty() && !halves.Below.IsEmpty(); };
+  if (isCut && FindHalves().Plain.Upper.IsNull()) return;
   LeaningWalls leaning;
-  if (hasHalves()) {
-    leaning = LeanOnFloor(halves);
+  if (isCut && FindHalves().HasBoth()) {
+    leaning = LeanOnFloor(FindHalves());
   } else {
-    leaning = ::LeanWalls(_Shape, _AllWalls, _Kept, _Way, _IsExact, MostCovered(), !_Parting.IsNull());
+    leaning = ::LeanWalls(_Shape, _AllWalls, _Kept, _Way, _IsExact, MostCovered(), !_Parting.IsNull(), *_KnownMoves);
     _HasLeftWalls = leaning.HasLeftWalls;
-    if (!isCut && ReachBelowParting(leaning))
-      leaning = CutAtParting(halves) && hasHalves() ? LeanOnFloor(halves) : LeaningWalls();
+    if (!isCut && ReachBelowParting(leaning)) leaning = FindHalves().HasBoth() ? LeanOnFloor(FindHalves()) : LeaningWalls();
   }
   if (!leaning.Leaning.IsEmpty()) Follow(leaning.Shape, leaning.Images, leaning.Leaning, leaning.Rounds);
 }
@@ -583,14 +588,12 @@ bool MouldDrafter::ReachBelowParting(const LeaningWalls& iLeaning) const {
   return reach;
 }
 
-LeaningWalls MouldDrafter::LeanOnFloor(const Halves& iHalves) {
-  // Where faces of the solid lie on the parting, too, walls would end at seams of the floor, and stay.
-  Halves joined = iHalves;
-  const bool isJoined = HasSeamsAtWalls(iHalves) && JoinFloors(joined);
-  if (isJoined)
-    if (const LeaningWalls whole = JoinHalves(joined, LeanAbove(joined)); !whole.Leaning.IsEmpty()) return whole;
-  const LeaningWalls whole = JoinHalves(iHalves, LeanAbove(iHalves));
-  if (!whole.Leaning.IsEmpty() || isJoined || !JoinFloors(joined)) return whole;
+LeaningWalls MouldDrafter::LeanOnFloor(const CutSolid& iSolid) {
+  if (iSolid.Joined)
+    if (const LeaningWalls whole = JoinHalves(*iSolid.Joined, LeanAbove(*iSolid.Joined)); !whole.Leaning.IsEmpty()) return whole;
+  const LeaningWalls whole = JoinHalves(iSolid.Plain, LeanAbove(iSolid.Plain));
+  Halves joined = iSolid.Plain;
+  if (!whole.Leaning.IsEmpty() || iSolid.Joined || !JoinFloors(joined)) return whole;
   return JoinHalves(joined, LeanAbove(joined));  // the engine may join them then
 }
 
@@ -623,6 +626,19 @@ double MouldDrafter::SumAreas(const TopTools_MapOfShape& iFaces) {
   return area;
 }
 
+static TopoDS_Compound Gather(const TopTools_ListOfShape& iSolids) {
+  const BRep_Builder make;
+  TopoDS_Compound all;
+  make.MakeCompound(all);
+  for (const TopoDS_Shape& solid : iSolids) make.Add(all, solid);
+  return all;
+}
+
+// There are more ways for a solid of its own than for several.
+static TopoDS_Shape AsOneShape(const TopTools_ListOfShape& iSolids) {
+  return iSolids.Size() == 1 ? iSolids.First() : TopoDS_Shape(Gather(iSolids));
+}
+
 bool MouldDrafter::CutAtParting(Halves& oHalves) const {
   TopTools_ListOfShape solid, parting;
   solid.Append(_Shape);
@@ -638,6 +654,7 @@ bool MouldDrafter::CutAtParting(Halves& oHalves) const {
       });
     (most > 0 ? oHalves.Above : oHalves.Below).Append(each.Current());
   }
+  oHalves.Upper = AsOneShape(oHalves.Above);
   return true;
 }
 
@@ -650,6 +667,7 @@ bool MouldDrafter::JoinFloors(Halves& ioHalves) const {
       half = whole.Shape;
       hasJoined = true;
     }
+  ioHalves.Upper = AsOneShape(ioHalves.Above);
   return hasJoined;
 }
 
@@ -672,20 +690,10 @@ TopTools_MapOfShape MouldDrafter::FindEdgesWithinFloor(const TopoDS_Shape& iHalf
   return edges;
 }
 
-static TopoDS_Compound Gather(const TopTools_ListOfShape& iSolids) {
-  const BRep_Builder make;
-  TopoDS_Compound all;
-  make.MakeCompound(all);
-  for (const TopoDS_Shape& solid : iSolids) make.Add(all, solid);
-  return all;
-}
-
 LeaningWalls MouldDrafter::LeanAbove(const Halves& iHalves) {
-  // For a solid of its own there are more ways than for several.
-  const bool isOne = iHalves.Above.Size() == 1;
-  LeaningWalls leaning = ::LeanWalls(isOne ? iHalves.Above.First() : Gather(iHalves.Above), ImagesOf(_AllWalls, iHalves.Images),
-                                     ImagesOf(_Kept, iHalves.Images), _Way, _IsExact, MostCovered(), !_Parting.IsNull());
-  if (isOne) {
+  LeaningWalls leaning = ::LeanWalls(iHalves.Upper, ImagesOf(_AllWalls, iHalves.Images), ImagesOf(_Kept, iHalves.Images), _Way,
+                                     _IsExact, MostCovered(), !_Parting.IsNull(), *_KnownMoves);
+  if (iHalves.Above.Size() == 1) {
     TopTools_ListOfShape alone;
     alone.Append(leaning.Shape);
     leaning.Shape = Gather(alone);

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cmath>
 #include <memory>
+#include <optional>
 #include <span>
 #include <utility>
 #include <vector>
@@ -81,7 +82,8 @@ class MouldDrafter {
   MouldDrafter(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest, MouldSkin& ioSkin,
                std::vector<IdleCut>& ioIdleCuts);
 
-  // Exactly, or with rounds that lean more, see LeaningWalls.h.
+  void PrepareWalls();
+  // Exactly, or with rounds that lean more, see LeaningWalls.h. Copies that have been prepared together share what they try.
   void LeanWalls(bool iIsExact);
   bool HasLeftWalls() const { return _HasLeftWalls; }
   // What is left, with the parts of round faces that lean too little.
@@ -164,7 +166,6 @@ class MouldDrafter {
 
   // Walls lean above the parting alone. To add matter, what lies above stands on a floor of its own meanwhile: there they grow
   // over what lies below. So it does on a parting with steps, as a wall begins to lean at the lowest one.
-  void LeanPlainWalls();
   void LeanJoinedWalls();
   // Pieces of one surface lean as one: where a seam between them ends, more faces meet than can go on to one place. Answers the
   // seams, at which what hasn't leaned is divided again.
@@ -176,7 +177,15 @@ class MouldDrafter {
   struct Halves {
     TopTools_ListOfShape Above, Below;  // solids
     TopTools_DataMapOfShapeListOfShape Images;
+    TopoDS_Shape Upper = {};  // what lies above as one shape
   };
+  struct CutSolid {
+    bool IsKnown = false;
+    Halves Plain = {};                  // of which one is empty when there is nothing to cut, and both when the engine can't
+    std::optional<Halves> Joined = {};  // with a floor whose seams would be in the way of walls
+    bool HasBoth() const { return !Plain.Above.IsEmpty() && !Plain.Below.IsEmpty(); }
+  };
+  const CutSolid& FindHalves();
   // False when the engine can't do it.
   bool CutAtParting(Halves& oHalves) const;
   // False when there is nothing to join.
@@ -188,7 +197,7 @@ class MouldDrafter {
   // Whether seams of the floor lie where walls would come to stand.
   bool HasSeamsAtWalls(const Halves& iHalves) const;
   // Of both halves together.
-  LeaningWalls LeanOnFloor(const Halves& iHalves);
+  LeaningWalls LeanOnFloor(const CutSolid& iSolid);
   // The upper half alone.
   LeaningWalls LeanAbove(const Halves& iHalves);
   // Nothing leans when the engine can't do it.
@@ -277,11 +286,14 @@ class MouldDrafter {
   };
   std::shared_ptr<std::vector<KnownTurn>> _KnownTurns = std::make_shared<std::vector<KnownTurn>>();  // of all copies
   std::shared_ptr<FacesForLines> _FacesForLines = std::make_shared<FacesForLines>();                 // the same
-  bool _IsInPieces = false;       // strips may hang from parts of walls
-  bool _TakesThinWalls = false;   // as those may have room enough
-  TopTools_MapOfShape _Rims;      // if any are chosen, strips hang from no others
-  TopTools_MapOfShape _Tried;     // to turn
-  TopTools_MapOfShape _Standing;  // walls that don't turn
+  std::shared_ptr<std::vector<KnownMove>> _KnownMoves = std::make_shared<std::vector<KnownMove>>();
+  std::shared_ptr<CutSolid> _Cut = std::make_shared<CutSolid>();
+  std::vector<TopoDS_Edge> _Seams;  // see JoinWalls
+  bool _IsInPieces = false;         // strips may hang from parts of walls
+  bool _TakesThinWalls = false;     // as those may have room enough
+  TopTools_MapOfShape _Rims;        // if any are chosen, strips hang from no others
+  TopTools_MapOfShape _Tried;       // to turn
+  TopTools_MapOfShape _Standing;    // walls that don't turn
   // Of each wall that has turned the new faces at its ends.
   std::vector<std::pair<TopoDS_Shape, TopTools_MapOfShape>> _BesideTurned;
   TopTools_MapOfShape _Settled;  // walls that stay, as nothing can be done alone either
