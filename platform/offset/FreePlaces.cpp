@@ -548,6 +548,8 @@ int FreePlaces::FindCover(const gp_XYZ& iPoint, const gp_XYZ& iNormal, const Nea
     if (iDistance > face.Way + _Slack) return _Longest + _Slack;
     const double reach = face.Way + _Slack;
     const ZorBodyPlace nearest = iFace == iKnown.Face ? iKnown.Place : ZorFindNearestOnCell(face.Cell, point, reach);
+    constexpr double folded = 0.95;  // of the way, to a face's own other places
+    if (iFace == iKnown.Face && !face.Still.IsElementary() && nearest.Distance > folded * face.Way) return _Longest + _Slack;
     const std::optional<int> found =
         nearest.Cell && nearest.Distance <= reach ? CoverOfFace(iFace, nearest, iPoint, iNormal) : std::nullopt;
     if (!found) return _Longest + _Slack;

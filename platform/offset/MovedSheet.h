@@ -39,6 +39,10 @@ class MovedSheet {
   gp_XYZ Value(const gp_XY& iPlace) const { return _Adaptor.Value(iPlace.X(), iPlace.Y()).XYZ(); }
   gp_XYZ Normal(gp_XY iPlace) const;                                    // outwards
   double Curvature(const gp_XY& iPlace, const gp_XYZ& iTowards) const;  // seen from Su x Sv
+  // Whether it bends less tightly there than it moves; else it turns back.
+  bool GoesOn(const gp_XY& iPlace, const gp_XYZ& iTowards) const {
+    return Side * Curvature(iPlace, iTowards) * Move < iTowards.SquareModulus();
+  }
   // The nearest point from a start on; the place stays within the period next to it.
   struct Foot {
     gp_XYZ Point, Normal;

@@ -201,6 +201,7 @@ class MovedSkin {
 
   // MovedSkinTips.cpp: where fillets end on the axes of pins that vanish.
   int FindTip(int iVertex) const;
+  void PutOnTip(int iVertex, int iFace);
   bool MoveTip(int iVertex);
   bool OpenTip(int iVertex);
   void AddPoles();

@@ -147,8 +147,7 @@ bool MovedSkin::MoveApex(int iVertex) {
     if (!Edges[edge].IsPole) continue;
     const MovedSheet& sheet = Faces[Edges[edge].Sides[0].Face].Sheet;
     if (sheet.Type() != GeomAbs_Cone) continue;
-    Vertices[iVertex].Now = sheet.Tip();
-    Vertices[iVertex].Miss = 0;
+    PutOnTip(iVertex, Edges[edge].Sides[0].Face);
     return true;
   }
   return false;

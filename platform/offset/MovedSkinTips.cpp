@@ -26,18 +26,22 @@ int MovedSkin::FindTip(int iVertex) const {
   return -1;
 }
 
-bool MovedSkin::MoveTip(int iVertex) {
-  const int face = FindTip(iVertex);
-  if (face < 0) return false;
+// Where that one ends, whether the others there do so or not.
+void MovedSkin::PutOnTip(int iVertex, int iFace) {
   MovedVertex& vertex = Vertices[iVertex];
-  vertex.Now = Faces[face].Sheet.Tip();
+  vertex.Now = Faces[iFace].Sheet.Tip();
   vertex.Miss = 0;
   for (const int other : FacesAt(iVertex)) {
-    if (other == face || Faces[other].IsVanishing) continue;
+    if (other == iFace || Faces[other].IsVanishing) continue;
     gp_XY place = vertex.Places[other];
     vertex.Miss = std::max(vertex.Miss, std::abs(WishOfFace(other, vertex.Now, place, place).Rest));
   }
-  return true;
+}
+
+bool MovedSkin::MoveTip(int iVertex) {
+  const int face = FindTip(iVertex);
+  if (face >= 0) PutOnTip(iVertex, face);
+  return face >= 0;
 }
 
 // The faces beside the fillet go on from its tip alone.

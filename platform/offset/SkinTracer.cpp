@@ -1,6 +1,7 @@
 #include "offset/SkinTracer.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 namespace {
@@ -126,8 +127,32 @@ double SkinTracer::FindAside(const Course& iWay, const Spot& iSpot) const {
   return std::clamp(aside, least, std::max(least, most * _Free.GetLongestWay()));
 }
 
+// Whether another smooth edge goes on from that end: all faces touch each other there.
+bool SkinTracer::IsFollowed(int iEdge, int iEnd) const {
+  constexpr double straightOn = -0.9;
+  const int vertex = _Skin.Edges[iEdge].Ends[iEnd];
+  return std::ranges::any_of(_Skin.EdgesAt(vertex), [&](int iOther) {
+    const MovedEdge& other = _Skin.Edges[iOther];
+    return !other.IsPole && !other.IsFree() && other.IsSmooth && _Lines[iOther] != _Lines[iEdge] &&
+           _Skin.FindRay(iOther, vertex) * _Skin.FindRay(iEdge, vertex) < straightOn;
+  });
+}
+
+// Whether a smooth edge hasn't passed its end there, and both its faces bend less tightly across it than they move. Else these
+// cross each other.
+bool SkinTracer::GoesOnSmoothly(const Course& iWay, const Spot& iSpot) const {
+  const MovedEdge& edge = _Skin.Edges[iWay.Smooth];
+  const double beyond[] = {edge.First - iSpot.Param, iSpot.Param - edge.Last};
+  for (const int end : {0, 1})
+    if (beyond[end] > 1e-6 * (edge.Last - edge.First) && IsFollowed(iWay.Smooth, end)) return false;
+  return std::ranges::all_of(std::array{0, 1}, [&](int iSide) {
+    return _Skin.Faces[iWay.Sheets[iSide]].Sheet.GoesOn(iSpot.Places[iSide], Across(iSpot, iSide));
+  });
+}
+
 // An edge has each of its sheets on one side.
 bool SkinTracer::FindSides(const Course& iWay, const Spot& iSpot, int (&oSides)[2]) const {
+  if (iWay.Smooth >= 0 && !GoesOnSmoothly(iWay, iSpot)) return false;
   const double aside = FindAside(iWay, iSpot);
   for (const int side : {0, 1}) {
     const gp_XYZ across = Across(iSpot, side) * aside;
@@ -140,6 +165,7 @@ bool SkinTracer::FindSides(const Course& iWay, const Spot& iSpot, int (&oSides)[
 }
 
 bool SkinTracer::HoldsAt(const Course& iWay, const Spot& iSpot, const int (&iSides)[2]) const {
+  if (iWay.Smooth >= 0 && !GoesOnSmoothly(iWay, iSpot)) return false;
   const double aside = FindAside(iWay, iSpot);
   for (const int side : {0, 1})
     if (!IsFree(iWay.Sheets[side], iSpot.Point + Across(iSpot, side) * (iSides[side] * aside))) return false;

@@ -66,6 +66,7 @@ class SkinTracer {
   struct Loop {
     std::vector<std::pair<int, bool>> Uses;  // of paths, forward or not
     std::vector<gp_XY> Outline;              // in the parameters of the sheet
+    gp_XY Middle;                            // of its box
     double Area = 0;                         // below 0 for a hole
   };
   using Outlines = std::map<int, std::vector<Loop>>;  // of each sheet
@@ -83,6 +84,8 @@ class SkinTracer {
   FreePlaces::Answer Find(int iSheet, const gp_XYZ& iPoint) const;  // the point needs to be near the sheet only
   bool IsFree(int iSheet, const gp_XYZ& iPoint) const { return Find(iSheet, iPoint).IsFree; }
   double FindAside(const Course& iWay, const Spot& iSpot) const;
+  bool IsFollowed(int iEdge, int iEnd) const;
+  bool GoesOnSmoothly(const Course& iWay, const Spot& iSpot) const;
   bool FindSides(const Course& iWay, const Spot& iSpot, int (&oSides)[2]) const;
   bool HoldsAt(const Course& iWay, const Spot& iSpot, const int (&iSides)[2]) const;
 
@@ -90,7 +93,11 @@ class SkinTracer {
   bool Meet(const std::vector<int>& iSheets, const std::vector<int>& iSmooth, gp_XYZ& ioPoint, double iMiss) const;
   std::vector<int> FindSheetsAt(const gp_XYZ& iPoint, double iWithin) const;
   bool IsBesideWall(int iEdge, const gp_XYZ& iPoint, double iWithin) const;
-  std::vector<int> FindSmoothAt(const std::vector<int>& iSheets, const gp_XYZ& iPoint, double iWithin) const;
+  bool FadesAt(int iEdge, const gp_XYZ& iPoint) const;
+  // Also sharp ones whose faces touch each other there, if wanted.
+  std::vector<int> FindSmoothAt(const std::vector<int>& iSheets, const gp_XYZ& iPoint, double iWithin,
+                                bool iMayFade = false) const;
+  std::vector<gp_XYZ> FindFadingEnds(const Course& iWay, const Spot& iLast) const;
   std::vector<gp_XYZ> FindEnds(const Course& iWay, const Spot& iLast, const gp_XYZ* iFrom, double iGone) const;
   static bool AreSheetsClosed(const Node& iNode);
   bool LookAgain(int iNode, int iExit);
@@ -152,7 +159,7 @@ class SkinTracer {
   std::map<int, std::vector<Use>> FindUses() const;
   std::optional<Loop> FindLoop(int iSheet, std::vector<Use>& ioUses, Use& ioFirst);
   std::optional<Outlines> FindOutlines();
-  static bool IsWithin(const std::vector<gp_XY>& iOutline, const gp_XY& iPlace);
+  bool IsWithin(int iSheet, const Loop& iLoop, const gp_XY& iPlace) const;
   bool IsDot(const Path& iPath) const;
   void EndAtCorners(Path& ioPath) const;
   MovedVertex MakeVertex(const Node& iNode) const;

@@ -7,6 +7,7 @@
 namespace {
 
 constexpr double LeastSlope = 0.0065;  // sine between an edge and the face that ends it
+constexpr double Fading = 0.02;        // of an edge's faces, where they all but touch
 
 }  // namespace
 
@@ -63,25 +64,82 @@ bool SkinTracer::IsBesideWall(int iEdge, const gp_XYZ& iPoint, double iWithin) c
          std::abs(_Skin.WishOfWall(edge, param, iPoint).Rest) < iWithin;
 }
 
-std::vector<int> SkinTracer::FindSmoothAt(const std::vector<int>& iSheets, const gp_XYZ& iPoint, double iWithin) const {
+// Whether the faces beside a sharp edge touch each other next to the point.
+bool SkinTracer::FadesAt(int iEdge, const gp_XYZ& iPoint) const {
+  const MovedEdge& edge = _Skin.Edges[iEdge];
+  const double param = _Skin.FindOnGuide(edge, iPoint, (edge.First + edge.Last) / 2),
+               ratio = std::clamp((param - edge.First) / (edge.Last - edge.First), 0., 1.);
+  const auto normalOn = [&](const MovedSide& iSide) { return _Skin.Faces[iSide.Face].Sheet.Normal(iSide.At(ratio)); };
+  return (normalOn(edge.Sides[0]) - normalOn(edge.Sides[1])).Modulus() < Fading;
+}
+
+std::vector<int> SkinTracer::FindSmoothAt(const std::vector<int>& iSheets, const gp_XYZ& iPoint, double iWithin,
+                                          bool iMayFade) const {
   std::vector<int> edges;
   for (int number = 0; number < std::ssize(_Skin.Edges); number++) {
     const MovedEdge& edge = _Skin.Edges[number];
-    if (edge.IsDead || edge.IsPole || edge.IsFree() || !edge.IsSmooth) continue;
+    if (edge.IsDead || edge.IsPole || edge.IsFree() || (!edge.IsSmooth && !iMayFade)) continue;
     const int first = _Free.SheetOf(edge.Sides[0].Face), second = _Free.SheetOf(edge.Sides[1].Face);
     if (first == second || std::ranges::find(iSheets, first) == iSheets.end() ||
         std::ranges::find(iSheets, second) == iSheets.end())
       continue;
+    if (!edge.IsSmooth && !FadesAt(number, iPoint)) continue;
     if (std::ranges::find(edges, _Lines[number]) == edges.end() && IsBesideWall(number, iPoint, iWithin))
       edges.push_back(_Lines[number]);
   }
   return edges;
 }
 
+// Ends of edges that no other sheet tells: where all faces touch each other, and where a face bends as tightly as it moves.
+// Beyond that it crosses the one that it touched, at an angle that grows from nothing.
+std::vector<gp_XYZ> SkinTracer::FindFadingEnds(const Course& iWay, const Spot& iLast) const {
+  constexpr int steps = 32, halvings = 30;
+  constexpr double farthest = 10;  // ways
+  std::vector<gp_XYZ> ends;
+  if ((iLast.Normals[0] ^ iLast.Normals[1]).Modulus() > Fading) return ends;
+  for (int number = 0; number < std::ssize(_Skin.Edges); number++) {
+    const MovedEdge& edge = _Skin.Edges[number];
+    if (edge.IsDead || edge.IsPole || edge.IsFree()) continue;
+    const auto& sides = edge.Sides;
+    if (std::minmax({_Free.SheetOf(sides[0].Face), _Free.SheetOf(sides[1].Face)}) !=
+        std::minmax({iWay.Sheets[0], iWay.Sheets[1]}))
+      continue;
+    const auto on = [&](double iRatio) { return _Skin.OnGuide(edge, edge.First + iRatio * (edge.Last - edge.First)); };
+    const auto add = [&](double iRatio) {
+      const MovedSheet& sheet = _Skin.Faces[sides[0].Face].Sheet;
+      const gp_XYZ end = on(iRatio).Point + sheet.Normal(sides[0].At(iRatio)) * sheet.Move, way = end - iLast.Point;
+      if (way.Modulus() < farthest * _Free.GetLongestWay() && way * iLast.Along > -4 * _Beside) ends.push_back(end);
+    };
+    for (const int end : {0, 1}) {
+      const gp_XYZ normals[] = {_Skin.Faces[sides[0].Face].Sheet.Normal(sides[0].At(end)),
+                                _Skin.Faces[sides[1].Face].Sheet.Normal(sides[1].At(end))};
+      if (edge.IsSmooth ? IsFollowed(number, end) : (normals[0] - normals[1]).Modulus() < LeastSlope) add(end);
+    }
+    const auto goesOn = [&](double iRatio) {
+      return std::ranges::all_of(sides, [&](const MovedSide& iSide) {
+        const MovedSheet& sheet = _Skin.Faces[iSide.Face].Sheet;
+        return sheet.GoesOn(iSide.At(iRatio), sheet.Normal(iSide.At(iRatio)) ^ on(iRatio).Tangent);
+      });
+    };
+    for (int step = 0; edge.IsSmooth && step < steps; step++) {
+      double low = double(step) / steps, high = double(step + 1) / steps;
+      const bool goesOnFirst = goesOn(low);
+      if (goesOn(high) == goesOnFirst) continue;
+      for (int halving = 0; halving < halvings; halving++) {
+        const double middle = (low + high) / 2;
+        (goesOn(middle) == goesOnFirst ? low : high) = middle;
+      }
+      add(low);
+    }
+  }
+  return ends;
+}
+
 // Where an edge may end, next to its last spot, the nearest place first. What touches one of its sheets may come near well
 // before.
 std::vector<gp_XYZ> SkinTracer::FindEnds(const Course& iWay, const Spot& iLast, const gp_XYZ* iFrom, double iGone) const {
   const double aside = FindAside(iWay, iLast);
+  const bool isFading = iWay.Smooth < 0 && (iLast.Normals[0] ^ iLast.Normals[1]).Modulus() < Fading;
   double most = 0;
   std::vector<gp_XYZ> places;
   const auto look = [&](int iSheet, int iWall, double iSlope) {
@@ -96,7 +154,10 @@ std::vector<gp_XYZ> SkinTracer::FindEnds(const Course& iWay, const Spot& iLast, 
     if (iSheet >= 0) {  // faces that only touch don't tell where
       Spot end = iLast;
       end.Point = point;
-      if (!Settle(iWay, end, point, iLast.Along)) return;
+      if (!Settle(iWay, end, point, iLast.Along)) {
+        if (!isFading) return;
+        end.Along = iLast.Along;
+      }
       gp_XY at = _Free.StartFor(iSheet, point);
       if (std::abs(_Free.Measure(iSheet, point, at).Normal * end.Along) < 2 * LeastSlope) return;
     }
@@ -105,7 +166,9 @@ std::vector<gp_XYZ> SkinTracer::FindEnds(const Course& iWay, const Spot& iLast, 
     if (iFrom && (point - *iFrom).Modulus() < _Beside && iGone < 3 * distance + 4 * _Beside) return;  // where it began
     places.push_back(point);
   };
-  for (const double within : {4 * _Beside, 0.3 * _Free.GetLongestWay()}) {
+  const double way = _Free.GetLongestWay();
+  for (const double within : {4 * _Beside, 0.3 * way, 2 * way}) {
+    if (within > way && !isFading) break;
     most = 2.5 * within;
     const std::vector<int> sheets = FindSheetsAt(iLast.Point, within);
     for (const int sheet : sheets) {
@@ -113,14 +176,19 @@ std::vector<gp_XYZ> SkinTracer::FindEnds(const Course& iWay, const Spot& iLast, 
       const double slope = std::abs(_Free.Measure(sheet, iLast.Point, at).Normal * iLast.Along);
       if (slope > LeastSlope) look(sheet, -1, slope);
     }
-    for (const int wall : FindSmoothAt(sheets, iLast.Point, within)) {
+    for (const int wall : FindSmoothAt(sheets, iLast.Point, within, true)) {
       const MovedEdge& edge = _Skin.Edges[wall];
+      if (!edge.IsSmooth && std::minmax({_Free.SheetOf(edge.Sides[0].Face), _Free.SheetOf(edge.Sides[1].Face)}) ==
+                                std::minmax({iWay.Sheets[0], iWay.Sheets[1]}))
+        continue;  // its own
       const double param = _Skin.FindOnGuide(edge, iLast.Point, (edge.First + edge.Last) / 2);
       const double slope = std::abs(_Skin.WishOfWall(edge, param, iLast.Point).Normal * iLast.Along);
       if (slope > LeastSlope) look(-1, wall, slope);
     }
     if (!places.empty()) break;
   }
+  const std::vector<gp_XYZ> fading = FindFadingEnds(iWay, iLast);
+  places.insert(places.end(), fading.begin(), fading.end());
   std::ranges::sort(places, {}, [&](const gp_XYZ& iPlace) { return (iPlace - iLast.Point).SquareModulus(); });
   return places;
 }

@@ -33,12 +33,13 @@ Handle(Geom2d_Curve) ThroughPlaces(const std::vector<gp_XY>& iPlaces, const std:
 
 }  // namespace
 
-bool SkinTracer::IsWithin(const std::vector<gp_XY>& iOutline, const gp_XY& iPlace) {
+// A place of the sheet, in whatever turn.
+bool SkinTracer::IsWithin(int iSheet, const Loop& iLoop, const gp_XY& iPlace) const {
+  const gp_XY place = _Skin.Faces[iSheet].Sheet.NextTo(iPlace, iLoop.Middle);
   bool isInside = false;
-  for (std::size_t i = 0, j = iOutline.size() - 1; i < iOutline.size(); j = i++) {
-    const gp_XY &a = iOutline[i], &b = iOutline[j];
-    if ((a.Y() > iPlace.Y()) != (b.Y() > iPlace.Y()) &&
-        iPlace.X() < (b.X() - a.X()) * (iPlace.Y() - a.Y()) / (b.Y() - a.Y()) + a.X())
+  for (std::size_t i = 0, j = iLoop.Outline.size() - 1; i < iLoop.Outline.size(); j = i++) {
+    const gp_XY &a = iLoop.Outline[i], &b = iLoop.Outline[j];
+    if ((a.Y() > place.Y()) != (b.Y() > place.Y()) && place.X() < (b.X() - a.X()) * (place.Y() - a.Y()) / (b.Y() - a.Y()) + a.X())
       isInside = !isInside;
   }
   return isInside;
@@ -104,6 +105,13 @@ std::optional<SkinTracer::Loop> SkinTracer::FindLoop(int iSheet, std::vector<Use
   }
   for (std::size_t i = 0, j = loop.Outline.size() - 1; i < loop.Outline.size(); j = i++)
     loop.Area += (loop.Outline[j] ^ loop.Outline[i]) / 2;
+  if (loop.Outline.empty()) return loop;
+  gp_XY low = loop.Outline.front(), high = low;
+  for (const gp_XY& place : loop.Outline) {
+    low.SetCoord(std::min(low.X(), place.X()), std::min(low.Y(), place.Y()));
+    high.SetCoord(std::max(high.X(), place.X()), std::max(high.Y(), place.Y()));
+  }
+  loop.Middle = (low + high) / 2;
   return loop;
 }
 
@@ -232,9 +240,7 @@ bool SkinTracer::MakeFaces(const Outlines& iOutlines) {
       if (loop.Area > 0 || loop.Outline.empty()) continue;
       const std::pair<const Loop*, int>* host = nullptr;
       for (const auto& one : outer)
-        if (IsWithin(one.first->Outline, _Skin.Faces[sheet].Sheet.NextTo(loop.Outline.front(), one.first->Outline.front())) &&
-            (!host || one.first->Area < host->first->Area))
-          host = &one;
+        if (IsWithin(sheet, *one.first, loop.Outline.front()) && (!host || one.first->Area < host->first->Area)) host = &one;
       if (!host) return false;
       AddLoop(sheet, loop, host->second);
     }

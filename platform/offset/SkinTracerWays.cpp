@@ -392,7 +392,7 @@ bool SkinTracer::StartWhereMissing(const MeshedSkin& iOld, std::vector<OldPlace>
     if (own != outlines->end())
       for (const Loop& loop : own->second)
         if (!loop.Outline.empty())  // else it has shrunk into a point
-          around += IsWithin(loop.Outline, _Skin.Faces[iPlace.Sheet].Sheet.NextTo(iPlace.At, loop.Outline.front()));
+          around += IsWithin(iPlace.Sheet, loop, iPlace.At);
     if (around % 2 == 1) return false;
     if (!IsFree(iPlace.Sheet, iPlace.Point)) {
       FindTaking(iOld, iPlace);

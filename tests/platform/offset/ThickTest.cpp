@@ -1,5 +1,6 @@
 #include "offset/ZorThick.h"
 
+#include <BRepAdaptor_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepAlgoAPI_Common.hxx>
 #include <BRepBndLib.hxx>
@@ -423,6 +424,28 @@ TEST_F(Thick, EdgesAreFollowedBetweenRibsAndRoundPosts) {
   const double common = half * std::sqrt(round * round - half * half) + round * round * std::asin(half / round);
   const double section = M_PI * round * round + 2 * half * (length - offset) - common;
   EXPECT_NEAR(VolumeOf(Enter(moved.Shape)), section * (height - 2 * offset), 1e-3);
+}
+
+// Rounds at a step and at one of its upright edges go over into each other by a patch that is smooth at one end and sharp at the
+// other. As it moves, more of it becomes sharp. The volume changes by what the skin sweeps.
+TEST_F(Thick, RoundsMayFadeIntoSharpEdges) {
+  const TopoDS_Shape step = Cut(MakeBox({0, 0, 0}, {20, 20, 12}), MakeBox({-1, -1, 5}, {21, 10, 13}));
+  BRepFilletAPI_MakeFillet fillet(step);
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(step, TopAbs_EDGE, edges);
+  for (int i = 1; i <= edges.Extent(); i++) {
+    const BRepAdaptor_Curve edge(TopoDS::Edge(edges(i)));
+    const gp_Pnt middle = edge.Value((edge.FirstParameter() + edge.LastParameter()) / 2);
+    if (middle.IsEqual({10, 10, 5}, 1e-6) || middle.IsEqual({0, 10, 8.5}, 1e-6)) fillet.Add(1.5, TopoDS::Edge(edges(i)));
+  }
+  ZorBody* const body = Enter(fillet.Shape());
+  const ZorBodyFigures before(*body);
+  for (const double offset : {-0.1, -0.5}) {
+    const ZorBody* const moved = Offset(body, offset);
+    EXPECT_TRUE(IsValid(ZorGetShapeOfBody(moved)));
+    const ZorBodyFigures after(*moved);
+    EXPECT_NEAR(after.Volume - before.Volume, offset * (before.Area + after.Area) / 2, -10 * std::pow(offset, 3));
+  }
 }
 
 TEST_F(Thick, TheJournalLeadsFromEachCellToItsOrigin) {
