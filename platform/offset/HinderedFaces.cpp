@@ -31,10 +31,11 @@ class BallsOnSkin {
     const double spacing = BallSpacing * iLongest;
     for (const MeshedSkin::Place& place : iIsClose ? _Skin.Spread(spacing, BallsPerFace, MostSeenClosely)
                                                    : _Skin.Spread(std::max(spacing, LeastSpacing * _Size), BallsPerFace))
-      if (const double room = FindRoom(place); room < 1) {
-        double& least = hindered.try_emplace(place.Face, room).first->second;
-        least = std::min(least, room);
-      }
+      if (const auto [room, other] = FindRoom(place); room < 1)
+        for (const ZorFace* const face : {iIsClose ? other : place.Face, const_cast<const ZorFace*>(place.Face)}) {
+          double& least = hindered.try_emplace(face, room).first->second;
+          least = std::min(least, room);
+        }
     return hindered;
   }
 
@@ -43,8 +44,8 @@ class BallsOnSkin {
     return iSolid.GetBoundingBox().GetLow().DistanceTo(iSolid.GetBoundingBox().GetHigh());
   }
 
-  // The ball shrinks until nothing is within it. 1 where nothing is in the way.
-  double FindRoom(const MeshedSkin::Place& iPlace) {
+  // The ball shrinks until nothing is within it. 1 where nothing is in the way, else also the face that is.
+  std::pair<double, const ZorFace*> FindRoom(const MeshedSkin::Place& iPlace) {
     const double way = _Way(iPlace.Face);
     const ZorMathVector towards = iPlace.Out * (way < 0 ? -1. : 1.);
     double radius = std::abs(way);
@@ -58,11 +59,11 @@ class BallsOnSkin {
       radius = (foot.Point - iPlace.Point).SquareNorm() / (2 * height);
       touched = foot;
     }
-    if (touched.Triangle == 0 || radius < 2 * _Sag || radius >= ClearlySmaller * std::abs(way)) return 1;
+    if (touched.Triangle == 0 || radius < 2 * _Sag || radius >= ClearlySmaller * std::abs(way)) return {1, nullptr};
     const ZorFace* const other = _Skin.FindFacesAt(touched).front();
     const bool isWall = other != iPlace.Face && _Way(other) * way > 0 && touched.Out * iPlace.Out < Opposite &&
                         !HaveCommonCorner(other, iPlace.Face);
-    return other == iPlace.Face || isWall ? radius / std::abs(way) : 1;
+    return {other == iPlace.Face || isWall ? radius / std::abs(way) : 1, other};
   }
 
   // A sharp edge between two faces is no thin wall.

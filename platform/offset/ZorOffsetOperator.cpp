@@ -213,13 +213,14 @@ MovedFacesResult ZorOffsetOperator::MoveBody(int iSide, const FaceValue& iValue,
 }
 
 // What is in the way by nature, the narrowest place first, is told before what an attempt came to grief on; of both, what they
-// have in common and that place.
+// have in common and the two sides of that place.
 void ZorOffsetOperator::Refuse(int iSide, const ZorListPtr<ZorFace>& iFaces, int iNumber, const ZorListPtr<ZorFace>& iHindered,
                                const char* iReason) {
   ZorListPtr<ZorFace> both;
   for (ZorFace* face : iFaces)
     if (iHindered.Locate(face) > 0) both.Append(face);
-  if (both.Size() > 0 && both.Locate(iHindered[1]) == 0) both.Append(iHindered[1]);
+  for (int side = 1; both.Size() > 0 && side <= std::min(2, iHindered.Size()); side++)
+    if (both.Locate(iHindered[side]) == 0) both.Append(iHindered[side]);
   _Refused[iSide] = {iFaces, iNumber, both.Size() > 0 ? both : iHindered.Size() > 0 ? iHindered : iFaces, iReason};
   RaiseRefusal(_Refused[iSide].Named);
 }
