@@ -14,6 +14,7 @@
 #include <cmath>
 #include <functional>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "lean/DraftCells.h"
@@ -252,7 +253,7 @@ bool MouldDrafter::Draft(const std::vector<Walls>& iFeatures, const Reach& iReac
     _HasStrips = true;
     if (_Request.IsAdding && !_Parting.IsNull()) skins.Append(_Parting);
     const double reach = _FillsUndercuts ? Far : FindReach(_Shape, _Request);
-    IdleCut idle{{reach, double(avoidsRoofs)}};
+    IdleCut idle{{reach, double(mayMeetRoofs + avoidsRoofs)}};
     NotePlaces(solid, idle.Places);
     for (const TopoDS_Shape& skin : skins) NotePlaces(skin, idle.Places);
     if (const auto known = std::ranges::find(_IdleCuts, idle.Places, &IdleCut::Places); known != _IdleCuts.end()) {
@@ -261,17 +262,21 @@ bool MouldDrafter::Draft(const std::vector<Walls>& iFeatures, const Reach& iReac
       idle.HasFailed = true;
       try {
         DraftCells cells(solid, _Request.IsAdding, skins);
-        const TopoDS_Shape drafted = cells.RemoveBehind(leaning, _Parting, _Way.Pull, reach, avoidsRoofs);
-        if (!drafted.IsNull()) {
+        for (;;) {
+          const TopoDS_Shape drafted = cells.RemoveBehind(leaning, _Parting, _Way.Pull, reach, avoidsRoofs);
+          if (drafted.IsNull()) break;
           if (!BRepCheck_Analyzer(drafted).IsValid()) throw DraftFailure{"the drafted solid isn't sound"};
           const TopTools_MapOfShape more = FindCovered(drafted, strips, cells);
           if (more.IsEmpty()) {
             Accept(drafted, copy, strips, caps, cells, iFeatures);
             return true;
           }
+          // Cutting takes most of the time, and the same cells tell what comes of it without roofs.
+          if (mayMeetRoofs && !std::exchange(avoidsRoofs, true)) continue;
           for (TopTools_MapOfShape::Iterator cell(more); cell.More(); cell.Next())
             idle.Covered.push_back(cell.Value().ShapeType() == TopAbs_FACE ? old.FindIndex(cell.Value())
                                                                            : -oldEdges.FindIndex(cell.Value()));
+          break;
         }
         idle.HasFailed = false;
       } catch (const DraftFailure& failure) {
@@ -286,10 +291,8 @@ bool MouldDrafter::Draft(const std::vector<Walls>& iFeatures, const Reach& iReac
       _Open.insert(_Open.end(), iFeatures.begin(), iFeatures.end());
       return true;
     }
-    if (mayMeetRoofs && !avoidsRoofs)
-      avoidsRoofs = true;
-    else
-      for (const int cell : idle.Covered) covered.Add(cell > 0 ? old(cell) : oldEdges(-cell));
+    avoidsRoofs = mayMeetRoofs;
+    for (const int cell : idle.Covered) covered.Add(cell > 0 ? old(cell) : oldEdges(-cell));
     if (--turnsLeft == 0) return false;
   }
 }
