@@ -27,7 +27,7 @@ namespace {
 bool IsSliver(const TopoDS_Face& iFace, double iWidth) {
   constexpr int pieces = 4;  // of an edge
   gp_XYZ across;
-  double length = 0;
+  double length = 0, beyond = 0;  // twice what chords leave out
   gp_Pnt origin;
   bool isFirst = true;
   for (TopExp_Explorer each(iFace, TopAbs_EDGE); each.More(); each.Next()) {
@@ -40,11 +40,13 @@ bool IsSliver(const TopoDS_Face& iFace, double iWidth) {
     for (int piece = 1; piece <= pieces; piece++) {
       const gp_Pnt next = curve.Value(low + piece * step);
       across += SignOf(edge) * (last.XYZ() - origin.XYZ()).Crossed(next.XYZ() - origin.XYZ());
-      length += last.Distance(next);
+      const double chord = last.Distance(next);
+      length += chord;
+      beyond += 4.0 / 3 * chord * curve.Value(low + (piece - 0.5) * step).Distance((last.XYZ() + next.XYZ()) / 2);
       last = next;
     }
   }
-  if (across.Modulus() >= iWidth * length) return false;
+  if (across.Modulus() - beyond >= iWidth * length) return false;
   GProp_GProps area;
   BRepGProp::SurfaceProperties(iFace, area);
   return 2 * std::abs(area.Mass()) < iWidth * length;

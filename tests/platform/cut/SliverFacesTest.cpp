@@ -1,10 +1,13 @@
 #include <gtest/gtest.h>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
+#include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <BRep_Tool.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
+#include <cmath>
+#include <gp.hxx>
 
 #include "cut/ZorSliverFaces.h"
 #include "engine/ZorEngineBridge.h"
@@ -40,6 +43,21 @@ TEST_F(SliverFaces, NeighboursMeetInTheirPlace) {
       EXPECT_FALSE(BRep_Tool::Degenerated(TopoDS::Edge(edge.Current()))) << behind << ": planes have no poles";
     EXPECT_FALSE(Close(solid, solid)) << "what was there before stays";
   }
+}
+
+// Between two quarters of a bar, one of which is made of two pieces.
+TEST_F(SliverFaces, RoundOnesAreFound) {
+  const auto makePiece = [](double iFrom, double iTo, double iRadius, double iFoot) {
+    const gp_Ax2 axes(gp_Pnt(0, 0, iFoot), gp::DZ(), gp_Dir(std::cos(iFrom), std::sin(iFrom), 0));
+    return BRepPrimAPI_MakeCylinder(axes, iRadius, 10, iTo - iFrom).Shape();
+  };
+  const TopoDS_Shape lower = makePiece(0, M_PI / 2, 10, 0);
+  const TopoDS_Shape upper = Fuse(makePiece(0, M_PI / 4, 9.9996, 10), makePiece(M_PI / 4, M_PI / 2, 9.9996, 10));
+  ZorBody* const solid = ZorCreateBodyFromShape(Factory, Fuse(lower, upper));
+  const ZorBody* const closed = Close(solid, ZorCreateBodyFromShape(Factory, lower));
+  ASSERT_TRUE(closed);
+  EXPECT_TRUE(ZorIsSoundBody(*closed));
+  EXPECT_EQ(closed->GetCells(2).Size(), solid->GetCells(2).Size() - 1);
 }
 
 // A notch in the wall, no wider than the resolution: closed, its edges would be shorter than they may be off by.
