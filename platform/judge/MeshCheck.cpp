@@ -1,6 +1,7 @@
 #include "judge/MeshCheck.h"
 
 #include <BRepAdaptor_Curve.hxx>
+#include <BRepAdaptor_Surface.hxx>
 #include <BRepBuilderAPI_Copy.hxx>
 #include <BRepMesh_IncrementalMesh.hxx>
 #include <BRep_Builder.hxx>
@@ -30,16 +31,24 @@ struct DrawnEdge {
   bool IsOld = false;
 };
 
-DrawnEdge Draw(const TopoDS_Edge& iEdge) {
+// The more so near its ends, where it may touch the next one, when that is asked for.
+DrawnEdge Draw(const TopoDS_Edge& iEdge, bool iIsFineAtEnds) {
   DrawnEdge drawn;
   TopExp::Vertices(iEdge, drawn.Ends[0], drawn.Ends[1]);
   const BRepAdaptor_Curve curve(iEdge);
   const int pieces = curve.GetType() == GeomAbs_Line ? 1 : 8;
   const double from = curve.FirstParameter(), step = (curve.LastParameter() - from) / pieces;
-  for (int i = 0; i <= pieces; ++i) {
-    const gp_Pnt point = curve.Value(from + i * step);
+  const auto add = [&](double iPlace) {
+    const gp_Pnt point = curve.Value(from + iPlace * step);
     drawn.Points.push_back(point.XYZ());
     drawn.Box.Add(point);
+  };
+  const bool isFine = iIsFineAtEnds && pieces > 1;
+  constexpr double near = 0.125;  // of a piece
+  for (int i = 0; i <= pieces; ++i) {
+    if (isFine && i == pieces) add(i - near);
+    add(i);
+    if (isFine && i == 0) add(near);
   }
   return drawn;
 }
@@ -77,9 +86,12 @@ bool IsBeside(const DrawnEdge& iFirst, const DrawnEdge& iSecond, double iWidth) 
 
 bool IsNarrowSomewhere(const TopoDS_Face& iFace, double iWidth, const std::function<bool(const TopoDS_Edge&)>& iIsOld) {
   std::vector<DrawnEdge> edges;
+  // On planes the mesher also fails where borders touch: their chords may cross there. That is rare, and to look for it takes
+  // long: not where old borders are known, as they are after each step of an operator.
+  const bool isFine = !iIsOld && BRepAdaptor_Surface(iFace, false).GetType() == GeomAbs_Plane;
   for (TopExp_Explorer edge(iFace, TopAbs_EDGE); edge.More(); edge.Next())
     if (!BRep_Tool::Degenerated(TopoDS::Edge(edge.Current()))) {
-      edges.push_back(Draw(TopoDS::Edge(edge.Current())));
+      edges.push_back(Draw(TopoDS::Edge(edge.Current()), isFine));
       edges.back().IsOld = iIsOld && iIsOld(TopoDS::Edge(edge.Current()));
     }
   for (std::size_t i = 0; i < edges.size(); ++i)

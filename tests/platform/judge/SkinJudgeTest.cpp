@@ -1,8 +1,10 @@
 #include <gtest/gtest.h>
 #include <BRepBuilderAPI_Copy.hxx>
+#include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepBuilderAPI_MakeSolid.hxx>
+#include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepBuilderAPI_Sewing.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRepGProp.hxx>
@@ -14,6 +16,10 @@
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <GProp_GProps.hxx>
+#include <GeomAPI_Interpolate.hxx>
+#include <Geom_BSplineCurve.hxx>
+#include <ShapeFix_ShapeTolerance.hxx>
+#include <TColgp_HArray1OfPnt.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
@@ -253,6 +259,50 @@ TEST(SkinJudge, MissesTheMeshOfAValidFace) {
   EXPECT_TRUE(IsValid(after));
   EXPECT_NEAR(VolumeOf(after), volume, 1e-9 * volume);
   ExpectVerdicts(factory.get(), {{"turned", before, after, ZorAskedFillet{1, 1}, {}}});
+}
+
+// Along a plane's borders that meet at small angles chords may cross each other.
+TEST(SkinJudge, MissesTheMeshWhereBordersNearlyTouch) {
+  const auto makeCurve = [](const std::vector<std::pair<double, double>>& iPlaces) {
+    const Handle(TColgp_HArray1OfPnt) points = new TColgp_HArray1OfPnt(1, int(iPlaces.size()));
+    for (int k = 0; k < points->Size(); k++) points->SetValue(k + 1, gp_Pnt(iPlaces[k].first, iPlaces[k].second, 0));
+    GeomAPI_Interpolate curve(points, false, 1e-7);
+    curve.Perform();
+    return BRepBuilderAPI_MakeEdge(curve.Curve()).Edge();
+  };
+  BRepBuilderAPI_MakeWire border(makeCurve({{0, 0},
+                                            {-0.10469, 0.1204},
+                                            {-0.18856, 0.26919},
+                                            {-0.24132, 0.44047},
+                                            {-0.25533, 0.62368},
+                                            {-0.22807, 0.8054},
+                                            {-0.16302, 0.9724},
+                                            {-0.06858, 1.11471},
+                                            {0.04457, 1.2272}}),
+                                 makeCurve({{0.04457, 1.2272},
+                                            {-0.0732, 1.12514},
+                                            {-0.18366, 1.01751},
+                                            {-0.28697, 0.90443},
+                                            {-0.38321, 0.78595},
+                                            {-0.47237, 0.66206},
+                                            {-0.55434, 0.5327},
+                                            {-0.62894, 0.3977},
+                                            {-0.69586, 0.25684}}),
+                                 makeCurve({{-0.69586, 0.25684}, {-0.65545, 0.25684}}),
+                                 makeCurve({{-0.65545, 0.25684},
+                                            {-0.56265, 0.25247},
+                                            {-0.4731, 0.2398},
+                                            {-0.38662, 0.2193},
+                                            {-0.30313, 0.19119},
+                                            {-0.2226, 0.1555},
+                                            {-0.14511, 0.11205},
+                                            {-0.07082, 0.06045},
+                                            {0, 0}}));
+  const TopoDS_Face face = BRepBuilderAPI_MakeFace(gp_Pln(gp_Ax3(gp::XOY())), border.Wire());
+  ShapeFix_ShapeTolerance().SetTolerance(face, 1e-5);
+  EXPECT_TRUE(IsValid(face));
+  EXPECT_FALSE(CanBeMeshed(face, 0.817453, 0.04));
+  EXPECT_TRUE(CanBeMeshed(face, 0.5, 0.04));
 }
 
 TEST(SkinJudge, Fillets) {
