@@ -194,6 +194,14 @@ std::vector<TopoDS_Shape> SewnJudge::FindKinks(const TrimSewResult& iResult, con
         }
     }
   }
+  const FaceNet net(GatherShapes(faces), 1e-3 * smallest);
+  for (const TopoDS_Shape& track : tracks) {
+    const int edge = net.FindEdge(track);
+    if (edge >= 0 && net.BordersOf(edge).size() == 2 &&
+        FindLargestAngle(net, edge, {0.25, 0.5, 0.75}) > LeastKink(net.GetEdge(edge), smallest))
+      kinks.push_back(track);
+  }
+  if (kinks.empty()) return kinks;
   // Where a wall was just as high as the ball its other rim stays.
   TopTools_MapOfShape rims;
   for (int edge = 0; edge < _Solid.Net().GetEdgeCount(); ++edge) {
@@ -202,14 +210,7 @@ std::vector<TopoDS_Shape> SewnJudge::FindKinks(const TrimSewResult& iResult, con
     if (const TopTools_ListOfShape* const images = iResult.Images.Seek(_Solid.Net().GetEdge(edge)))
       for (const TopoDS_Shape& image : *images) rims.Add(image);
   }
-  const FaceNet net(GatherShapes(faces), 1e-3 * smallest);
-  for (const TopoDS_Shape& track : tracks) {
-    if (rims.Contains(track)) continue;
-    const int edge = net.FindEdge(track);
-    if (edge >= 0 && net.BordersOf(edge).size() == 2 &&
-        FindLargestAngle(net, edge, {0.25, 0.5, 0.75}) > LeastKink(net.GetEdge(edge), smallest))
-      kinks.push_back(track);
-  }
+  std::erase_if(kinks, [&](const TopoDS_Shape& iTrack) { return rims.Contains(iTrack); });
   return kinks;
 }
 

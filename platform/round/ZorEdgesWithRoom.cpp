@@ -16,7 +16,8 @@ std::vector<bool> ZorFindEdgesWithRoom(const ZorBody& iBody, const std::vector<Z
       if (iEdge < 0 || !solid.IsSharp(iEdge) || solid.Net().KindOf(iEdge) == 0) return false;
       const double length = solid.LengthOf(iEdge) / iRadius;
       double room = 0;
-      for (const Stretch& stretch : length < iLeastRoom ? std::vector<Stretch>() : FindStretches(solid, iEdge, iRadius, true, true))
+      for (const Stretch& stretch :
+           length < iLeastRoom ? std::vector<Stretch>() : FindStretches(solid, iEdge, iRadius, true, true))
         room += (stretch.To - stretch.From) * length;
       return room > 0 && room >= iLeastRoom;
     };
