@@ -26,7 +26,7 @@ FreePlaces::FreePlaces(const ZorBody& iSolid, const MovedSkin& iSkin, const Skin
   ReadFaces(iSolid, iSkin);
   JoinPlanes();
   ReadBorders(iSkin, iRoundings.OfEdges);
-  ReadCorners(iSkin, iRoundings.OfVertices);
+  ReadCorners(iSkin, iRoundings);
   for (const Face& face : _Faces) _FaceBoxes.push_back(face.Cell ? face.Cell->GetBoundingBox() : ZorMathBox());
   _Boxes = ZorBoxTree(_FaceBoxes);
   for (const Border& border : _Borders)
@@ -215,7 +215,7 @@ void FreePlaces::ReadRing(const MovedSkin& iSkin, int iVertex, Corner& oCorner) 
   }
 }
 
-void FreePlaces::ReadCorners(const MovedSkin& iSkin, const std::map<int, int>& iRoundings) {
+void FreePlaces::ReadCorners(const MovedSkin& iSkin, const SkinRoundings& iRoundings) {
   TopTools_DataMapOfShapeInteger cells;
   for (int cell = 0; cell < std::ssize(_Table.Vertices()); cell++) cells.Bind(ShapeOf(_Table.Vertices()[cell]), cell);
   for (int vertex = 0; vertex < std::ssize(iSkin.Vertices); vertex++) {
@@ -239,14 +239,18 @@ void FreePlaces::ReadCorners(const MovedSkin& iSkin, const std::map<int, int>& i
         corner.Walls.push_back({{border.Faces[0], border.Faces[1]}, iSkin.FindWayInto(edge, 0, end)});
     }
     GoOnOverRidges(corner);
-    if (const auto rounding = iRoundings.find(vertex); rounding != iRoundings.end()) {
+    const auto joint = iRoundings.Joints.find(vertex);
+    if (joint != iRoundings.Joints.end())
+      corner.Walls.push_back({{joint->second.Faces[0], joint->second.Faces[1]}, joint->second.Into});
+    if (const auto rounding = iRoundings.OfVertices.find(vertex); rounding != iRoundings.OfVertices.end()) {
       corner.Rounding = rounding->second;
       corner.Reach = _Faces[corner.Rounding].Reach = _Longest + _Slack;
       _Faces[corner.Rounding].Corners.push_back(static_cast<int>(_Corners.size()));
     }
     // A face that takes more than half a turn has no end there.
-    if (corner.Rounding < 0 && std::ranges::find(corner.AreRidges, char(1)) != corner.AreRidges.end() &&
-        iSkin.CountHollows(vertex) == 0) {
+    const bool runsOn =
+        joint != iRoundings.Joints.end() || std::ranges::find(corner.AreRidges, char(1)) != corner.AreRidges.end();
+    if (corner.Rounding < 0 && runsOn && iSkin.CountHollows(vertex) == 0) {
       std::vector<StepWish> wishes;
       for (const auto& group : corner.Groups) {
         gp_XY place = StartFor(group.front(), corner.Point);

@@ -14,6 +14,11 @@
 // Faces of a skin behind those of the solid, by the edges and vertices round which they lie.
 struct SkinRoundings {
   std::map<int, int> OfEdges, OfVertices;
+  struct Joint {
+    int Faces[2];
+    gp_XYZ Into;  // the first one
+  };
+  std::map<int, Joint> Joints;  // of vertices where two edges go on from each other at a small angle
 };
 
 // Tells where the faces of a solid, once moved, border what they leave: nowhere is an old face nearer than its way, and beyond
@@ -126,7 +131,7 @@ class FreePlaces {
   double FindCornerOfRound(const MovedSkin& iSkin, int iBorder) const;
   void ReadStep(int iBorder, double iCosine);
   void ReadBorders(const MovedSkin& iSkin, const std::map<int, int>& iRoundings);
-  void ReadCorners(const MovedSkin& iSkin, const std::map<int, int>& iRoundings);
+  void ReadCorners(const MovedSkin& iSkin, const SkinRoundings& iRoundings);
   void ReadRing(const MovedSkin& iSkin, int iVertex, Corner& oCorner) const;
   void GoOnOverRidges(const Corner& iCorner);
   double HeightOver(int iFace, const gp_XYZ& iPoint) const;

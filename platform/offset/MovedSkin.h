@@ -60,6 +60,7 @@ struct MovedEdge {
   double Growth = 0;           // of a free border, signed along normal x tangent of its face
   double Collapse = 0;         // part of the way at which the edge has no length any more
   int Turn = -1;               // state of its ends for which the collapse is known
+  gp_XYZ Across;               // a smooth one stays in that plane, where its faces don't tell
   bool IsPole = false;         // without a curve in space
   bool IsSmooth = false;       // between tangent faces
   bool IsElementary = true;    // a line or conic: the guide goes on by itself

@@ -72,7 +72,7 @@ StepWish MovedSkin::WishOfWall(const MovedEdge& iEdge, double iParam, const gp_X
   const MovedSide& side = iEdge.Sides[0];
   const MovedSheet& sheet = Faces[side.Face].Sheet;
   const gp_XY place = side.At(std::clamp((iParam - iEdge.First) / (iEdge.Last - iEdge.First), 0., 1.));
-  const gp_XYZ across = sheet.Normal(place) ^ on.Tangent.Normalized();
+  const gp_XYZ across = iEdge.Across.SquareModulus() > 0 ? iEdge.Across : sheet.Normal(place) ^ on.Tangent.Normalized();
   double distance = iEdge.Growth;
   if (distance != 0) {
     const double curvature = std::abs(sheet.Curvature(place, across));

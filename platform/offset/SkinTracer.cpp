@@ -61,6 +61,13 @@ bool SkinTracer::IsTurned(const Course& iWay) const {
   return iWay.Sheets[0] != _Free.SheetOf(_Skin.Edges[iWay.Smooth].Sides[0].Face);
 }
 
+// Pipes that are joined cross in that joint alone.
+bool SkinTracer::CrossesAtJoint(const Course& iWay) const {
+  return iWay.Smooth < 0 && std::ranges::any_of(_Roundings.Joints, [&](const auto& iJoint) {
+           return std::ranges::is_permutation(iWay.Sheets, iJoint.second.Faces);
+         });
+}
+
 // Onto both sheets, in the plane through a point.
 bool SkinTracer::Settle(const Course& iWay, Spot& ioSpot, const gp_XYZ& iThrough, const gp_XYZ& iAlong) const {
   constexpr int rounds = 40;

@@ -74,11 +74,13 @@ class SkinTracer {
   // SkinTracerRoundings.cpp
   static std::vector<int> FindRidges(const MovedSkin& iSkin, double iTowards);
   static bool IsSharp(const MovedSkin& iSkin, int iRidge);
+  static bool EndsAtJoints(const MovedSkin& iSkin, const std::vector<int>& iRidges, int iRidge);
   static SkinRoundings AddRoundings(MovedSkin& ioSkin, RoundCorners iRound, const std::set<int>& iRolled);
 
   // SkinTracer.cpp: places on edges.
   std::vector<int> FindLines() const;
   bool IsTurned(const Course& iWay) const;
+  bool CrossesAtJoint(const Course& iWay) const;
   bool Settle(const Course& iWay, Spot& ioSpot, const gp_XYZ& iThrough, const gp_XYZ& iAlong) const;
   gp_XYZ Across(const Spot& iSpot, int iSide) const { return iSpot.Normals[iSide] ^ iSpot.Along; }
   FreePlaces::Answer Find(int iSheet, const gp_XYZ& iPoint) const;  // the point needs to be near the sheet only
@@ -158,6 +160,7 @@ class SkinTracer {
   struct Use;
   std::map<int, std::vector<Use>> FindUses() const;
   std::optional<Loop> FindLoop(int iSheet, std::vector<Use>& ioUses, Use& ioFirst);
+  void DropSeeming();
   std::optional<Outlines> FindOutlines();
   bool IsWithin(int iSheet, const Loop& iLoop, const gp_XY& iPlace) const;
   bool IsDot(const Path& iPath) const;

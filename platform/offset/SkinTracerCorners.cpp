@@ -271,6 +271,7 @@ int SkinTracer::FindNode(const Course& iWay, const Spot& iLast, const int (&iSid
 
 // A way out of the corner, if there is one.
 void SkinTracer::AddExit(Node& ioNode, const Course& iWay, const gp_XYZ& iAlong, double iAside) const {
+  if (CrossesAtJoint(iWay)) return;
   Exit exit{iWay, {}, {}};
   exit.First.Point = ioNode.Point + iAlong * iAside;
   for (const int side : {0, 1}) exit.First.Places[side] = _Free.StartFor(iWay.Sheets[side], ioNode.Point);

@@ -18,8 +18,9 @@
 
 namespace {
 
-constexpr double SharpestCorner = -0.5;  // cosine of the turn over which faces run on
-constexpr double LeastArc = 0.01;        // rad
+constexpr double SharpestCorner = -0.5;   // cosine of the turn over which faces run on
+constexpr double LeastArc = 0.01;         // rad
+constexpr double NearlyStraight = 0.996;  // cosine of the turn below which ridges go on from each other, and faces over one
 
 Handle(Geom_Curve) BasisOf(const Handle(Geom_Curve) & iCurve) {
   const auto trimmed = Handle(Geom_TrimmedCurve)::DownCast(iCurve);
@@ -123,6 +124,8 @@ class RoundedSkin {
     for (std::size_t i = 0; i < iRidges.size(); i++)
       for (std::size_t j = 0; j < i; j++)
         if (goOn(iRidges[i], iRidges[j])) return AddArc(iRidges[i], iVertex, _Roundings.OfEdges.at(iRidges[j]));
+    if (iRidges.size() == 2 && RayOf(iRidges[0], iVertex) * RayOf(iRidges[1], iVertex) < -NearlyStraight)
+      return Join(iRidges[0], iRidges[1], iVertex);
     if (iIsHollow) return;
     const gp_XYZ centre = _Skin.Vertices[iVertex].Old;
     gp_XYZ out;
@@ -330,8 +333,16 @@ class RoundedSkin {
     return edge.Curve->DN(isStart ? edge.First : edge.Last, 1).Normalized().XYZ() * (isStart ? 1 : -1);
   }
 
-  // Where a pipe goes over into a ball, or into the next one.
-  void AddArc(int iRidge, int iVertex, int iNext) {
+  // A ball between them would be too narrow to be found: their pipes end in the plane where they meet.
+  void Join(int iFirst, int iSecond, int iVertex) {
+    const gp_XYZ into = (RayOf(iFirst, iVertex) - RayOf(iSecond, iVertex)).Normalized();
+    const int pipes[2] = {_Roundings.OfEdges.at(iFirst), _Roundings.OfEdges.at(iSecond)};
+    _Roundings.Joints[iVertex] = {{pipes[0], pipes[1]}, into};
+    AddArc(iFirst, iVertex, pipes[1], into);
+  }
+
+  // Where a pipe goes over into a ball, or into the next one; across its own ridge, unless that is told.
+  void AddArc(int iRidge, int iVertex, int iNext, const gp_XYZ& iAcross = {}) {
     const MovedEdge& edge = _Skin.Edges[iRidge];
     const int pipe = _Roundings.OfEdges.at(iRidge);
     // Half of it tells the plane also where the faces lie back to back.
@@ -340,8 +351,11 @@ class RoundedSkin {
     const double angle = 2 * std::atan2(axis.Modulus(), first * middle);
     if (angle < LeastArc || axis.Modulus() < 1e-6) return;
     const double radius = std::abs(SheetOf(edge, 0).Move) - std::abs(_Skin.Faces[pipe].Sheet.Move);
-    const gp_Circ circle(gp_Ax2(gp_Pnt(centre), gp_Dir(axis), gp_Dir(first)), radius);
+    const bool isTold = iAcross.SquareModulus() > 0;
+    const gp_XYZ across = isTold ? iAcross * std::copysign(1, iAcross * axis) : axis;
+    const gp_Circ circle(gp_Ax2(gp_Pnt(centre), gp_Dir(across), gp_Dir(first)), radius);
     MovedEdge arc;
+    arc.Across = iAcross;
     arc.Ends[0] = arc.Ends[1] = iVertex;
     arc.Curve = new Geom_Circle(circle);
     arc.Last = angle;
@@ -394,10 +408,25 @@ bool SkinTracer::IsSharp(const MovedSkin& iSkin, int iRidge) {
   return normalOn(0) * normalOn(1) < SharpestCorner;
 }
 
+// Whether it hardly turns the skin, and runs between pairs of others that hardly turn there: their pipes go on without one for
+// it.
+bool SkinTracer::EndsAtJoints(const MovedSkin& iSkin, const std::vector<int>& iRidges, int iRidge) {
+  const MovedEdge& edge = iSkin.Edges[iRidge];
+  const auto normalOn = [&](int iSide) { return iSkin.Faces[edge.Sides[iSide].Face].Sheet.Normal(edge.Sides[iSide].At(0.5)); };
+  return normalOn(0) * normalOn(1) > NearlyStraight && std::ranges::all_of(edge.Ends, [&](int iEnd) {
+           std::vector<gp_XYZ> rays;
+           for (const int other : iRidges)
+             if (const auto& ends = iSkin.Edges[other].Ends; other != iRidge && (ends[0] == iEnd || ends[1] == iEnd))
+               rays.push_back(iSkin.FindRay(other, iEnd));
+           return rays.empty() || (rays.size() == 2 && rays[0] * rays[1] < -NearlyStraight);
+         });
+}
+
 SkinRoundings SkinTracer::AddRoundings(MovedSkin& ioSkin, RoundCorners iRound, const std::set<int>& iRolled) {
   if (iRound == RoundCorners::None && iRolled.empty()) return {};
   const double towards = std::ranges::any_of(ioSkin.Faces, [](const MovedFace& iFace) { return iFace.Sheet.Move < 0; }) ? -1 : 1;
-  const std::vector<int> ridges = FindRidges(ioSkin, towards);
+  std::vector<int> ridges = FindRidges(ioSkin, towards);
+  std::erase_if(ridges, [&, all = ridges](int iRidge) { return !iRolled.contains(iRidge) && EndsAtJoints(ioSkin, all, iRidge); });
   std::set<int> first = iRolled;
   if (iRound != RoundCorners::None)
     std::ranges::copy_if(ridges, std::inserter(first, first.end()),

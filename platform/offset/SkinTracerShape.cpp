@@ -115,8 +115,28 @@ std::optional<SkinTracer::Loop> SkinTracer::FindLoop(int iSheet, std::vector<Use
   return loop;
 }
 
+// Where sheets all but touch, two of them may seem to cross beside the edges that part them: an edge without which both of its
+// corners are right.
+void SkinTracer::DropSeeming() {
+  const auto isClosedWithout = [&](int iNode, int iPath) {
+    Node other{{}, {}, _Nodes[iNode].Exits};
+    std::erase_if(other.Exits, [&](const Exit& iExit) { return iExit.Path == iPath; });
+    return AreSheetsClosed(other);
+  };
+  for (int number = 0; number < std::ssize(_Paths); number++) {
+    Path& path = _Paths[number];
+    if (path.Spots.empty() || !std::ranges::all_of(path.Nodes, [&](int iNode) {
+          return !AreSheetsClosed(_Nodes[iNode]) && isClosedWithout(iNode, number);
+        }))
+      continue;
+    for (const int node : path.Nodes) std::erase_if(_Nodes[node].Exits, [&](const Exit& iExit) { return iExit.Path == number; });
+    path.Spots.clear();
+  }
+}
+
 // None when some outline is open.
 std::optional<SkinTracer::Outlines> SkinTracer::FindOutlines() {
+  DropSeeming();
   Outlines outlines;
   for (auto& [sheet, uses] : FindUses())
     for (Use& use : uses) {

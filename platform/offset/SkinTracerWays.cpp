@@ -244,7 +244,7 @@ void SkinTracer::FollowAllExits() {
 // Follows an edge from a spot on it, and all that it leads to.
 void SkinTracer::Start(const Course& iWay, const Spot& iSpot) {
   int sides[2];
-  if (!FindSides(iWay, iSpot, sides) || IsKnown(iWay, iSpot.Point)) return;
+  if (CrossesAtJoint(iWay) || !FindSides(iWay, iSpot, sides) || IsKnown(iWay, iSpot.Point)) return;
   std::vector<Spot> spots{iSpot};
   const int node = Follow(iWay, sides, spots, &iSpot.Point, nullptr, LeastRoom);
   if (node == BackAtStart) return AddRing(iWay, sides, spots);

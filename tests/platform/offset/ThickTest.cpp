@@ -372,6 +372,28 @@ TEST_F(Thick, ABallRollsOnWhereAnEdgeDivides) {
     }
 }
 
+// Where an outline hardly turns there is no room for a ball between the pipes.
+TEST_F(Thick, PipesGoOnFromEachOtherWhereRidgesHardlyTurn) {
+  constexpr double offset = 0.2, half = 5, width = 8, height = 3;
+  for (const double turn : {-0.08, -0.02, 0.02, 0.05, 0.08}) {
+    SCOPED_TRACE(turn);
+    const double rise = half * std::tan(turn / 2);
+    BRepBuilderAPI_MakePolygon outline;
+    for (const gp_Pnt& corner :
+         {gp_Pnt(0, 0, 0), gp_Pnt(half, -rise, 0), gp_Pnt(2 * half, 0, 0), gp_Pnt(2 * half, width, 0), gp_Pnt(0, width, 0)})
+      outline.Add(corner);
+    outline.Close();
+    const TopoDS_Shape block = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire()), gp_Vec(0, 0, height));
+    const MovedFacesResult moved = TraceMovedFaces(Enter(block), {[](const TopoDS_Face&) { return offset; }}, true);
+    ASSERT_FALSE(moved.Shape.IsNull()) << moved.Reason;
+    EXPECT_TRUE(IsValid(moved.Shape));
+    const double area = half * (2 * width + rise), border = 2 * (half / std::cos(turn / 2) + width + half);
+    const double volume = area * height + (2 * area + border * height) * offset + M_PI * (border / 2 + height) * offset * offset +
+                          4 * M_PI / 3 * std::pow(offset, 3);
+    EXPECT_NEAR(VolumeOf(Enter(moved.Shape)), volume, 1e-4);
+  }
+}
+
 // It parts a flat face, but not the round that this goes over into.
 TEST_F(Thick, AGrooveThatClosesLeavesNoTrace) {
   constexpr double offset = 0.2;
