@@ -172,12 +172,13 @@ void SkinTracer::EndAtCorners(Path& ioPath) const {
     if (tip.Along * along < 0.5) tip.Along = along;
     ioPath.Spots.insert(end == 0 ? ioPath.Spots.begin() : ioPath.Spots.end(), tip);
   }
+  const auto isBefore = [&](const Spot& iSpot, const Spot& iNext) { return (iNext.Point - iSpot.Point) * iSpot.Along > _Beside; };
   std::vector<Spot> spots{ioPath.Spots.front()};
   for (std::size_t i = 1; i + 1 < ioPath.Spots.size(); i++)
-    if ((ioPath.Spots[i].Point - spots.back().Point) * spots.back().Along > _Beside &&
-        (ioPath.Spots.back().Point - ioPath.Spots[i].Point) * ioPath.Spots[i].Along > _Beside)
-      spots.push_back(ioPath.Spots[i]);
-  spots.push_back(ioPath.Spots.back());
+    if (isBefore(spots.back(), ioPath.Spots[i])) spots.push_back(ioPath.Spots[i]);
+  const Spot& last = ioPath.Spots.back();
+  while (spots.size() > 1 && !isBefore(spots.back(), last)) spots.pop_back();
+  spots.push_back(last);
   ioPath.Spots = spots;
   double length = 0;
   for (std::size_t i = 0; i < spots.size(); i++)

@@ -394,6 +394,16 @@ TEST_F(Thick, PipesGoOnFromEachOtherWhereRidgesHardlyTurn) {
   }
 }
 
+// Arcs of more than half a turn end on the same side on which they begin.
+TEST_F(Thick, PipesTouchTheirFacesAlongLongArcs) {
+  constexpr double offset = 0.7, radius = 3.5, side = 2, height = 3;
+  const TopoDS_Shape disc = Cut(MakeCylinder({0, 0, 0}, radius, height), MakeBox({side, -5, -1}, {5, 5, height + 1}));
+  const MovedFacesResult moved = TraceMovedFaces(Enter(disc), {[](const TopoDS_Face&) { return offset; }}, true);
+  ASSERT_FALSE(moved.Shape.IsNull()) << moved.Reason;
+  for (TopExp_Explorer edge(moved.Shape, TopAbs_EDGE); edge.More(); edge.Next())
+    EXPECT_LT(BRep_Tool::Tolerance(TopoDS::Edge(edge.Current())), 1e-4);
+}
+
 // It parts a flat face, but not the round that this goes over into.
 TEST_F(Thick, AGrooveThatClosesLeavesNoTrace) {
   constexpr double offset = 0.2;
