@@ -404,6 +404,21 @@ TEST_F(Thick, PipesTouchTheirFacesAlongLongArcs) {
     EXPECT_LT(BRep_Tool::Tolerance(TopoDS::Edge(edge.Current())), 1e-4);
 }
 
+// A round face that takes most of a turn has its bores on either side of where its outline begins.
+TEST_F(Thick, BoresStayInRoundFacesOfMostOfATurn) {
+  constexpr double offset = 0.2, radius = 10, height = 8;
+  const TopoDS_Shape disc = Cut(MakeCylinder({0, 0, 0}, radius, height), MakeBox({8, -20, -1}, {20, 20, height + 1}));
+  for (const double angle : {1.2, M_PI, 5.1}) {
+    SCOPED_TRACE(angle);
+    const gp_Dir way(std::cos(angle), std::sin(angle), 0);
+    ZorBody* const bored = Enter(Cut(disc, BRepPrimAPI_MakeCylinder(gp_Ax2({0, 0, height / 2}, way), 1, 20)));
+    const MovedFacesResult moved = TraceMovedFaces(bored, {[](const TopoDS_Face&) { return -offset; }}, false);
+    ASSERT_FALSE(moved.Shape.IsNull()) << moved.Reason;
+    EXPECT_TRUE(IsValid(moved.Shape));
+    EXPECT_NEAR(VolumeOf(Enter(moved.Shape)), VolumeOf(Offset(bored, -offset)), 1e-2);
+  }
+}
+
 // It parts a flat face, but not the round that this goes over into.
 TEST_F(Thick, AGrooveThatClosesLeavesNoTrace) {
   constexpr double offset = 0.2;
