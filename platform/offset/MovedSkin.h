@@ -205,6 +205,7 @@ class MovedSkin {
   void PutOnTip(int iVertex, int iFace);
   bool MoveTip(int iVertex);
   bool OpenTip(int iVertex);
+  int FindBarePole(int iVertex) const;
   void AddPoles();
 
   // MovedSkinBorders.cpp: where grown borders end.

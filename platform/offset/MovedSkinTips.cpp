@@ -58,11 +58,26 @@ bool MovedSkin::OpenTip(int iVertex) {
   return true;
 }
 
+// The face whose border passes a pole of its sphere there, without an edge for that; -1: none.
+int MovedSkin::FindBarePole(int iVertex) const {
+  for (const Corner& corner : FindCorners(iVertex)) {
+    const MovedSheet& sheet = Faces[corner.Face].Sheet;
+    const auto isPole = [&](int iPlace) { return Edges[LoopOf(corner)[iPlace].Edge].IsPole; };
+    if (sheet.Type() == GeomAbs_Sphere && sheet.IsPole(Vertices[iVertex].Now) && !isPole(corner.In) && !isPole(corner.Out))
+      return corner.Face;
+  }
+  return -1;
+}
+
 // In the parameters of its surface a tip is an edge.
 void MovedSkin::AddPoles() {
+  const auto findBare = [&](int iVertex) {
+    const int tip = FindTip(iVertex);
+    return tip >= 0 ? tip : FindBarePole(iVertex);
+  };
   for (int vertex = 0; vertex < std::ssize(Vertices); vertex++) {
     if (Vertices[vertex].IsDead) continue;
-    for (int face = FindTip(vertex); face >= 0; face = FindTip(vertex)) {
+    for (int face = findBare(vertex); face >= 0; face = findBare(vertex)) {
       const std::vector<Corner> corners = FindCorners(vertex);
       const Corner& corner = *std::ranges::find(corners, face, &Corner::Face);
       std::vector<MovedUse>& loop = LoopOf(corner);

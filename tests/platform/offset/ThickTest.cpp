@@ -404,6 +404,26 @@ TEST_F(Thick, PipesTouchTheirFacesAlongLongArcs) {
     EXPECT_LT(BRep_Tool::Tolerance(TopoDS::Edge(edge.Current())), 1e-4);
 }
 
+// Where three fillets meet their ball has a pole in one of its corners.
+TEST_F(Thick, BallsInCornersKeepTheirPoles) {
+  constexpr double radius = 1.5;
+  const TopoDS_Shape box = MakeBox({0, 0, 0}, {20, 16, 10});
+  BRepFilletAPI_MakeFillet rounding(box);
+  for (TopExp_Explorer edge(box, TopAbs_EDGE); edge.More(); edge.Next()) rounding.Add(radius, TopoDS::Edge(edge.Current()));
+  for (const double offset : {0.7, -0.7}) {
+    const MovedFacesResult moved =
+        TraceMovedFaces(Enter(rounding.Shape()), {[offset](const TopoDS_Face&) { return offset; }}, false);
+    ASSERT_FALSE(moved.Shape.IsNull()) << moved.Reason;
+    EXPECT_TRUE(IsValid(moved.Shape));
+    constexpr double a = 20 - 2 * radius, b = 16 - 2 * radius, c = 10 - 2 * radius;
+    const double round = radius + offset;
+    EXPECT_NEAR(
+        VolumeOf(Enter(moved.Shape)),
+        a * b * c + 2 * (a * b + b * c + c * a) * round + M_PI * (a + b + c) * round * round + 4 * M_PI / 3 * std::pow(round, 3),
+        1e-4);
+  }
+}
+
 // A round face that takes most of a turn has its bores on either side of where its outline begins.
 TEST_F(Thick, BoresStayInRoundFacesOfMostOfATurn) {
   constexpr double offset = 0.2, radius = 10, height = 8;
