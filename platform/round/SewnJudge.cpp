@@ -88,14 +88,17 @@ bool HasVanishedEdge(const TopoDS_Shape& iFace, const FaceNet& iBefore) {
   });
 }
 
-// Where a strip goes on from a stop, nothing may be left of that between both.
+// Where a strip goes on from a stop, nothing may be left of that between both. What is narrower than its edges may be off has no
+// area, either: from a file it may come back inside out.
 bool HasNoArea(const TopoDS_Shape& iFace, double iDeflection) {
   const TopoDS_Face& face = TopoDS::Face(iFace);
   if (BRepAdaptor_Surface(face, false).GetType() != GeomAbs_Plane) return false;
-  double length = 0;
-  for (TopExp_Explorer edge(face, TopAbs_EDGE); edge.More(); edge.Next())
-    length += GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(TopoDS::Edge(edge.Current())));
-  return std::abs(AreaOfFlat(TopoDS::Face(face.Oriented(TopAbs_FORWARD)))) < 1e-3 * iDeflection * length;
+  double least = 0;
+  for (TopExp_Explorer each(face, TopAbs_EDGE); each.More(); each.Next()) {
+    const TopoDS_Edge& edge = TopoDS::Edge(each.Current());
+    least += GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(edge)) * std::max(1e-3 * iDeflection, BRep_Tool::Tolerance(edge) / 2);
+  }
+  return std::abs(AreaOfFlat(TopoDS::Face(face.Oriented(TopAbs_FORWARD)))) < least;
 }
 
 // Whether the healing of one who reads a file with the face leaves it as it is.
