@@ -343,11 +343,12 @@ bool MouldDrafter::IsThin(const TopoDS_Face& iFace, const TopoDS_Shape& iOthers,
         ++all;
         atTop += isAtTop;
         if (way <= Apart || !behind->MeetBehind(iPoint, Apart, [&](const TopoDS_Face& iOther) {
-              if (iBehind == Behind::MayLean) return 2 * way;
-              // Bores that begin lower hardly come nearer than the wall itself goes, as they are narrow there.
-              if (iBehind == Behind::Leans) return way + std::clamp(tangent * (level - footOf(iOther)), 0., way);
               if (iBehind == Behind::HasLeant) return waysToLeant * way;
-              return isBeside(iOther) ? 0 : way;
+              if (iBehind == Behind::Stays) return isBeside(iOther) ? 0 : way;
+              // Bores that begin lower hardly come nearer than the wall itself goes, as they are narrow there.
+              const bool isFlat = BRepAdaptor_Surface(iOther, false).GetType() == GeomAbs_Plane;
+              const double its = std::clamp(tangent * (level - footOf(iOther)), 0., isFlat ? Far : way);
+              return way + (iBehind == Behind::MayLean ? std::max(way, its) : its);
             }))
           return false;
         ++thin;

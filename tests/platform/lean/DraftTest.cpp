@@ -8,10 +8,12 @@
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
+#include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepBuilderAPI_Transform.hxx>
 #include <BRepCheck_Analyzer.hxx>
+#include <BRepExtrema_DistShapeShape.hxx>
 #include <BRepFilletAPI_MakeChamfer.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
@@ -1216,6 +1218,17 @@ TEST(MouldDraft, OneSideOfThinWallsLeans) {
         length * width * height - (length + 2 * width) * Lean * height * height / 2 + 2 * Lean * Lean * std::pow(height, 3) / 3;
     EXPECT_NEAR(VolumeOf(drafted.Shape), volume, 1e-6 * volume);
   }
+}
+
+// One side goes on before thicker matter and leans, the other begins higher on a step, but not high enough.
+TEST(MouldDraft, TopsOfThinWallsStay) {
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  const TopoDS_Shape stepped = Fuse(MakeBox({0, 0, 0}, {16, 8, 60}), MakeBox({0, 8, 0}, {16, 40, 20})),
+                     solid = Divide(Fuse(stepped, MakeBox({16, 0, 0}, {40, 30, 60})));
+  const MouldDraft drafted = DraftForMould(solid, {Up, Angle, false, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  const TopoDS_Vertex top = BRepBuilderAPI_MakeVertex(gp_Pnt(10, 6.6, 60));
+  EXPECT_LT(BRepExtrema_DistShapeShape(top, drafted.Shape).Value(), 1e-6);
 }
 
 // They do where each begins at a foot of its own, so that they don't meet. A hollow that begins in a wall gets a wider mouth.

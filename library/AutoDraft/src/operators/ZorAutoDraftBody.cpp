@@ -223,6 +223,20 @@ static ZorListPtrZorFace FindWallsToBlame(const std::vector<ZorSkinFault>& iFaul
     ZorMathDirection normal;
     return iFace->GetNormal(iFace->GetInsideParam(), normal) && std::abs(normal * iPull) > level;
   };
+  const auto findNextWall = [&](ZorFace& ioFace, const ZorMathPoint& iPlace) {
+    constexpr double near = 1e-3;
+    ZorFace* nearest = nullptr;
+    double least = ZorMathInfinite;
+    if (ZorFindNearestOnCell(&ioFace, iPlace, near).Distance > near) return nearest;
+    for (const ZorEdge* const edge : ZorTopTools::GetAllEdges(&ioFace))
+      for (ZorFace* const next : ZorTopTools::GetBorderedFaces(edge, &iSolid))
+        if (next != &ioFace && !iDrafted.Contains(next) && !isLevel(next))
+          if (const double distance = ZorFindNearestOnCell(next, iPlace, least).Distance; distance < least) {
+            least = distance;
+            nearest = next;
+          }
+    return nearest;
+  };
   ZorListPtrZorFace faulty, walls;
   for (const ZorSkinFault& fault : iFaults)
     for (ZorFace* const face : fault.Faces) faulty.Append(face);
@@ -238,12 +252,14 @@ static ZorListPtrZorFace FindWallsToBlame(const std::vector<ZorSkinFault>& iFaul
   for (ZorFace* const face : faulty) addOrigins(face);
   if (walls.Size() > 0 && !iIsLastChance) return walls;
   for (ZorFace* const face : faulty)
-    for (const ZorEdge* const edge : ZorTopTools::GetAllEdges(face)) {
+    for (const ZorEdge* const edge : ZorTopTools::GetAllEdges(face))
       for (ZorFace* const next : ZorTopTools::GetBorderedFaces(edge, &iDrafted)) addOrigins(next);
-      if (iDrafted.Contains(face) || !iSolid.Contains(face)) continue;
-      for (ZorFace* const next : ZorTopTools::GetBorderedFaces(edge, &iSolid))
-        if (!iDrafted.Contains(next)) addOrigins(next);
-    }
+  // What has gone from a level face has gone with the next wall.
+  for (const ZorSkinFault& fault : iFaults)
+    for (ZorFace* const face : fault.Faces)
+      if (!iDrafted.Contains(face) && iSolid.Contains(face))
+        for (const ZorMathPoint& place : fault.Places)
+          if (ZorFace* const next = findNextWall(*face, place)) addOrigins(next);
   return walls;
 }
 
