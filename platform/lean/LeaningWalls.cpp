@@ -541,6 +541,7 @@ class WallLeaner {
       if (!wall.Face.IsNull()) all += AreaOf(wall.Face);
     const auto failures = std::ranges::count_if(_FailedWedges, [this](int iWall) { return !HaveLeaned({iWall}); });
     if (surfaces.empty() || (!iIsKnown && area < least * std::pow(growth, failures) * all)) return false;
+    _FailedWedges.insert(iGroup.Walls[0]);
     const auto leanOn = [&](const Resurfaced& iMoved) {
       if (iMoved.Shape.IsNull() || !IsOpen(surfaces, iMoved)) return false;
       Accept(surfaces, {}, iMoved);
@@ -557,9 +558,7 @@ class WallLeaner {
       _Stepped.push_back(iGroup);
       _Waiting.insert(iGroup.Walls[0]);
     }
-    if (leanOn(moved) || leanOn(straight)) return true;
-    if (moved.HasMetSolid || straight.HasMetSolid) _FailedWedges.insert(iGroup.Walls[0]);
-    return false;
+    return leanOn(moved) || leanOn(straight);
   }
 
   // Walls for which there is no other way, with corners of their own beside those of faces that stay.

@@ -80,8 +80,6 @@ class WallsOnWedges {
     return best;
   }
 
-  bool HasMetSolid() const { return _HasMetSolid; }
-
   Resurfaced RunStraight() {
     _MaySlope = true;
     return FindOwnSolid() ? PutWedges(WedgeEnding::Straight, WedgeBlock::Near) : Resurfaced();
@@ -286,7 +284,6 @@ class WallsOnWedges {
   }
 
   NearCombination Combine() {
-    _HasMetSolid = true;
     // What they have in common with the solid, if only surfaces, leads the engine astray at times.
     for (TopoDS_Shape& wedge : _Wedges) wedge = BRepBuilderAPI_Copy(wedge, true).Shape();
     return CombineNear(_Solid, _Wedges, _Way.IsAdding(), _Way.IsAdding() ? 0 : FindMostCrumbs());
@@ -605,18 +602,15 @@ class WallsOnWedges {
   bool _IsNearlyRight = false;                                       // but for narrow steps
   double _Steps = 0;                                                 // their area
   bool _HasFeatures = false;                                         // that stand on the walls
-  bool _HasMetSolid = false;                                         // see Resurfaced
 };
 
 using RunWedges = Resurfaced (WallsOnWedges::*)();
 Resurfaced RunUnlessFailing(WallsOnWedges iWalls, RunWedges iRun) {
-  Resurfaced moved;
   try {
-    moved = (iWalls.*iRun)();
+    return (iWalls.*iRun)();
   } catch (const Standard_Failure&) {
+    return {};
   }
-  moved.HasMetSolid = iWalls.HasMetSolid();
-  return moved;
 }
 
 }  // namespace

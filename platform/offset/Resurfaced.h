@@ -49,7 +49,6 @@ struct Resurfaced {
   bool IsTooNarrow = false;                   // more rings may serve
   bool HasWideSteps = false;                  // it could be done with wedges that end with wider steps
   double Steps = 0;                           // of wedges: the share of the leaning walls that such steps have
-  bool HasMetSolid = false;                   // the same, for which they have taken most of the time that they can take
 };
 // The longest way of a border must be told, and how many rings of faces round the given ones may change.
 Resurfaced Resurface(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iSurfaces, double iReach,
