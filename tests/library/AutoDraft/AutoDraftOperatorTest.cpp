@@ -3,6 +3,7 @@
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepAlgoAPI_Common.hxx>
+#include <BRepAlgoAPI_Cut.hxx>
 #include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
@@ -594,6 +595,22 @@ TEST_F(AutoDraft, RoundsOverWallsLeanEnough) {
   draft->SetWarningMode(701);
   EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, block), 767.39, 0.01); }), "");
   EXPECT_EQ(WarningsOf(*draft), "");
+}
+
+// The parting is touched along a line alone, which may be an edge or lie within a face. Both ends lean about their highest point.
+TEST_F(AutoDraft, ShaftsLieOnTheParting) {
+  for (const double turn : {0.0, 30.0, 90.0}) {
+    SCOPED_TRACE(turn);
+    const gp_Dir across(std::cos(turn * M_PI / 180), 0, std::sin(turn * M_PI / 180));
+    const TopoDS_Shape shaft = BRepPrimAPI_MakeCylinder(gp_Ax2({0, 0, 5}, gp::DY(), across), 5, 20);
+    const TopoDS_Shape keyed = BRepAlgoAPI_Cut(shaft, MakeBox({-1, 5, 8}, {1, 15, 11}));
+    const double ends = 2 * std::tan(5 * M_PI / 180) * 5 * M_PI * 25;
+    for (const auto& [solid, change] : {std::pair(shaft, ends), std::pair(keyed, ends + 3.779)}) {
+      const auto draft = Create(solid, 5, Draft::Add);
+      draft->SetPartingBody(MakePlane(0));
+      EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, solid), change, 1e-3); }), "");
+    }
+  }
 }
 
 // Under a solid that leans over, matter reaches down to the parting, and that is told. Its own sides stay where they lean enough.

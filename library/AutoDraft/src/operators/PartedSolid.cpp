@@ -10,6 +10,7 @@
 #include "math/ZorMathPlane.h"
 #include "persistent/ZorAutoBaseSplitUtilities.h"
 #include "persistent/ZorPersistentUtilities.h"
+#include "search/ZorDistanceMinBodyBody.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "topology/ZorQelJournal.h"
 #include "topology/ZorTopBuilder.h"
@@ -168,7 +169,14 @@ bool PartedSolid::CanBeCut() const {
       for (const ZorVertex* const end : {edge->GetStartVertex(), edge->GetEndVertex()}) visit(end->GetMathPoint());
     hasFace = hasFace || farthest < near;
   }
-  return isWithin && (hasFace || (lowest < -near && highest > near));
+  if (!isWithin) return false;
+  if (hasFace || (lowest < -near && highest > near)) return true;
+  // A round part may lie on it along a line.
+  const std::unique_ptr<ZorDistanceMinBodyBody> touch(
+      ZorCreateDistanceMinTopo(_PartingBody->GetFactory(), nullptr, _Shells.get(), _PartingBody, 1));
+  touch->SetDistanceMax(near);
+  touch->Run();
+  return touch->GetDistance() < near;
 }
 
 bool PartedSolid::BranchesAbove() const {

@@ -433,6 +433,7 @@ ZorPersistentBody* Body::JoinWithSkinBelow(ZorPersistentBody* iDrafted, ZorPersi
   ZorBody* const below = iBelow->GetBody(context);
   if (!above || below->GetNumberOfDomains() != 1) return nullptr;
   const ZorTemporary<ZorBody> rims(ZorGetBoundingWires(factory, &topData, above.get()));
+  if (!rims) return nullptr;  // the part only touches the parting
   constexpr int keepsRight = 4;  // the drafted skin lies on the left, and so does the ground beyond it, also in holes
   const std::unique_ptr<ZorHybSplit> split(ZorCreateTopSplitShell(factory, &topData, below, rims.get(), keepsRight));
   split->Run();
