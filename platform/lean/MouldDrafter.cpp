@@ -574,7 +574,10 @@ void MouldDrafter::LeanJoinedWalls() {
   } else {
     leaning = ::LeanWalls(_Shape, _AllWalls, _Kept, _Way, _IsExact, MostCovered(), !_Parting.IsNull(), *_KnownMoves);
     _HasLeftWalls = leaning.HasLeftWalls;
-    if (!isCut && ReachBelowParting(leaning)) leaning = FindHalves().HasBoth() ? LeanOnFloor(FindHalves()) : LeaningWalls();
+    if (isCut)
+      CutOffBelow(leaning);
+    else if (ReachBelowParting(leaning))
+      leaning = FindHalves().HasBoth() ? LeanOnFloor(FindHalves()) : LeaningWalls();
   }
   if (!leaning.Leaning.IsEmpty()) Follow(leaning.Shape, leaning.Images, leaning.Leaning, leaning.Rounds);
 }
@@ -587,6 +590,30 @@ bool MouldDrafter::ReachBelowParting(const LeaningWalls& iLeaning) const {
       VisitBorders(TopoDS::Face(face.Value()),
                    [&](const WallBorder& iBorder) { reach = reach || HeightOverParting(iBorder.Point) < -Apart; });
   return reach;
+}
+
+void MouldDrafter::CutOffBelow(LeaningWalls& ioLeaning) const {
+  TopTools_IndexedMapOfShape corners;
+  TopExp::MapShapes(ioLeaning.Shape, TopAbs_VERTEX, corners);
+  if (std::none_of(corners.cbegin(), corners.cend(), [this](const TopoDS_Shape& iCorner) {
+        return HeightOverParting(BRep_Tool::Pnt(TopoDS::Vertex(iCorner))) < -Apart;
+      }))
+    return;
+  TopTools_ListOfShape drafted, parting, above;
+  drafted.Append(ioLeaning.Shape);
+  parting.Append(_Parting);
+  SoundSplitter cut;
+  if (cut.Split(drafted, parting) && HasVolumeOf(cut.Shape(), drafted))
+    for (TopExp_Explorer part(cut.Shape(), TopAbs_SOLID); part.More(); part.Next())
+      if (FindFarthestFromParting(part.Current()) > 0) above.Append(part.Current());
+  if (above.Size() != 1) {
+    ioLeaning = {};
+    return;
+  }
+  const TopTools_DataMapOfShapeListOfShape images = ImagesAfter(cut, ioLeaning.Shape, above.First());
+  FollowImages(ioLeaning.Images, images);
+  ioLeaning = {above.First(), ioLeaning.Images, ImagesOf(ioLeaning.Leaning, images), ImagesOf(ioLeaning.Rounds, images),
+               ioLeaning.HasLeftWalls};
 }
 
 LeaningWalls MouldDrafter::LeanOnFloor(const CutSolid& iSolid) {
@@ -640,6 +667,16 @@ static TopoDS_Shape AsOneShape(const TopTools_ListOfShape& iSolids) {
   return iSolids.Size() == 1 ? iSolids.First() : TopoDS_Shape(Gather(iSolids));
 }
 
+// Of half a turned part all vertices may lie on the parting.
+double MouldDrafter::FindFarthestFromParting(const TopoDS_Shape& iPart) const {
+  double most = 0;
+  for (TopExp_Explorer face(iPart, TopAbs_FACE); face.More(); face.Next())
+    VisitBorders(TopoDS::Face(face.Current()), [&](const WallBorder& iBorder) {
+      if (const double height = HeightOverParting(iBorder.Point); std::abs(height) > std::abs(most)) most = height;
+    });
+  return most;
+}
+
 bool MouldDrafter::CutAtParting(Halves& oHalves) const {
   TopTools_ListOfShape solid, parting;
   solid.Append(_Shape);
@@ -647,14 +684,8 @@ bool MouldDrafter::CutAtParting(Halves& oHalves) const {
   SoundSplitter cut;
   if (!cut.Split(solid, parting) || !HasVolumeOf(cut.Shape(), solid)) return false;
   oHalves.Images = ImagesAfter(cut, _Shape, cut.Shape());
-  for (TopExp_Explorer each(cut.Shape(), TopAbs_SOLID); each.More(); each.Next()) {
-    double most = 0;  // of half a turned part all vertices may lie on the parting
-    for (TopExp_Explorer face(each.Current(), TopAbs_FACE); face.More(); face.Next())
-      VisitBorders(TopoDS::Face(face.Current()), [&](const WallBorder& iBorder) {
-        if (const double height = HeightOverParting(iBorder.Point); std::abs(height) > std::abs(most)) most = height;
-      });
-    (most > 0 ? oHalves.Above : oHalves.Below).Append(each.Current());
-  }
+  for (TopExp_Explorer each(cut.Shape(), TopAbs_SOLID); each.More(); each.Next())
+    (FindFarthestFromParting(each.Current()) > 0 ? oHalves.Above : oHalves.Below).Append(each.Current());
   oHalves.Upper = AsOneShape(oHalves.Above);
   return true;
 }

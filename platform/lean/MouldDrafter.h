@@ -194,6 +194,9 @@ class MouldDrafter {
 
   // As a round corner does that gets narrower upwards.
   bool ReachBelowParting(const LeaningWalls& iLeaning) const;
+  // What has grown below a parting that the solid only touches.
+  void CutOffBelow(LeaningWalls& ioLeaning) const;
+  double FindFarthestFromParting(const TopoDS_Shape& iPart) const;  // a height
   // Whether seams of the floor lie where walls would come to stand.
   bool HasSeamsAtWalls(const Halves& iHalves) const;
   // Of both halves together.

@@ -347,6 +347,21 @@ TEST(MouldDraft, RibsMayEndAtTheParting) {
   EXPECT_GT(VolumeOf(drafted.Shape), VolumeOf(solid));
 }
 
+// The cone goes on beyond its end, where it gets wider than the place that touches the parting.
+TEST(MouldDraft, ConesDoNotGrowThroughThePartingTheyTouch) {
+  constexpr double wide = 20, narrow = 12, length = 30;
+  const TopoDS_Shape solid = Divide(BRepPrimAPI_MakeCone(gp_Ax2(gp::Origin(), gp::DX()), wide, narrow, length));
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp_Pnt(0, 0, -wide), Up), -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(solid, {Up, Angle, true, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  EXPECT_EQ(FindWalls(drafted.Shape, [](const gp_Pnt& iPoint) { return std::abs(iPoint.X()) < 1e-6; }).size(), 0);
+  Bnd_Box box;
+  BRepBndLib::AddOptimal(drafted.Shape, box, false, false);
+  EXPECT_NEAR(box.CornerMin().Z(), -wide, 1e-4);
+  EXPECT_LT(box.CornerMin().X(), -1.9 * wide * Lean);
+}
+
 // Its corners become cones, and a bore across goes on to the new places of the walls.
 TEST(MouldDraft, RoundedWallsLeanTogether) {
   constexpr double side = 40, height = 20, round = 5, bore = 3;
