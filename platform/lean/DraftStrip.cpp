@@ -107,14 +107,14 @@ std::optional<WallBorder> BorderAt(const TopoDS_Edge& iEdge, const TopoDS_Face& 
   const double area = border.Normal.Magnitude();
   if (!(area > 1e-9 * u.Magnitude() * v.Magnitude()) || area < 1e-14) {
     if (iRatio > 0 && iRatio < 1) return {};
-    // At the tip of a cone the edge tells how the face lies, a little further on.
+    // At the tip of a cone, or the pole of a ball, the edge tells how the face lies, from a little further on.
     constexpr double beside = 1e-3;
-    std::optional<WallBorder> next = BorderAt(iEdge, iFace, iRatio > 0 ? 1 - beside : beside);
-    if (next) {
-      next->Point = border.Point;
-      next->Params = border.Params;
-    }
-    return next;
+    const auto next = BorderAt(iEdge, iFace, iRatio > 0 ? 1 - beside : beside),
+               second = BorderAt(iEdge, iFace, iRatio > 0 ? 1 - 2 * beside : 2 * beside);
+    if (!next || !second) return {};
+    border.Normal = (next->Normal * 2 - second->Normal).Normalized();
+    border.Inward = border.Normal ^ border.Tangent;
+    return border;
   }
   border.Normal /= iFace.Orientation() == TopAbs_REVERSED ? -area : area;
   border.Inward = border.Normal ^ border.Tangent;

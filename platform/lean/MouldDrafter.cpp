@@ -207,11 +207,17 @@ double MouldDrafter::HeightOverParting(const gp_Pnt& iPoint) const {
 bool MouldDrafter::IsAboveParting(const TopoDS_Face& iFace) const {
   if (_Parting.IsNull()) return true;
   double lowest = 0, highest = 0;
-  VisitBorders(iFace, [&](const WallBorder& iBorder) {
-    const double height = HeightOverParting(iBorder.Point);
+  const auto visit = [&](const gp_Pnt& iPoint) {
+    const double height = HeightOverParting(iPoint);
     lowest = std::min(lowest, height);
     highest = std::max(highest, height);
-  });
+  };
+  VisitBorders(iFace, [&](const WallBorder& iBorder) { visit(iBorder.Point); });
+  if (highest - lowest < 1e-4)  // half a ball may have all its borders on the parting
+    AnyPlace(iFace, [&](const gp_Pnt& iPoint, const gp_Vec&) {
+      visit(iPoint);
+      return true;
+    });
   return highest > 1e-4 && highest > -10 * lowest;  // a face that couldn't be cut there isn't
 }
 
@@ -274,7 +280,12 @@ bool MouldDrafter::HasOpenStrip(const TopoDS_Face& iFace, double iLimit, FacesAl
       last = ratio;
     }
   }
-  return isAnyOpen && least < iLimit - LeastRise && most > iLimit + LeastRise;
+  const auto isAbove = [&](double iRise) { return iRise > iLimit + LeastRise; };
+  if (!isAnyOpen || least >= iLimit - LeastRise) return false;
+  if (isAbove(most)) return true;
+  // Half a ball may have all its borders at the foot.
+  return BRepAdaptor_Surface(iFace, false).GetType() != GeomAbs_Plane &&
+         AnyPlace(iFace, [&](const gp_Pnt&, const gp_Vec& iNormal) { return isAbove(iNormal * _Way.Pull); });
 }
 
 void MouldDrafter::Take(const IsoclineCut& iCut) {

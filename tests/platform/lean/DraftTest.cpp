@@ -772,18 +772,26 @@ TEST(MouldDraft, RoundsFollowTheirWalls) {
 // at twice the height.
 TEST(MouldDraft, BallsLean) {
   constexpr double radius = 10;
-  const TopoDS_Shape ball = Divide(BRepPrimAPI_MakeSphere(gp_Ax2(gp::Origin(), gp_Dir(1, 2, 1)), radius).Shape());
   const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
-  for (const bool isAdding : {true, false}) {
-    const MouldDraft drafted = DraftForMould(ball, {Up, Angle, isAdding, parting});
-    ASSERT_FALSE(drafted.Shape.IsNull()) << isAdding;
-    EXPECT_TRUE(IsValid(drafted.Shape));
-    const double turn = isAdding ? Angle : 2 * Angle, height = radius * std::sin(turn), upper = radius * std::cos(turn);
-    const double lower = isAdding ? radius / std::cos(Angle) : radius;
-    const double cone = M_PI * height / 3 * (upper * upper + upper * lower + lower * lower);
-    const double before = M_PI * height * (radius * radius - height * height / 3);
-    EXPECT_NEAR(VolumeOf(drafted.Shape) - VolumeOf(ball), cone - before, 1e-3 * std::abs(cone - before)) << isAdding;
-  }
+  struct {
+    const char* Name;
+    gp_Ax2 Axes;
+  } const cases[] = {{"aslant", gp_Ax2(gp::Origin(), gp_Dir(1, 2, 1))},
+                     {"poles on the parting", gp_Ax2(gp::Origin(), gp::DX(), gp::DZ())},
+                     {"all edges on the parting", gp_Ax2(gp::Origin(), gp::DX(), gp::DY())}};
+  for (const auto& [name, axes] : cases)
+    for (const bool isAdding : {true, false}) {
+      SCOPED_TRACE(std::string(name) + (isAdding ? ", added" : ", removed"));
+      const TopoDS_Shape ball = Divide(BRepPrimAPI_MakeSphere(axes, radius).Shape());
+      const MouldDraft drafted = DraftForMould(ball, {Up, Angle, isAdding, parting});
+      ASSERT_FALSE(drafted.Shape.IsNull());
+      EXPECT_TRUE(IsValid(drafted.Shape));
+      const double turn = isAdding ? Angle : 2 * Angle, height = radius * std::sin(turn), upper = radius * std::cos(turn);
+      const double lower = isAdding ? radius / std::cos(Angle) : radius;
+      const double cone = M_PI * height / 3 * (upper * upper + upper * lower + lower * lower);
+      const double before = M_PI * height * (radius * radius - height * height / 3);
+      EXPECT_NEAR(VolumeOf(drafted.Shape) - VolumeOf(ball), cone - before, 1e-3 * std::abs(cone - before));
+    }
 }
 
 // The strips of its wall don't cut it together, but some do.
