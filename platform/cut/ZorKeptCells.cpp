@@ -24,8 +24,6 @@
 #include <vector>
 
 #include "cut/RejoinedCells.h"
-#include "cut/SewnFaces.h"
-#include "engine/PreciseTraces.h"
 #include "engine/ZorEngineAccess.h"
 #include "offset/EdgeImage.h"
 
@@ -423,8 +421,6 @@ ZorBody* ZorBringBackCells(ZorTopData* iTopData, ZorBody* iBody, ZorBody* iOrigi
         isDone = left.Extent() == before && !std::exchange(rejoinsPieces, false);
         return;
       }
-      DrawMeetingsPrecisely(
-          shape, GatherShapes({ShapeOf(iBody), ShapeOf(iOrigin)}));  // known corners may lie beside the ends of new edges
       const auto image = [&](const TopoDS_Shape& old, TopTools_ListOfShape& images) {
         if (const TopoDS_Shape now = exchange.ImageOf(old); !now.IsNull() && !now.IsSame(old)) images.Append(now);
       };

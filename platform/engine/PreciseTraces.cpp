@@ -10,10 +10,18 @@
 #include <BRep_TEdge.hxx>
 #include <BRep_TVertex.hxx>
 #include <BRep_Tool.hxx>
+#include <GCPnts_QuasiUniformAbscissa.hxx>
+#include <Geom2dAPI_Interpolate.hxx>
 #include <Geom2dAdaptor_Curve.hxx>
+#include <Geom2d_BSplineCurve.hxx>
+#include <GeomAPI_Interpolate.hxx>
+#include <Geom_BSplineCurve.hxx>
 #include <Geom_Plane.hxx>
 #include <Precision.hxx>
 #include <TColStd_Array1OfReal.hxx>
+#include <TColStd_HArray1OfReal.hxx>
+#include <TColgp_HArray1OfPnt.hxx>
+#include <TColgp_HArray1OfPnt2d.hxx>
 #include <TopExp.hxx>
 #include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
@@ -21,13 +29,11 @@
 #include <TopTools_MapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <optional>
 #include <utility>
 #include <vector>
 
-#include "engine/SurfaceMeeting.h"
 #include "engine/SurfaceTrace.h"
 #include "engine/ZorShapeParts.h"
 
@@ -110,6 +116,135 @@ bool Redraw(const TopoDS_Edge& ioEdge, const TopTools_ListOfShape& iFaces, Aim i
   return isBetter;
 }
 
+// The line in which two surfaces meet, with its traces on them.
+struct MeetingLine {
+  double Off = 0;  // of the surfaces, at most
+  Handle(Geom_BSplineCurve) Curve;
+  Handle(Geom2d_BSplineCurve) Traces[2];
+};
+
+// Finds that line beside an edge that follows it roughly.
+class Meeting {
+ public:
+  Meeting(const TopoDS_Edge& iEdge, const TopoDS_Face& iFirst, const TopoDS_Face& iSecond) : _Edge(iEdge) {
+    double from = 0, to = 0;
+    for (int side = 0; side < 2; ++side) {
+      const TopoDS_Face& face = side == 0 ? iFirst : iSecond;
+      _Surfaces[side] = BRep_Tool::Surface(face);
+      _Traces[side] = BRep_Tool::CurveOnSurface(iEdge, face, from, to);
+    }
+  }
+
+  // Through ever more places until it lies on both surfaces between them, too, or at least within iMostOff. None where they
+  // hardly cross, or cross farther than iMostWay from the edge.
+  std::optional<MeetingLine> Draw(double iMostWay, double iMostOff) const {
+    if (_Traces[0].IsNull() || _Traces[1].IsNull()) return {};
+    constexpr int least = 8, most = 512;
+    for (int number = least; number <= most; number *= 2) {
+      const GCPnts_QuasiUniformAbscissa spread(_Edge, number + 1);
+      if (!spread.IsDone() || spread.NbPoints() != number + 1) return {};
+      std::vector<Place> places;
+      for (int i = 1; i <= number + 1; ++i) {
+        const std::optional<Place> place = Find(spread.Parameter(i));
+        if (!place || place->Point.Distance(_Edge.Value(spread.Parameter(i))) > iMostWay) return {};
+        places.push_back(*place);
+      }
+      const std::optional<MeetingLine> line = DrawThrough(places);
+      if (!line || line->Off <= Precision::Confusion()) return line;
+      if (number == most && line->Off < iMostOff) return line;
+    }
+    return {};
+  }
+
+ private:
+  struct Place {
+    gp_Pnt Point;
+    gp_Vec Way;
+    gp_Pnt2d On[2];
+    gp_Vec2d WayOn[2];
+  };
+
+  // In the plane across the edge there.
+  std::optional<Place> Find(double iParameter) const {
+    gp_Pnt rough;
+    gp_Vec along;
+    _Edge.D1(iParameter, rough, along);
+    if (along.Magnitude() < gp::Resolution()) return {};
+    along.Normalize();
+    Place place{rough, along, {_Traces[0]->Value(iParameter), _Traces[1]->Value(iParameter)}, {}};
+    constexpr int mostSteps = 12;
+    constexpr double leastAngle = 0.02, enough = 1e-10;
+    for (int step = 0; step < mostSteps; ++step) {
+      gp_Pnt on[2];
+      gp_Vec byU[2], byV[2], normals[2];
+      for (int side = 0; side < 2; ++side) {
+        _Surfaces[side]->D1(place.On[side].X(), place.On[side].Y(), on[side], byU[side], byV[side]);
+        normals[side] = byU[side] ^ byV[side];
+        if (normals[side].Magnitude() < gp::Resolution()) return {};
+        normals[side].Normalize();
+      }
+      const gp_Vec line = normals[0] ^ normals[1];
+      const double crossing = line * along;
+      if (std::abs(crossing) < leastAngle) return {};
+      // There the planes that touch the surfaces meet.
+      place.Point = rough.Translated(((normals[1] ^ along) * (gp_Vec(rough, on[0]) * normals[0]) +
+                                      (along ^ normals[0]) * (gp_Vec(rough, on[1]) * normals[1])) /
+                                     crossing);
+      place.Way = line.Normalized() * (crossing < 0 ? -1 : 1);
+      bool isThere = true;
+      for (int side = 0; side < 2; ++side) {
+        const gp_Vec across = byU[side] ^ byV[side], left(on[side], place.Point);
+        const auto toSurface = [&](const gp_Vec& iWay) {
+          return gp_Vec2d((iWay ^ byV[side]) * across, (byU[side] ^ iWay) * across) / across.SquareMagnitude();
+        };
+        isThere = isThere && left.Magnitude() < enough;
+        place.On[side].Translate(toSurface(left));
+        place.WayOn[side] = toSurface(place.Way);
+      }
+      if (isThere) return place;
+    }
+    return {};
+  }
+
+  std::optional<MeetingLine> DrawThrough(const std::vector<Place>& iPlaces) const {
+    const int count = static_cast<int>(iPlaces.size());
+    const Handle(TColStd_HArray1OfReal) lengths = new TColStd_HArray1OfReal(1, count);
+    const Handle(TColgp_HArray1OfPnt) points = new TColgp_HArray1OfPnt(1, count);
+    const Handle(TColgp_HArray1OfPnt2d) traced[2] = {new TColgp_HArray1OfPnt2d(1, count), new TColgp_HArray1OfPnt2d(1, count)};
+    double length = 0;
+    for (int i = 1; i <= count; ++i) {
+      const Place& place = iPlaces[static_cast<std::size_t>(i) - 1];
+      if (i > 1) length += place.Point.Distance(points->Value(i - 1));
+      lengths->SetValue(i, length);
+      points->SetValue(i, place.Point);
+      for (int side = 0; side < 2; ++side) traced[side]->SetValue(i, place.On[side]);
+    }
+    MeetingLine line;
+    GeomAPI_Interpolate through(points, lengths, false, gp::Resolution());
+    through.Load(iPlaces.front().Way, iPlaces.back().Way, false);
+    through.Perform();
+    if (!through.IsDone()) return {};
+    line.Curve = through.Curve();
+    for (int side = 0; side < 2; ++side) {
+      Geom2dAPI_Interpolate trace(traced[side], lengths, false, gp::Resolution());
+      trace.Load(iPlaces.front().WayOn[side], iPlaces.back().WayOn[side], false);
+      trace.Perform();
+      if (!trace.IsDone()) return {};
+      line.Traces[side] = trace.Curve();
+      for (int i = 1; i < count; ++i) {
+        const double between = (lengths->Value(i) + lengths->Value(i + 1)) / 2;
+        const gp_Pnt2d on = line.Traces[side]->Value(between);
+        line.Off = std::max(line.Off, line.Curve->Value(between).Distance(_Surfaces[side]->Value(on.X(), on.Y())));
+      }
+    }
+    return line;
+  }
+
+  BRepAdaptor_Curve _Edge;
+  Handle(Geom_Surface) _Surfaces[2];
+  Handle(Geom2d_Curve) _Traces[2];
+};
+
 // A vertex covers the ends of its edges.
 double FindNeed(const TopoDS_Vertex& iVertex, const TopTools_ListOfShape& iEdges) {
   constexpr double slack = 1.01;
@@ -127,216 +262,20 @@ double FindNeed(const TopoDS_Vertex& iVertex, const TopTools_ListOfShape& iEdges
   return need;
 }
 
-// Lets new edges lie on both surfaces beside them, and begin and end where these meet the next ones.
-class MeetingDrawer {
- public:
-  MeetingDrawer(const TopoDS_Shape& ioNew, const TopoDS_Shape& iOld) {
-    TopExp::MapShapes(iOld, _Old);
-    TopExp::MapShapesAndUniqueAncestors(ioNew, TopAbs_EDGE, TopAbs_FACE, _Faces);
-    TopExp::MapShapesAndUniqueAncestors(ioNew, TopAbs_VERTEX, TopAbs_EDGE, _Edges);
-    for (int i = 1; i <= _Edges.Extent(); ++i) {
-      const TopoDS_Vertex& corner = TopoDS::Vertex(_Edges.FindKey(i));
-      _Before.push_back({BRep_Tool::Tolerance(corner), FindNeed(corner, _Edges(i))});
-    }
+// An edge that can come back as it was.
+struct OldEdge {
+  explicit OldEdge(const TopoDS_Edge& iEdge) : Edge(iEdge), Tolerance(BRep_Tool::Tolerance(iEdge)) {
+    for (const Handle(BRep_CurveRepresentation) & curve : Handle(BRep_TEdge)::DownCast(Edge.TShape())->Curves())
+      Curves.Append(curve->Copy());
   }
-
-  void Run() {
-    for (int i = 1; i <= _Edges.Extent(); ++i) MoveCorner(TopoDS::Vertex(_Edges.FindKey(i)), _Edges(i));
-    for (int i = 1; i <= _Faces.Extent(); ++i) Draw(TopoDS::Edge(_Faces.FindKey(i).Oriented(TopAbs_FORWARD)), _Faces(i));
-    while (TakeBack(FindFaulty())) continue;
+  void BringBack() const {
+    const Handle(BRep_TEdge) edge = Handle(BRep_TEdge)::DownCast(Edge.TShape());
+    edge->ChangeCurves() = Curves;
+    edge->Tolerance(Tolerance);
   }
-
- private:
-  static constexpr double Rough = 1e-6;
-
-  // As it was.
-  struct OldEdge {
-    TopoDS_Edge Edge;
-    double Tolerance;
-    BRep_ListOfCurveRepresentation Curves;
-  };
-  struct OldCorner {
-    TopoDS_Vertex Vertex;
-    gp_Pnt Point;
-  };
-
-  void MoveCorner(const TopoDS_Vertex& ioCorner, const TopTools_ListOfShape& iEdges) {
-    const double need = Before(ioCorner).Need;
-    if (_Old.Contains(ioCorner) || need <= Rough) return;
-    const gp_Pnt old = BRep_Tool::Pnt(ioCorner);
-    double gap = 0;
-    std::vector<SurfacePlace> surfaces;
-    TopTools_MapOfShape met;
-    for (const TopoDS_Shape& shape : iEdges) {
-      const TopoDS_Edge& edge = TopoDS::Edge(shape);
-      const TopTools_ListOfShape* const faces = _Faces.Seek(edge);
-      if (!faces || BRep_Tool::Degenerated(edge)) return;
-      gap = std::max(gap, BRepAdaptor_Curve(edge).Value(BRep_Tool::Parameter(ioCorner, edge)).Distance(old));
-      double from = 0, to = 0;
-      for (const TopoDS_Shape& face : *faces)
-        if (const Handle(Geom2d_Curve) trace = BRep_Tool::CurveOnSurface(edge, TopoDS::Face(face), from, to);
-            !trace.IsNull() && met.Add(face))
-          surfaces.push_back({BRep_Tool::Surface(TopoDS::Face(face)), trace->Value(BRep_Tool::Parameter(ioCorner, edge))});
-    }
-    const std::optional<MeetingPoint> meeting = FindMeetingPoint(surfaces, old);
-    // Where surfaces miss each other, edges that end in one place tell more.
-    if (!meeting || meeting->Point.Distance(old) > 10 * need || (meeting->Off > Rough && gap <= Rough)) return;
-    _Corners.push_back({ioCorner, old});
-    Move(ioCorner, meeting->Point);
-  }
-
-  void Draw(const TopoDS_Edge& ioEdge, const TopTools_ListOfShape& iFaces) {
-    if (_Old.Contains(ioEdge) || iFaces.Extent() != 2 || BRep_Tool::Degenerated(ioEdge) || !BRep_Tool::SameParameter(ioEdge) ||
-        !BRep_Tool::SameRange(ioEdge))
-      return;
-    const TopoDS_Vertex corners[2] = {TopExp::FirstVertex(ioEdge), TopExp::LastVertex(ioEdge)};
-    if (corners[0].IsNull() || corners[1].IsNull()) return;
-    const std::array<gp_Pnt, 2> ends = {BRep_Tool::Pnt(corners[0]), BRep_Tool::Pnt(corners[1])};
-    const OldEdge old{ioEdge, BRep_Tool::Tolerance(ioEdge), CopyCurves(ioEdge)};
-    if (old.Tolerance <= Rough) {
-      if (FindGap(ioEdge, ends) <= Rough) return;
-      _Drawn.push_back(old);
-      if (Trim(ioEdge, ends) && FindGap(ioEdge, ends) <= Rough) return;
-    }
-    const TopoDS_Face &first = TopoDS::Face(iFaces.First()), &second = TopoDS::Face(iFaces.Last());
-    if (const std::optional<MeetingLine> line = FindMeetingLine(ioEdge, first, second, ends)) {
-      constexpr double slack = 1.05;
-      const BRep_Builder make;
-      make.UpdateEdge(ioEdge, line->Curve, 0);
-      make.UpdateEdge(ioEdge, line->Traces[0], first, 0);
-      make.UpdateEdge(ioEdge, line->Traces[1], second, 0);
-      make.Range(ioEdge, 0, line->Length);
-      Handle(BRep_TEdge)::DownCast(ioEdge.TShape())
-          ->Tolerance(std::max({Precision::Confusion(), slack * MeasureGap(ioEdge, first, line->Traces[0]),
-                                slack * MeasureGap(ioEdge, second, line->Traces[1])}));
-    } else {
-      Trim(ioEdge, ends);
-      Redraw(ioEdge, iFaces, Aim::Tolerance);
-    }
-    _Drawn.push_back(old);
-  }
-
-  static double FindGap(const TopoDS_Edge& iEdge, const std::array<gp_Pnt, 2>& iEnds) {
-    const BRepAdaptor_Curve curve(iEdge);
-    return std::max(curve.Value(curve.FirstParameter()).Distance(iEnds[0]),
-                    curve.Value(curve.LastParameter()).Distance(iEnds[1]));
-  }
-
-  // To beside its corners, as the readers of files do.
-  static bool Trim(const TopoDS_Edge& ioEdge, const std::array<gp_Pnt, 2>& iEnds) {
-    double range[2], least = -Precision::Infinite(), most = Precision::Infinite();
-    BRep_Tool::Range(ioEdge, range[0], range[1]);
-    const double old[2] = {range[0], range[1]};
-    const auto fitCurve = [&](const auto& iCurve) {
-      if (iCurve.IsNull() || iCurve->IsPeriodic()) return;
-      least = std::max(least, iCurve->FirstParameter());
-      most = std::min(most, iCurve->LastParameter());
-    };
-    for (const Handle(BRep_CurveRepresentation) & curve : Handle(BRep_TEdge)::DownCast(ioEdge.TShape())->Curves()) {
-      if (curve->IsCurve3D()) fitCurve(curve->Curve3D());
-      if (curve->IsCurveOnSurface()) fitCurve(curve->PCurve());
-    }
-    const BRepAdaptor_Curve curve(ioEdge);
-    constexpr int steps = 5;
-    for (const int end : {0, 1})
-      for (int step = 0; step < steps; ++step) {
-        gp_Pnt point;
-        gp_Vec way;
-        curve.D1(range[end], point, way);
-        if (way.SquareMagnitude() < gp::Resolution()) return false;
-        range[end] = std::clamp(range[end] + gp_Vec(point, iEnds[end]) * way / way.SquareMagnitude(), least, most);
-      }
-    if (range[1] - range[0] < (old[1] - old[0]) / 2 || (range[0] == old[0] && range[1] == old[1])) return false;
-    BRep_Builder().Range(ioEdge, range[0], range[1]);
-    return true;
-  }
-
-  // Corners that have become rougher, and faces that aren't sound.
-  TopTools_MapOfShape FindFaulty() const {
-    TopTools_MapOfShape faulty, met;
-    const auto check = [&](const TopoDS_Shape& iEdge) {
-      for (const TopoDS_Shape& corner : PartsOfKind(iEdge, TopAbs_VERTEX))
-        if (met.Add(corner) && !FitCorner(TopoDS::Vertex(corner))) faulty.Add(corner);
-    };
-    const auto checkFaces = [&](const TopoDS_Shape& iEdge) {
-      for (const TopoDS_Shape& face : _Faces.FindFromKey(iEdge))
-        if (met.Add(face) && !BRepCheck_Analyzer(face).IsValid()) faulty.Add(face);
-    };
-    for (const OldEdge& old : _Drawn) check(old.Edge);
-    for (const OldCorner& old : _Corners) std::ranges::for_each(_Edges.FindFromKey(old.Vertex), check);
-    for (const OldEdge& old : _Drawn) checkFaces(old.Edge);
-    for (const OldCorner& old : _Corners) std::ranges::for_each(_Edges.FindFromKey(old.Vertex), checkFaces);
-    return faulty;
-  }
-
-  // Corners first: edges are drawn anew to their old places. False when nothing is left to take back.
-  bool TakeBack(const TopTools_MapOfShape& iFaulty) {
-    const auto isFaulty = [&](const TopoDS_Shape& iCell) { return iFaulty.Contains(iCell); };
-    const auto hasFaultyFace = [&](const TopoDS_Shape& iEdge) {
-      return std::ranges::any_of(_Faces.FindFromKey(iEdge), isFaulty);
-    };
-    const auto corners = std::ranges::stable_partition(_Corners, [&](const OldCorner& iOld) {
-      return !isFaulty(iOld.Vertex) && std::ranges::none_of(_Edges.FindFromKey(iOld.Vertex), hasFaultyFace);
-    });
-    TopTools_MapOfShape moved;
-    for (const OldCorner& old : corners) {
-      Move(old.Vertex, old.Point);
-      moved.Add(old.Vertex);
-    }
-    _Corners.erase(corners.begin(), corners.end());
-    const auto hasMoved = [&](const TopoDS_Shape& iEdge) {
-      return std::ranges::any_of(PartsOfKind(iEdge, TopAbs_VERTEX),
-                                 [&](const TopoDS_Shape& iEnd) { return moved.Contains(iEnd); });
-    };
-    const auto edges = std::ranges::stable_partition(_Drawn, [&](const OldEdge& iOld) {
-      return !hasFaultyFace(iOld.Edge) && !hasMoved(iOld.Edge) &&
-             std::ranges::none_of(PartsOfKind(iOld.Edge, TopAbs_VERTEX), isFaulty);
-    });
-    const std::vector<OldEdge> back(edges.begin(), edges.end());
-    _Drawn.erase(edges.begin(), edges.end());
-    for (const auto& [shape, tolerance, curves] : back) {
-      const Handle(BRep_TEdge) edge = Handle(BRep_TEdge)::DownCast(shape.TShape());
-      edge->ChangeCurves() = curves;
-      edge->Tolerance(tolerance);
-      if (hasMoved(shape)) Draw(shape, _Faces.FindFromKey(shape));
-    }
-    for (const OldEdge& old : back)
-      for (const TopoDS_Shape& corner : PartsOfKind(old.Edge, TopAbs_VERTEX)) FitCorner(TopoDS::Vertex(corner));
-    return !back.empty() || !moved.IsEmpty();
-  }
-
-  // False for one that now needs more than before. Where edges don't quite meet they may cross beside it, and faces need a wide
-  // one.
-  bool FitCorner(const TopoDS_Vertex& ioCorner) const {
-    constexpr double slack = 1.1;
-    const double need = FindNeed(ioCorner, _Edges.FindFromKey(ioCorner));
-    const auto& [tolerance, needed] = Before(ioCorner);
-    if (_Old.Contains(ioCorner)) return need <= slack * std::max(needed, tolerance);
-    Handle(BRep_TVertex)::DownCast(ioCorner.TShape())->Tolerance(need <= Rough ? need : std::max(need, tolerance));
-    return need <= std::max(Rough, slack * needed);
-  }
-
-  struct Width {
-    double Tolerance, Need;
-  };
-  const Width& Before(const TopoDS_Vertex& iCorner) const {
-    return _Before[static_cast<std::size_t>(_Edges.FindIndex(iCorner)) - 1];
-  }
-  static void Move(const TopoDS_Vertex& ioCorner, const gp_Pnt& iPoint) {
-    Handle(BRep_TVertex)::DownCast(ioCorner.TShape())->Pnt(iPoint.Transformed(ioCorner.Location().Transformation().Inverted()));
-  }
-  static BRep_ListOfCurveRepresentation CopyCurves(const TopoDS_Edge& iEdge) {
-    BRep_ListOfCurveRepresentation curves;
-    for (const Handle(BRep_CurveRepresentation) & curve : Handle(BRep_TEdge)::DownCast(iEdge.TShape())->Curves())
-      curves.Append(curve->Copy());
-    return curves;
-  }
-
-  TopTools_IndexedMapOfShape _Old;
-  TopTools_IndexedDataMapOfShapeListOfShape _Faces, _Edges;  // of edges, of corners
-  std::vector<Width> _Before;                                // of the corners
-  std::vector<OldEdge> _Drawn;
-  std::vector<OldCorner> _Corners;
+  TopoDS_Edge Edge;
+  double Tolerance;
+  BRep_ListOfCurveRepresentation Curves;
 };
 
 }  // namespace
@@ -365,4 +304,57 @@ TopoDS_Shape DrawTracesPrecisely(const TopoDS_Shape& iShape) {
   return BRepCheck_Analyzer(copy).IsValid() ? copy : iShape;
 }
 
-void DrawMeetingsPrecisely(const TopoDS_Shape& ioNew, const TopoDS_Shape& iOld) { MeetingDrawer(ioNew, iOld).Run(); }
+void DrawMeetingsPrecisely(const TopoDS_Shape& ioNew, const TopoDS_Shape& iOld) {
+  const double rough = 10 * Precision::Confusion();
+  constexpr double mostWay = 10, slack = 1.5;
+  TopTools_IndexedMapOfShape old;
+  TopExp::MapShapes(iOld, old);
+  TopTools_IndexedDataMapOfShapeListOfShape faces, edges;
+  TopExp::MapShapesAndUniqueAncestors(ioNew, TopAbs_EDGE, TopAbs_FACE, faces);
+  TopExp::MapShapesAndUniqueAncestors(ioNew, TopAbs_VERTEX, TopAbs_EDGE, edges);
+  std::vector<OldEdge> drawn;
+  for (int i = 1; i <= faces.Extent(); ++i) {
+    const TopoDS_Edge edge = TopoDS::Edge(faces.FindKey(i).Oriented(TopAbs_FORWARD));
+    const double tolerance = BRep_Tool::Tolerance(edge);
+    if (tolerance <= rough || old.Contains(edge) || faces(i).Extent() != 2 || BRep_Tool::Degenerated(edge) ||
+        !BRep_Tool::SameParameter(edge) || !BRep_Tool::SameRange(edge))
+      continue;
+    const TopoDS_Face &first = TopoDS::Face(faces(i).First()), &second = TopoDS::Face(faces(i).Last());
+    const std::optional<MeetingLine> line = Meeting(edge, first, second).Draw(mostWay * tolerance, tolerance / mostWay);
+    drawn.emplace_back(edge);
+    if (!line) {
+      if (!Redraw(edge, faces(i), Aim::Tolerance)) drawn.pop_back();
+      continue;
+    }
+    const BRep_Builder make;
+    make.UpdateEdge(edge, line->Curve, 0);
+    make.UpdateEdge(edge, line->Traces[0], first, 0);
+    make.UpdateEdge(edge, line->Traces[1], second, 0);
+    make.Range(edge, line->Curve->FirstParameter(), line->Curve->LastParameter());
+    Handle(BRep_TEdge)::DownCast(edge.TShape())->Tolerance(std::max(Precision::Confusion(), slack * line->Off));
+  }
+  // Old vertices stay as they are, too. So do edges that don't go with their neighbours.
+  const auto fitEnds = [&](const TopoDS_Edge& iEdge) {
+    bool fit = true;
+    for (const TopoDS_Shape& end : PartsOfKind(iEdge, TopAbs_VERTEX)) {
+      const TopoDS_Vertex& vertex = TopoDS::Vertex(end);
+      const double need = FindNeed(vertex, edges.FindFromKey(vertex));
+      if (!old.Contains(vertex))
+        Handle(BRep_TVertex)::DownCast(vertex.TShape())->Tolerance(need);
+      else
+        fit = fit && need <= (1 + 2e-2) * BRep_Tool::Tolerance(vertex);
+    }
+    return fit;
+  };
+  while (!drawn.empty()) {
+    std::vector<OldEdge> fit, unfit;
+    for (const OldEdge& edge : drawn) {
+      const auto isSound = [](const TopoDS_Shape& iFace) { return BRepCheck_Analyzer(iFace).IsValid(); };
+      (fitEnds(edge.Edge) && std::ranges::all_of(faces.FindFromKey(edge.Edge), isSound) ? fit : unfit).push_back(edge);
+    }
+    if (unfit.empty()) return;
+    for (const OldEdge& edge : unfit) edge.BringBack();
+    for (const OldEdge& edge : unfit) fitEnds(edge.Edge);
+    drawn = std::move(fit);
+  }
+}
