@@ -422,7 +422,7 @@ TopTools_MapOfShape WithoutEdgesWithin(const TopoDS_Shape& iShape, const TopTool
       apart.insert(wholeOf(owners(k).First()));
   }
   for (TopTools_MapOfShape::Iterator edge(iEdges); edge.More(); edge.Next())
-    if (const TopTools_ListOfShape* const faces = owners.Seek(edge.Value()); faces && apart.contains(wholeOf(faces->First())))
+    if (const TopTools_ListOfShape* const both = owners.Seek(edge.Value()); both && apart.contains(wholeOf(both->First())))
       all.Remove(edge.Value());
   return all;
 }
