@@ -23,7 +23,6 @@
 #include <TopoDS_Shell.hxx>
 #include <algorithm>
 #include <numeric>
-#include <set>
 #include <utility>
 
 #include "cut/AlignedSeams.h"
@@ -393,9 +392,8 @@ void FollowImages(TopTools_DataMapOfShapeListOfShape& ioImages, const TopTools_D
 
 namespace {
 
-// No edge may lie within a face that others make, which the engine can't do: in planes such edges go, too, while round faces, which
-// might become closed ones, stay apart.
-TopTools_MapOfShape WithoutEdgesWithin(const TopoDS_Shape& iShape, const TopTools_MapOfShape& iEdges) {
+// With those that would lie within a plane that others make one face, which the engine can't do.
+TopTools_MapOfShape WithEdgesWithinPlanes(const TopoDS_Shape& iShape, const TopTools_MapOfShape& iEdges) {
   TopTools_IndexedDataMapOfShapeListOfShape owners;
   TopTools_IndexedMapOfShape faces;
   TopExp::MapShapesAndAncestors(iShape, TopAbs_EDGE, TopAbs_FACE, owners);
@@ -411,19 +409,11 @@ TopTools_MapOfShape WithoutEdgesWithin(const TopoDS_Shape& iShape, const TopTool
     if (owners(k).Extent() == 2 && iEdges.Contains(owners.FindKey(k)))
       wholes[wholeOf(owners(k).First())] = wholeOf(owners(k).Last());
   TopTools_MapOfShape all = iEdges;
-  std::set<int> apart;
-  for (int k = 1; k <= owners.Extent(); ++k) {
-    if (owners(k).Extent() != 2 || owners(k).First().IsSame(owners(k).Last()) || iEdges.Contains(owners.FindKey(k)) ||
-        wholeOf(owners(k).First()) != wholeOf(owners(k).Last()))
-      continue;
-    if (BRepAdaptor_Surface(TopoDS::Face(owners(k).First()), false).GetType() == GeomAbs_Plane)
+  for (int k = 1; k <= owners.Extent(); ++k)
+    if (owners(k).Extent() == 2 && !owners(k).First().IsSame(owners(k).Last()) &&
+        wholeOf(owners(k).First()) == wholeOf(owners(k).Last()) &&
+        BRepAdaptor_Surface(TopoDS::Face(owners(k).First()), false).GetType() == GeomAbs_Plane)
       all.Add(owners.FindKey(k));
-    else
-      apart.insert(wholeOf(owners(k).First()));
-  }
-  for (TopTools_MapOfShape::Iterator edge(iEdges); edge.More(); edge.Next())
-    if (const TopTools_ListOfShape* const both = owners.Seek(edge.Value()); both && apart.contains(wholeOf(both->First())))
-      all.Remove(edge.Value());
   return all;
 }
 
@@ -471,9 +461,8 @@ void CoverGaps(const TopoDS_Face& ioFace) {
 
 JoinedPieces JoinAcross(const TopoDS_Shape& iShape, const TopTools_MapOfShape& iEdges) {
   ZorGoOn();
-  const TopTools_MapOfShape between = WithoutEdgesWithin(iShape, iEdges);
+  const TopTools_MapOfShape between = WithEdgesWithinPlanes(iShape, iEdges);
   const JoinedPieces failed{iShape, {}};
-  if (between.IsEmpty()) return failed;
   TopTools_IndexedDataMapOfShapeListOfShape owners;
   TopExp::MapShapesAndAncestors(iShape, TopAbs_EDGE, TopAbs_FACE, owners);
   // The class changes the edges of its input. So the faces get copies of those round what is joined.

@@ -1,20 +1,13 @@
 #include "lean/DraftedBody.h"
 
 #include <gtest/gtest.h>
-#include <BOPAlgo_Builder.hxx>
-#include <BRepAdaptor_Curve.hxx>
-#include <BRepAdaptor_Surface.hxx>
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
-#include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Geom2d_Curve.hxx>
 #include <Geom_CylindricalSurface.hxx>
-#include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
-#include <TopoDS_Shell.hxx>
-#include <array>
 #include <cmath>
 #include <numbers>
 
@@ -41,25 +34,4 @@ TEST(JoinedPieces, LeaveWhatIsGivenAsItWas) {
   EXPECT_FALSE(joined.Shape.IsSame(cut.Shape));
   EXPECT_TRUE(IsValid(joined.Shape));
   EXPECT_TRUE(IsValid(cut.Shape));
-}
-
-// Both quarters of a round wall go on in the half above them, but the edge between them would come to lie within that.
-TEST(JoinedPieces, RoundOnesSideBySideStayApart) {
-  BOPAlgo_Builder glue;
-  for (const auto& [turn, low, angle] : {std::array{0., 0., M_PI / 2}, {M_PI / 2, 0., M_PI / 2}, {0., 10., M_PI}})
-    glue.AddArgument(BRepPrimAPI_MakeCylinder(gp_Ax2({0, 0, low}, gp::DZ(), {std::cos(turn), std::sin(turn), 0}), 5, 10, angle));
-  glue.Perform();
-  const BRep_Builder make;
-  TopoDS_Shell skin;
-  make.MakeShell(skin);
-  for (TopExp_Explorer face(glue.Shape(), TopAbs_FACE); face.More(); face.Next())
-    if (BRepAdaptor_Surface(TopoDS::Face(face.Current())).GetType() == GeomAbs_Cylinder) make.Add(skin, face.Current());
-  TopTools_IndexedDataMapOfShapeListOfShape owners;
-  TopExp::MapShapesAndAncestors(skin, TopAbs_EDGE, TopAbs_FACE, owners);
-  TopTools_MapOfShape level;
-  for (int k = 1; k <= owners.Extent(); ++k)
-    if (owners(k).Extent() == 2 && BRepAdaptor_Curve(TopoDS::Edge(owners.FindKey(k))).GetType() == GeomAbs_Circle)
-      level.Add(owners.FindKey(k));
-  ASSERT_EQ(level.Extent(), 2);
-  EXPECT_TRUE(JoinAcross(skin, level).Shape.IsSame(skin));
 }
