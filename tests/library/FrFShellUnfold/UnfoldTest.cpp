@@ -235,7 +235,8 @@ TEST_F(Unfolding, WallsOfHolesLieFlatBesideTheirPlate) {
     ASSERT_EQ(ErrorOf([&] { ASSERT_TRUE(unfold->GetResult()); }), "");
     const Unfold closer = Make(skin);
     closer->SetFittingWithAddedPoints();
-    EXPECT_LT(getGap(Flatten(closer)), 0.8 * getGap(unfold->GetResult()));
+    constexpr double closed = 5e-4;  // half of what counts as a length
+    EXPECT_LT(getGap(Flatten(closer)), std::max(0.8 * getGap(unfold->GetResult()), closed));
     // Once surfaces might not turn over beyond their borders either, as one does in a hole.
     ZorTopData old(ZorHandle<ZorSoftwareConfiguration>::Adopt(
         new ZorSoftwareConfiguration(ZorQelVersionLevel_UnfoldFrF_CheckTwistOnFace - 1)));
