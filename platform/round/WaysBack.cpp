@@ -6,13 +6,15 @@
 #include <algorithm>
 
 #include "cut/SewnFaces.h"
+#include "round/PlaceBoxes.h"
+#include "round/ShorterFaces.h"
 
 static constexpr double blameReach = 4;  // in radii
 
 void WaysBack::Keep(const std::vector<StripCluster>& iClusters) {
   Sewing& sewing = _Sewn.emplace_back(Sewing{_View.Progress, {}});
   for (const StripCluster& cluster : iClusters) {
-    SewnCluster& sewn = sewing.Clusters.emplace_back(SewnCluster{{}, cluster.Faces, 0, {}});
+    SewnCluster& sewn = sewing.Clusters.emplace_back(SewnCluster{{}, cluster.Faces, 0, {}, {}});
     for (const int index : cluster.Chains) {
       sewn.Radius = std::max(sewn.Radius, _View.Plan.Chains[index].Radius);
       for (const int edge : _View.Plan.Chains[index].Of.Edges) sewn.Edges.push_back(_Solid.Net().GetEdge(edge));
@@ -21,21 +23,36 @@ void WaysBack::Keep(const std::vector<StripCluster>& iClusters) {
   }
 }
 
+// From its faces; any larger value where that is more than the most. The engine's search over a long strip takes a time that
+// grows with its length: it gets only the parts that come near.
+double WaysBack::DistanceTo(SewnCluster& ioCluster, const gp_Pnt& iPlace, double iMost) {
+  if (ioCluster.Places.empty()) std::ranges::transform(ioCluster.Faces, std::back_inserter(ioCluster.Places), BoxesOver);
+  std::vector<Bnd_Box> reach(1);
+  reach[0].Set(iPlace);
+  reach[0].Enlarge(iMost);
+  std::vector<TopoDS_Shape> near;
+  for (std::size_t face = 0; face < ioCluster.Faces.size(); ++face)
+    if (IsAnyMeeting(ioCluster.Places[face], reach))
+      std::ranges::copy(PartsNear(ioCluster.Faces[face], reach), std::back_inserter(near));
+  if (near.empty()) return 1e300;
+  const BRepExtrema_DistShapeShape distance(BRepBuilderAPI_MakeVertex(iPlace).Vertex(), GatherShapes(near));
+  return distance.IsDone() ? distance.Value() : 1e300;
+}
+
 // The strips at the place, or nearest to it, as they widen the faces that they end on; where several meet, the last ones.
-WaysBack::Blame WaysBack::FindBlame(const gp_Pnt& iPlace, std::size_t iFrom, std::size_t iTo) const {
+WaysBack::Blame WaysBack::FindBlame(const gp_Pnt& iPlace, std::size_t iFrom, std::size_t iTo) {
   constexpr double beside = 0.05;  // in radii: places come from triangles
-  const TopoDS_Vertex place = BRepBuilderAPI_MakeVertex(iPlace);
   Bnd_Box box;
   box.Set(iPlace);
   Blame blame{_Sewn.size()};
   double nearest = 1e300;
   for (std::size_t k = iTo; k-- > iFrom;)
-    for (const SewnCluster& cluster : _Sewn[k].Clusters) {
+    for (SewnCluster& cluster : _Sewn[k].Clusters) {
       const double most = std::min(blameReach * cluster.Radius, nearest - beside * cluster.Radius);
       if (cluster.Box.IsVoid() || cluster.Box.Distance(box) > most) continue;  // spares the faces
-      const BRepExtrema_DistShapeShape distance(place, GatherShapes({cluster.Faces.begin(), cluster.Faces.end()}));
-      if (!distance.IsDone() || distance.Value() > most) continue;
-      nearest = distance.Value();
+      const double distance = DistanceTo(cluster, iPlace, most);
+      if (distance > most) continue;
+      nearest = distance;
       blame = {k, &cluster};
     }
   return blame;

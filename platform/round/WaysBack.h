@@ -29,7 +29,8 @@ class WaysBack {
     std::vector<TopoDS_Edge> Edges;
     std::vector<TopoDS_Face> Faces;
     double Radius;
-    Bnd_Box Box;  // round its faces
+    Bnd_Box Box;                               // round its faces
+    std::vector<std::vector<Bnd_Box>> Places;  // round parts of each face; made when first asked for
   };
   struct Sewing {
     RoundingProgress Before;
@@ -41,7 +42,8 @@ class WaysBack {
     const SewnCluster* Of = nullptr;
   };
   std::size_t FindSpoiling(std::vector<gp_Pnt>& ioFaults, const SkinCheck& iFindFaults);
-  Blame FindBlame(const gp_Pnt& iPlace, std::size_t iFrom, std::size_t iTo) const;
+  Blame FindBlame(const gp_Pnt& iPlace, std::size_t iFrom, std::size_t iTo);
+  static double DistanceTo(SewnCluster& ioCluster, const gp_Pnt& iPlace, double iMost);
   static std::vector<TopoDS_Edge> FindEdgesToBlame(const SewnCluster& iCluster, const gp_Pnt& iPlace);
 
   const RoundingView _View;
