@@ -5,6 +5,7 @@
 #include <BRepBuilderAPI_Copy.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepTools_WireExplorer.hxx>
+#include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <GCPnts_AbscissaPoint.hxx>
 #include <ShapeBuild_Edge.hxx>
@@ -128,6 +129,21 @@ std::vector<TopoDS_Shape> FindCornersOfLoops(const TopoDS_Shape& iFace) {  // th
   return corners;
 }
 
+// The face with those of its loops alone that have any of the corners, and the outer one: the others only cost time.
+TopoDS_Shape WithLoopsAt(const TopoDS_Shape& iFace, const std::vector<TopoDS_Shape>& iCorners) {
+  const TopoDS_Face forward = TopoDS::Face(iFace.Oriented(TopAbs_FORWARD));
+  const TopoDS_Wire outer = OuterWireOf(forward);
+  TopoDS_Shape reduced = forward.EmptyCopied();
+  for (TopoDS_Iterator loop(forward); loop.More(); loop.Next()) {
+    TopTools_IndexedMapOfShape own;
+    TopExp::MapShapes(loop.Value(), TopAbs_VERTEX, own);
+    if (loop.Value().IsSame(outer) ||
+        std::ranges::any_of(iCorners, [&](const TopoDS_Shape& iCorner) { return own.Contains(iCorner); }))
+      BRep_Builder().Add(reduced, loop.Value());
+  }
+  return reduced.Oriented(iFace.Orientation());
+}
+
 // Whether sewing has pulled borders that run along each other there to one place: to tell who of them is on which side is chance.
 bool IsPulledTogether(const TopoDS_Shape& iFace, const TopoDS_Shape& iCorner) {
   constexpr double precise = 1e-5, alike = 1e-3;
@@ -158,7 +174,7 @@ std::vector<TopoDS_Shape> FindTouchingCorners(const std::vector<TopoDS_Shape>& i
   for (const TopoDS_Shape& face : iFaces) {
     const std::vector<TopoDS_Shape> corners = FindCornersOfLoops(face);
     const auto isPulled = [&](const TopoDS_Shape& iCorner) { return IsPulledTogether(face, iCorner); };
-    if (!corners.empty() && (std::ranges::any_of(corners, isPulled) || !StaysInFile(face)))
+    if (!corners.empty() && (std::ranges::any_of(corners, isPulled) || !StaysInFile(WithLoopsAt(face, corners))))
       touching.insert(touching.end(), corners.begin(), corners.end());
   }
   return touching;
