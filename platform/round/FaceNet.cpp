@@ -8,6 +8,7 @@
 #include <Geom2dAdaptor_Curve.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
+#include <TopoDS_Iterator.hxx>
 #include <algorithm>
 #include <cmath>
 #include <utility>
@@ -74,9 +75,9 @@ FaceNet::FaceNet(const TopoDS_Shape& iShape, double iDeflection, const FaceNet* 
 
 std::shared_ptr<const FaceNet::Corners> FaceNet::FindCorners() const {
   const auto corners = std::make_shared<Corners>();
-  for (const NetFace& face : _Faces) TopExp::MapShapes(face.Face, TopAbs_VERTEX, corners->Vertices);
-  corners->Edges.resize(corners->Vertices.Extent() + 1);
   for (int edge = 0; edge < GetEdgeCount(); ++edge) {
+    for (TopoDS_Iterator end(GetEdge(edge)); end.More(); end.Next()) corners->Vertices.Add(end.Value());
+    corners->Edges.resize(corners->Vertices.Extent() + 1);
     TopoDS_Vertex ends[2];
     TopExp::Vertices(GetEdge(edge), ends[0], ends[1]);
     for (const TopoDS_Vertex& end : ends)

@@ -2,9 +2,8 @@
 
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
-#include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
-#include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
+#include <TopTools_DataMapOfShapeInteger.hxx>
 #include <TopTools_MapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Iterator.hxx>
@@ -26,20 +25,25 @@ TopoDS_Shape ExchangeFaces(const TopoDS_Shape& iShape, const TopTools_DataMapOfS
 }
 
 static bool HangsTogether(const TopoDS_Shape& iShell) {
-  TopTools_IndexedDataMapOfShapeListOfShape facesAt;
-  TopExp::MapShapesAndAncestors(iShell, TopAbs_EDGE, TopAbs_FACE, facesAt);
-  TopTools_MapOfShape reached;
-  TopoDS_Iterator face(iShell);
-  std::vector<TopoDS_Shape> open{face.Value()};
-  reached.Add(open[0]);
-  while (!open.empty()) {
-    const TopoDS_Shape next = open.back();
-    open.pop_back();
-    for (TopExp_Explorer edge(next, TopAbs_EDGE); edge.More(); edge.Next())
-      for (const TopoDS_Shape& neighbour : facesAt.FindFromKey(edge.Current()))
-        if (reached.Add(neighbour)) open.push_back(neighbour);
+  std::vector<int> joined;  // faces, each to another one of its group or to itself
+  const auto rootOf = [&](int iFace) {
+    while (joined[iFace] != iFace) iFace = joined[iFace] = joined[joined[iFace]];
+    return iFace;
+  };
+  TopTools_DataMapOfShapeInteger faceAt;  // the first one, by edge
+  int groups = 0;
+  for (TopoDS_Iterator each(iShell); each.More(); each.Next(), ++groups) {
+    const int face = int(joined.size());
+    joined.push_back(face);
+    for (TopExp_Explorer edge(each.Value(), TopAbs_EDGE); edge.More(); edge.Next()) {
+      const int* const first = faceAt.Seek(edge.Current());
+      if (!first) faceAt.Bind(edge.Current(), face);
+      if (!first || rootOf(*first) == rootOf(face)) continue;
+      joined[rootOf(face)] = rootOf(*first);
+      --groups;
+    }
   }
-  return reached.Extent() == iShell.NbChildren();
+  return groups == 1;
 }
 
 TopoDS_Shape ExchangeSkin(const TopoDS_Shape& iSolid, const TopoDS_Shape& iOld, const TopoDS_Shape& iNew) {

@@ -76,20 +76,24 @@ void SolidSewing::Accept(const TrimSewResult& iResult, const std::vector<StripCl
   _Sewer.ForgetCuts();
 }
 
+// What a cell has become; itself where it has stayed.
+template <class Visit>
+static void VisitImages(const TrimSewResult& iResult, const TopoDS_Shape& iOld, const Visit& iVisit) {
+  const TopTools_ListOfShape* const images = iResult.Images.Seek(iOld);
+  if (!images) return iVisit(iOld);
+  for (const TopoDS_Shape& image : *images) iVisit(image);
+}
+
 // What rounds know of edges goes on with what these have become.
 void SolidSewing::RenewEdges(const TrimSewResult& iResult) {
-  const auto visitImages = [&](const TopoDS_Shape& iOld, const auto& iVisit) {
-    if (!iResult.Images.IsBound(iOld)) return iVisit(iOld);
-    for (const TopoDS_Shape& image : iResult.Images.Find(iOld)) iVisit(image);
-  };
   TopTools_DataMapOfShapeReal radii;
   for (TopTools_DataMapOfShapeReal::Iterator edge(_Progress.Radii); edge.More(); edge.Next())
-    visitImages(edge.Key(), [&](const TopoDS_Shape& iImage) { radii.Bind(iImage, edge.Value()); });
+    VisitImages(iResult, edge.Key(), [&](const TopoDS_Shape& iImage) { radii.Bind(iImage, edge.Value()); });
   _Progress.Radii = radii;
   for (TopTools_MapOfShape* const edges : {&_Progress.Refused, &_Progress.Shut, &_Progress.Failed, &_Progress.EdgesOfSteps}) {
     TopTools_MapOfShape images;
     for (TopTools_MapOfShape::Iterator edge(*edges); edge.More(); edge.Next())
-      visitImages(edge.Key(), [&](const TopoDS_Shape& iImage) { images.Add(iImage); });
+      VisitImages(iResult, edge.Key(), [&](const TopoDS_Shape& iImage) { images.Add(iImage); });
     *edges = images;
   }
 }
@@ -149,29 +153,18 @@ void SolidSewing::RenewStrips(const TrimSewResult& iResult, const std::vector<St
 
 void SolidSewing::RenewLinks(const TrimSewResult& iResult, const std::vector<StripCluster>& iClusters) {
   using Link = RoundedSolid::Link;
-  const auto imagesOf = [&](const TopoDS_Shape& iOld) {
-    TopTools_ListOfShape images;
-    if (iResult.Images.IsBound(iOld))
-      images = iResult.Images.Find(iOld);
-    else
-      images.Append(iOld);
-    return images;
-  };
   TopTools_IndexedMapOfShape known;  // by place, the links with that image
-  std::vector<std::vector<Link>> linksTo;
+  std::vector<std::vector<const Link*>> linksTo;
   for (const Link& link : _Progress.Links) {
     const std::size_t place = known.Add(link.Image);
     linksTo.resize(std::max(linksTo.size(), place));
-    linksTo[place - 1].push_back(link);
+    linksTo[place - 1].push_back(&link);
   }
-  // A cell without links is the original's own.
-  const auto linksOf = [&](const TopoDS_Shape& iCell) {
-    const int place = known.FindIndex(iCell);
-    return place > 0 ? linksTo[place - 1] : std::vector<Link>{{iCell, iCell, false, 0}};
-  };
   std::vector<Link> links;
   for (const Link& link : _Progress.Links)
-    for (const TopoDS_Shape& image : imagesOf(link.Image)) links.push_back({link.Origin, image, link.IsNew, link.Wall});
+    VisitImages(iResult, link.Image, [&](const TopoDS_Shape& iImage) {
+      links.push_back({link.Origin, iImage, link.IsNew, link.Wall});
+    });
   for (const TopAbs_ShapeEnum kind : {TopAbs_FACE, TopAbs_EDGE})
     for (TopTools_DataMapOfShapeListOfShape::Iterator old(iResult.Images); old.More(); old.Next())
       if (old.Key().ShapeType() == kind && !known.Contains(old.Key()) &&
@@ -179,10 +172,18 @@ void SolidSewing::RenewLinks(const TrimSewResult& iResult, const std::vector<Str
         for (const TopoDS_Shape& image : old.Value()) links.push_back({old.Key(), image, false, 0});
   for (const StripCluster& cluster : iClusters)
     for (const StripCell& cell : cluster.New)
-      for (const TopoDS_Shape& support : cell.Supports)
-        for (const Link& origin : linksOf(support))
-          for (const TopoDS_Shape& image : imagesOf(cell.Cell)) links.push_back({origin.Origin, image, true, cell.Wall});
-  _Progress.Links = links;
+      for (const TopoDS_Shape& support : cell.Supports) {
+        const auto link = [&](const TopoDS_Shape& iOrigin) {
+          VisitImages(iResult, cell.Cell, [&](const TopoDS_Shape& iImage) {
+            links.push_back({iOrigin, iImage, true, cell.Wall});
+          });
+        };
+        if (const int place = known.FindIndex(support); place > 0)
+          for (const Link* const former : linksTo[place - 1]) link(former->Origin);
+        else
+          link(support);  // a cell without links is the original's own
+      }
+  _Progress.Links = std::move(links);
 }
 
 void SolidSewing::GoBackTo(const RoundingProgress& iProgress) {
