@@ -99,4 +99,5 @@ class ZorBrindleTested ZorAutoFilletBody : public ZorAutoBaseOperation {
   std::map<const ZorPersistentBody*, std::vector<ZorMathPoint>> _RoundedWithoutBlend;  // by result: middles of edges
   ZorAutoConstantFilletTool* _Tool = nullptr;
   const ZorPersistentBody* _OriginalBody = nullptr;
+  bool _IsCheckedLater = false;  // what is rounded now: with all that comes beside it
 };

@@ -180,7 +180,7 @@ ZorPersistentBody* Fillet::RunFillet(ZorPersistentBody* iBody, const std::functi
   ZorTopData topData(configuration, journal);
   auto* const engine = new ZorDynSolidFilletQel(context->GetFactory(), &topData, body);
   engine->SetPartialMode(true);
-  const bool isChecked = oRefusal || _Tool->ChecksEachRound();
+  const bool isChecked = _Tool->ChecksEachRound() || (oRefusal && !_IsCheckedLater);
   if (isChecked) engine->SetBodyCheck([this](const ZorBody& iRounded) { return _Tool->FindFaults(iRounded); });
   ZorDynAdvancedFillet fillet(context->GetFactory(), &topData, engine);
   iAppend(fillet);
@@ -284,9 +284,13 @@ void Fillet::WarnOfMissingBlends() const {
 void Fillet::RoundSoundNarrowPlaces(ZorPersistentCellsJournal* ioJournal) {
   ZorPersistentBody* const before = GetResultBody();
   HoldResultBody();
+  _IsCheckedLater = true;
   struct Release {
     Fillet& Of;
-    ~Release() { Of.ReleaseHeldBody(); }
+    ~Release() {
+      Of._IsCheckedLater = false;
+      Of.ReleaseHeldBody();
+    }
   } const release{*this};
   RoundNarrowPlaces(ioJournal);
   if (GetResultBody() == before || _Tool->ChecksEachRound() ||
