@@ -48,8 +48,9 @@ struct DraftWay {
 
   gp_Vec Pull, Along;  // the rulings run along the second
   double Angle, Sine, Cosine;
-  bool MayOpenHoles = false;  // walls may lean right into hollows behind them, as above a parting
-  bool MayHurry = true;       // large walls may take wide steps before others lean
+  bool MayOpenHoles = false;         // walls may lean right into hollows behind them, as above a parting
+  bool MayHurry = true;              // large walls may take wide steps before others lean
+  std::optional<double> Floor = {};  // the height of a level parting along the pull
 };
 
 // An edge as border of a face, taken in the sense that has the face on its left, seen from outside.

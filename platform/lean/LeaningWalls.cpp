@@ -558,7 +558,7 @@ class WallLeaner {
       _Stepped.push_back(iGroup);
       _Waiting.insert(iGroup.Walls[0]);
     }
-    return leanOn(moved) || leanOn(straight);
+    return leanOn(moved) || leanOn(straight) || leanOn(MoveOnWedgesToFloor(surfaces));
   }
 
   // Walls for which there is no other way, with corners of their own beside those of faces that stay.
@@ -610,6 +610,11 @@ class WallLeaner {
   Resurfaced MoveOnStraightWedges(const std::vector<NewSurface>& iWalls, double iMostSteps, StraightWedges& ioStraight) {
     return MoveOnce(MoveKind::OnStraightWedges, iMostSteps, iWalls, 0,
                     [&] { return PutOnStraightWedges(_Result.Shape, _Maps, iWalls, _Way, iMostSteps, ioStraight); });
+  }
+  Resurfaced MoveOnWedgesToFloor(const std::vector<NewSurface>& iWalls) {
+    if (!_Way.IsAdding() || !_Way.Floor) return {};
+    return MoveOnce(MoveKind::OnWedgesToFloor, FewSteps, iWalls, 0,
+                    [&] { return PutOnWedgesToFloor(_Result.Shape, _Maps, iWalls, _Way, FewSteps); });
   }
   // Whether the solid has other faces than before where wedges at these walls reach.
   bool HasChangedBeside(const std::vector<NewSurface>& iWalls, const TopoDS_Shape& iBefore) const {

@@ -19,7 +19,7 @@ struct LeaningWalls {
 
 // What came of moving some walls of a solid.
 struct KnownMove {
-  enum class Way { InPlace, LeavingCorners, Bare, OnWedges, OnStraightWedges };
+  enum class Way { InPlace, LeavingCorners, Bare, OnWedges, OnStraightWedges, OnWedgesToFloor };
   Way Kind;
   double Limit;  // how far borders go, or how much steps may take
   TopoDS_Shape Solid;

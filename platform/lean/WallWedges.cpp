@@ -2,6 +2,7 @@
 
 #include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_Copy.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepClass3d_SolidClassifier.hxx>
 #include <BRepTools_ReShape.hxx>
 #include <BRep_Builder.hxx>
@@ -31,6 +32,7 @@
 #include "lean/NearCombination.h"
 #include "lean/SoundSplitter.h"
 #include "lean/StraightWedge.h"
+#include "lean/WallProfile.h"
 #include "lean/WedgeBlock.h"
 #include "lean/WedgeEnds.h"
 #include "offset/MovedSheet.h"
@@ -85,6 +87,12 @@ class WallsOnWedges {
     return FindOwnSolid() ? PutWedges(WedgeEnding::Straight, WedgeBlock::Near) : Resurfaced();
   }
 
+  Resurfaced RunToFloor() {
+    const auto leavesGround = [this](const NewSurface& iWall) { return LeavesGround(iWall); };
+    const bool isAny = FindOwnSolid() && std::ranges::any_of(_Walls, leavesGround);
+    return isAny ? PutWedges(WedgeEnding::OnFloor, WedgeBlock::Near) : Resurfaced();
+  }
+
  private:
   Resurfaced PutWedges(WedgeEnding iEnding, double iReach) {
     _Wedges.Clear();
@@ -97,7 +105,9 @@ class WallsOnWedges {
       std::vector<TopoDS_Face> pieces;
       for (const NewSurface& other : _Walls)
         if (AreSamePlane(wall.Surface, other.Surface)) pieces.push_back(TopoDS::Face(other.Face));
-      const auto block = WedgeBlock::Find(pieces, wall.Surface, _Maps, side, iReach);
+      auto block = WedgeBlock::Find(pieces, wall.Surface, _Maps, side, iReach);
+      if (block && iEnding == WedgeEnding::OnFloor)
+        block = WedgeBlock::Find(pieces, wall.Surface, _Maps, side, FindReachToFloor(pieces, *block));
       if (!block) return {};
       _Blocks.push_back({wall.Surface, *block});
       if (block->GetDepth() < Touching) continue;
@@ -105,7 +115,8 @@ class WallsOnWedges {
         if (block->GetAxis() || !CutStraight(pieces, GeomAdaptor_Surface(wall.Surface).Plane())) return {};
         continue;
       }
-      const WedgeEnds ends = FindWedgeEnds(pieces, *block, _Maps, _Walls, _Way, iEnding);
+      WedgeEnds ends = FindWedgeEnds(pieces, *block, _Maps, _Walls, _Way, iEnding);
+      if (iEnding == WedgeEnding::OnFloor) EndAtFloor(*block, ends.Faces);
       _HasFeatures = _HasFeatures || ends.HasFeatures;
       _NarrowFeatures.Unite(ends.NarrowFeatures);
       if (!CutBlock(pieces, *block, ends.Faces)) return {};
@@ -114,6 +125,69 @@ class WallsOnWedges {
     if (!_IsStraight) return Take(Combine());
     if (!_Straight) _Straight = Combine();
     return Take(*_Straight);
+  }
+
+  // Whether a wall comes to stand beyond the border of its ground.
+  bool LeavesGround(const NewSurface& iWall) const {
+    const TopoDS_Face& wall = TopoDS::Face(iWall.Face);
+    const auto block = WedgeBlock::Find({wall}, iWall.Surface, _Maps, 1, WedgeBlock::Near);
+    bool leaves = false;
+    VisitEdges(wall, [&](const TopoDS_Edge& iEdge) {
+      for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge))
+        leaves = leaves || (block && !next.IsSame(wall) && PassesBorder(iEdge, wall, TopoDS::Face(next), *block));
+    });
+    return leaves;
+  }
+  bool PassesBorder(const TopoDS_Edge& iFoot, const TopoDS_Face& iWall, const TopoDS_Face& iGround,
+                    const WedgeBlock& iBlock) const {
+    constexpr int steps = 10;
+    constexpr double least = 0.5;
+    TopoDS_Edge mate;
+    VisitEdges(iGround, [&](const TopoDS_Edge& iEdge) {
+      if (iEdge.IsSame(iFoot)) mate = iEdge;
+    });
+    ShapeAnalysis_Surface surface(BRep_Tool::Surface(iGround));
+    const BRepTopAdaptor_FClass2d border(iGround, 1e-7);
+    for (int k = 1; k < steps; ++k) {
+      const double ratio = double(k) / steps;
+      const auto wall = BorderAt(iFoot, iWall, ratio), ground = BorderAt(mate, iGround, 1 - ratio);
+      if (!wall || !ground || wall->Inward * _Way.Pull < least || ground->Normal * _Way.Pull < least) return false;
+      const gp_Pnt place = wall->Point.Translated(ground->Inward * iBlock.DepthAt(wall->Point));
+      if (border.Perform(surface.ValueOfUV(place, 1e-7)) == TopAbs_OUT) return true;
+    }
+    return false;
+  }
+
+  DraftWay::Span FindHeights(const TopoDS_Shape& iFace) const {
+    return FindSpan(iFace, [this](const gp_Pnt& iPoint) { return _Way.Pull * gp_Vec(iPoint.XYZ()); });
+  }
+  // With which a block ends below the floor.
+  double FindReachToFloor(const std::vector<TopoDS_Face>& iPieces, const WedgeBlock& iBlock) const {
+    constexpr double more = 1.1;
+    double height = 0;
+    for (const TopoDS_Face& piece : iPieces) height = std::max(height, FindHeights(piece).High - *_Way.Floor);
+    return std::max(WedgeBlock::Near, more * height / std::max(iBlock.GetDepth(), Touching));
+  }
+  // What the solid has there already stays as it is, also hollow.
+  void EndAtFloor(const WedgeBlock& iBlock, TopTools_ListOfShape& ioEnds) const {
+    Bnd_Box place;
+    BRepBndLib::Add(iBlock.GetShape(), place);
+    const double reach = std::sqrt(place.SquareExtent());
+    const gp_Vec middle((place.CornerMin().XYZ() + place.CornerMax().XYZ()) / 2);
+    const gp_Pln floor(gp_Pnt((middle + _Way.Pull * (*_Way.Floor - _Way.Pull * middle)).XYZ()), gp_Dir(_Way.Pull));
+    ioEnds.Append(BRepBuilderAPI_MakeFace(floor, -reach, reach, -reach, reach).Face());
+    TopTools_MapOfShape others;  // that have got their ends, or need none
+    for (const NewSurface& wall : _Walls)
+      VisitEdges(wall.Face, [&](const TopoDS_Edge& iEdge) {
+        for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge))
+          if (next.IsSame(wall.Face) || FindRise(TopoDS::Face(next), _Way.Pull) < 0.5) others.Add(next);
+      });
+    for (TopExp_Explorer face(_Solid, TopAbs_FACE); face.More(); face.Next()) {
+      Bnd_Box box;
+      BRepBndLib::Add(face.Current(), box);
+      const bool isFloor = FindHeights(face.Current()).High < *_Way.Floor + Touching;
+      if (!place.IsOut(box) && !isFloor && !others.Contains(face.Current())) ioEnds.Append(face.Current());
+    }
   }
 
   const WedgeBlock* FindBlockOf(const NewSurface& iWall) const {
@@ -628,4 +702,10 @@ Resurfaced PutOnWedges(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const 
 Resurfaced PutOnStraightWedges(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls,
                                const DraftWay& iWay, double iMostSteps, StraightWedges& ioStraight) {
   return RunUnlessFailing({iShape, iMaps, iWalls, iWay, iMostSteps, ioStraight}, &WallsOnWedges::RunStraight);
+}
+
+Resurfaced PutOnWedgesToFloor(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls,
+                              const DraftWay& iWay, double iMostSteps) {
+  StraightWedges straight;
+  return RunUnlessFailing({iShape, iMaps, iWalls, iWay, iMostSteps, straight}, &WallsOnWedges::RunToFloor);
 }

@@ -24,3 +24,8 @@ Resurfaced PutOnWedges(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const 
 // down where what lies beside the wall does.
 Resurfaced PutOnStraightWedges(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls,
                                const DraftWay& iWay, double iMostSteps, StraightWedges& ioStraight);
+
+// Over a level parting, where matter is added and the ground of a wall ends before its new place, as beside the edge of a plate:
+// there the wedge goes on down to the parting. Null where the ground is wide enough.
+ZorPlatformAPI Resurfaced PutOnWedgesToFloor(const TopoDS_Shape& iShape, const FaceMaps& iMaps,
+                                             const std::vector<NewSurface>& iWalls, const DraftWay& iWay, double iMostSteps);
