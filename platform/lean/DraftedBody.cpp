@@ -7,6 +7,7 @@
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
+#include <BRepTools.hxx>
 #include <BRepTools_History.hxx>
 #include <BRepTools_ReShape.hxx>
 #include <BRep_Builder.hxx>
@@ -392,27 +393,68 @@ void FollowImages(TopTools_DataMapOfShapeListOfShape& ioImages, const TopTools_D
 
 namespace {
 
-// With those that would lie within a plane that others make one face, which the engine can't do.
-TopTools_MapOfShape WithEdgesWithinPlanes(const TopoDS_Shape& iShape, const TopTools_MapOfShape& iEdges) {
+// How far a round face goes about its axis, from a direction across that.
+struct TurnSpan {
+  double Start, Length;
+};
+TurnSpan FindTurn(const TopoDS_Shape& iFace, const gp_Ax3& iFrame) {
+  const TopoDS_Face& face = TopoDS::Face(iFace);
+  const BRepAdaptor_Surface surface(face, false);
+  double low = 0, high = 0, bottom = 0, top = 0;
+  BRepTools::UVBounds(face, low, high, bottom, top);
+  const auto angleAt = [&](double iAngle) {
+    const gp_Vec out(iFrame.Location(), surface.Value(iAngle, bottom));
+    return std::atan2(out * gp_Vec(iFrame.YDirection()), out * gp_Vec(iFrame.XDirection()));
+  };
+  const bool isSameWay = std::remainder(angleAt(low + 0.1) - angleAt(low), 2 * M_PI) > 0;
+  return {angleAt(isSameWay ? low : high), high - low};
+}
+
+// Whether cylinders about one axis leave a gap there, over their whole height.
+bool LeaveGap(const std::vector<TopoDS_Shape>& iFaces) {
+  constexpr double least = 1e-3, turn = 2 * M_PI;
+  const gp_Ax3 frame = BRepAdaptor_Surface(TopoDS::Face(iFaces.front()), false).Cylinder().Position();
+  std::vector<TurnSpan> spans;
+  for (const TopoDS_Shape& face : iFaces) spans.push_back(FindTurn(face, frame));
+  return std::ranges::any_of(spans, [&](const TurnSpan& iSpan) {
+    const double behind = iSpan.Start + iSpan.Length + least;
+    return std::ranges::none_of(spans, [&](const TurnSpan& iOther) {
+      return std::fmod(behind - iOther.Start + 2 * turn, turn) < iOther.Length + least / 2;
+    });
+  });
+}
+
+// Those across which faces can be joined. No edge may lie within a face that others make, which the engine can't do: such edges
+// go, too. Cylinders stay apart where they would become closed.
+TopTools_MapOfShape FindEdgesToJoin(const TopoDS_Shape& iShape, const TopTools_MapOfShape& iEdges) {
   TopTools_IndexedDataMapOfShapeListOfShape owners;
   TopTools_IndexedMapOfShape faces;
   TopExp::MapShapesAndAncestors(iShape, TopAbs_EDGE, TopAbs_FACE, owners);
   TopExp::MapShapes(iShape, TopAbs_FACE, faces);
-  std::vector<int> wholes(faces.Extent() + 1);  // a face of each one that there will be
+  std::vector<int> wholes(faces.Extent() + 1);  // for each face the one that it becomes a part of
   std::iota(wholes.begin(), wholes.end(), 0);
-  const auto wholeOf = [&](const TopoDS_Shape& iFace) {
-    int face = faces.FindIndex(iFace);
-    while (wholes[face] != face) face = wholes[face];
-    return face;
-  };
-  for (int k = 1; k <= owners.Extent(); ++k)
-    if (owners(k).Extent() == 2 && iEdges.Contains(owners.FindKey(k)))
-      wholes[wholeOf(owners(k).First())] = wholeOf(owners(k).Last());
+  std::vector<std::vector<TopoDS_Shape>> pieces(1);  // of each of those
+  for (int face = 1; face <= faces.Extent(); ++face) pieces.push_back({faces(face)});
+  const auto wholeOf = [&](const TopoDS_Shape& iFace) -> int& { return wholes[faces.FindIndex(iFace)]; };
+  const auto kindOf = [](const TopoDS_Shape& iFace) { return BRepAdaptor_Surface(TopoDS::Face(iFace), false).GetType(); };
   TopTools_MapOfShape all = iEdges;
+  for (int k = 1; k <= owners.Extent(); ++k) {
+    if (owners(k).Extent() != 2 || !iEdges.Contains(owners.FindKey(k))) continue;
+    const GeomAbs_SurfaceType kind = kindOf(owners(k).First());
+    const int whole = wholeOf(owners(k).First()), other = wholeOf(owners(k).Last());
+    if (whole == other || kind != kindOf(owners(k).Last()) || (kind != GeomAbs_Plane && kind != GeomAbs_Cylinder)) continue;
+    std::vector<TopoDS_Shape> together = pieces[whole];
+    together.insert(together.end(), pieces[other].begin(), pieces[other].end());
+    if (kind == GeomAbs_Cylinder && !LeaveGap(together)) {
+      all.Remove(owners.FindKey(k));
+      continue;
+    }
+    for (const TopoDS_Shape& piece : pieces[other]) wholeOf(piece) = whole;
+    pieces[whole] = together;
+  }
   for (int k = 1; k <= owners.Extent(); ++k)
     if (owners(k).Extent() == 2 && !owners(k).First().IsSame(owners(k).Last()) &&
-        wholeOf(owners(k).First()) == wholeOf(owners(k).Last()) &&
-        BRepAdaptor_Surface(TopoDS::Face(owners(k).First()), false).GetType() == GeomAbs_Plane)
+        wholeOf(owners(k).First()) == wholeOf(owners(k).Last()))
       all.Add(owners.FindKey(k));
   return all;
 }
@@ -461,8 +503,9 @@ void CoverGaps(const TopoDS_Face& ioFace) {
 
 JoinedPieces JoinAcross(const TopoDS_Shape& iShape, const TopTools_MapOfShape& iEdges) {
   ZorGoOn();
-  const TopTools_MapOfShape between = WithEdgesWithinPlanes(iShape, iEdges);
+  const TopTools_MapOfShape between = FindEdgesToJoin(iShape, iEdges);
   const JoinedPieces failed{iShape, {}};
+  if (between.IsEmpty()) return failed;
   TopTools_IndexedDataMapOfShapeListOfShape owners;
   TopExp::MapShapesAndAncestors(iShape, TopAbs_EDGE, TopAbs_FACE, owners);
   // The class changes the edges of its input. So the faces get copies of those round what is joined.
