@@ -418,9 +418,10 @@ std::vector<TopoDS_Edge> FindIsoclines(const TopoDS_Face& iFace, const gp_Vec& i
   return IsoclineMarch(face, iDirection, std::sin(iAngle)).Run();
 }
 
+constexpr double MostGap = 0.01;  // a cut along lines that lie farther off takes the engine minutes and fails
+
 // Of a line on a face's surface. Cut at the borders alone, as it takes the engine long to find out that it lies on the face.
 static std::vector<TopoDS_Edge> FindPiecesWithin(const TopoDS_Edge& iLine, const TopoDS_Face& iFace) {
-  constexpr double mostGap = 0.01;  // a cut along lines that lie farther off takes the engine minutes and fails
   TopTools_ListOfShape arguments, tools;
   arguments.Append(iLine);
   for (TopExp_Explorer border(iFace, TopAbs_EDGE); border.More(); border.Next())
@@ -437,11 +438,11 @@ static std::vector<TopoDS_Edge> FindPiecesWithin(const TopoDS_Edge& iLine, const
     const double first = curve.FirstParameter(), length = curve.LastParameter() - first;
     const bool isWithin = std::ranges::all_of(std::array{0.25, 0.5, 0.75}, [&](double iRatio) {
       const gp_Pnt point = curve.Value(first + iRatio * length);
-      const gp_Pnt2d place = last ? surface.NextValueOfUV(*last, point, 1e-7, mostGap) : surface.ValueOfUV(point, 1e-7);
+      const gp_Pnt2d place = last ? surface.NextValueOfUV(*last, point, 1e-7, MostGap) : surface.ValueOfUV(point, 1e-7);
       last = place;
-      return border.Perform(place) == TopAbs_IN && surface.Value(place).Distance(point) < mostGap;
+      return border.Perform(place) == TopAbs_IN && surface.Value(place).Distance(point) < MostGap;
     });
-    if (isWithin && BRep_Tool::Tolerance(piece) < mostGap) pieces.push_back(piece);
+    if (isWithin && BRep_Tool::Tolerance(piece) < MostGap) pieces.push_back(piece);
   }
   return pieces;
 }
@@ -513,12 +514,21 @@ IsoclineCut CutTogether(const TopoDS_Shape& iShape, const std::vector<IsoclineCu
   return cut;
 }
 
-// The engine spoils faces or loses them at some lines, as those through the tip of a cone. What it hasn't touched needs no look.
+double FindWidestVertex(const TopoDS_Shape& iShape) {
+  double widest = 0;
+  for (TopExp_Explorer vertex(iShape, TopAbs_VERTEX); vertex.More(); vertex.Next())
+    widest = std::max(widest, BRep_Tool::Tolerance(TopoDS::Vertex(vertex.Current())));
+  return widest;
+}
+
+// The engine spoils faces or loses them at some lines, as those through the tip of a cone. Where lines pass close to corners it
+// may make one vertex of them all. What it hasn't touched needs no look.
 bool IsSpoilt(const TopoDS_Shape& iCut, const TopoDS_Shape& iShape) {
   TopTools_IndexedMapOfShape old;
   TopExp::MapShapes(iShape, TopAbs_FACE, old);
   for (TopExp_Explorer face(iCut, TopAbs_FACE); face.More(); face.Next())
     if (!old.Contains(face.Current()) && !BRepCheck_Analyzer(face.Current()).IsValid()) return true;
+  if (FindWidestVertex(iCut) > std::max(MostGap, FindWidestVertex(iShape))) return true;
   bool wasClosed = true;
   for (TopExp_Explorer shell(iShape, TopAbs_SHELL); shell.More(); shell.Next())
     wasClosed = wasClosed && BRep_Tool::IsClosed(shell.Current());

@@ -1611,3 +1611,17 @@ TEST(TouchingFiller, FindsWhereElseSkinsCross) {
       EXPECT_EQ(lines > 0, isCrossing) << isCorner;
     }
 }
+
+// One that ends in a wide vertex, as intersections may, would draw the corners of two pockets together.
+TEST(Isoclines, LeaveCornersApart) {
+  constexpr double gap = 0.2;
+  const TopoDS_Shape part =
+      Cut(Cut(MakeBox({-10, -10, 0}, {10, 10, 10}), MakeBox({-2, -2, 8}, {0, 0, 11})), MakeBox({gap, gap, 8}, {2, 2, 11}));
+  const TopoDS_Vertex rough = BRepBuilderAPI_MakeVertex(gp_Pnt(gap / 2, gap / 2, 10));
+  BRep_Builder().UpdateVertex(rough, gap);
+  const TopoDS_Edge line = BRepBuilderAPI_MakeEdge(BRepBuilderAPI_MakeVertex(gp_Pnt(10, -10, 10)).Vertex(), rough);
+  const IsoclineCut cut = CutAlongLines(part, {{line, {}}});
+  EXPECT_TRUE(IsValid(cut.Shape));
+  for (TopExp_Explorer vertex(cut.Shape, TopAbs_VERTEX); vertex.More(); vertex.Next())
+    EXPECT_LT(BRep_Tool::Tolerance(TopoDS::Vertex(vertex.Current())), gap / 10);
+}
