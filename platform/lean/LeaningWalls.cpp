@@ -186,12 +186,12 @@ class WallLeaner {
     });
   }
 
-  // Smoothly; but free-form walls may bend a little between them, as alone each would pass far beyond the other one.
+  // Smoothly; but a round wall may bend a little beside another one, as alone each would pass far beyond the other.
   static bool GoOn(const TopoDS_Edge& iEdge, const Wall& iFirst, const Wall& iSecond) {
     constexpr double little = 0.95;
     const TopoDS_Face &first = TopoDS::Face(iFirst.Face), &second = TopoDS::Face(iSecond.Face);
     if (IsSmooth(iEdge, first, second)) return true;
-    if (!iFirst.Profile.IsFree() && !iSecond.Profile.IsFree()) return false;
+    if (iFirst.Profile.IsPlane() && iSecond.Profile.IsPlane()) return false;
     const auto own = BorderAt(iEdge, first, 0.5), other = BorderAt(iEdge, second, 0.5);
     return own && other && own->Normal * other->Normal > little;
   }

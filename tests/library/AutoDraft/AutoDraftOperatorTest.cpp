@@ -764,6 +764,27 @@ TEST_F(AutoDraft, PartingsMayHaveHoles) {
   ASSERT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, part), gain, 0.01); }), "");
 }
 
+// A round corner bends a little beside its sides. Alone these would pass far beyond it, and what comes of it above a slot would
+// hide the rest below.
+TEST_F(AutoDraft, RoundCornersLeanWithTheirSides) {
+  constexpr double length = 18, width = 10.5, height = 15, radius = 5.25, level = 3.75;
+  const gp_Pnt axis(12.77, 5.32, 0);
+  const auto reachBeside = [&](double iAhead) { return std::sqrt(radius * radius - iAhead * iAhead); };
+  const double side = axis.Y() - reachBeside(length - axis.X()), back = axis.X() + reachBeside(width - axis.Y());
+  const TopoDS_Shape corner = MakeBox({back, side, 0}, {20, 20, height}),
+                     block = Fuse(Cut(MakeBox({0, 0, 0}, {length, width, height}), corner),
+                                  BRepAlgoAPI_Common(MakeCylinder(axis, radius, height), corner).Shape()),
+                     part = Cut(block, MakeBox({0.6, side - 0.01, 4.6}, {20, 20, 10.4}));
+  const auto draft = Create(part, 1, Draft::Remove);
+  draft->SetPartingBody(MakePlane(level));
+  ASSERT_EQ(ErrorOf([&] { EXPECT_LT(Measure(*draft, part), 0); }), "");
+  int upright = 0;
+  for (TopExp_Explorer face(ZorGetShapeOfBody(draft->GetResult()), TopAbs_FACE); face.More(); face.Next())
+    if (const auto place = FindPointInside(TopoDS::Face(face.Current())); place && place->Point.Z() > level)
+      upright += std::abs(place->Outwards.Z()) < std::sin(M_PI / 360);
+  EXPECT_EQ(upright, 2);  // within the slot
+}
+
 // The roof of a tunnel touches the bottom of a pocket. At its ends the walls have less to lose, and those of the pocket lean,
 // too.
 TEST_F(AutoDraft, HollowsMayTouchEachOther) {
