@@ -477,9 +477,8 @@ class WallLeaner {
         GoBackTo(before);
         if (!LeanOnWedges(iGroups[0], true)) GoBackTo(after);
       }
-    } else if (!_Walls[walls[0]].Face.IsNull()) {
-      const Group alone{walls, FindPivot(walls), 0};
-      if (alone.Pivot != iGroups[0].Pivot && !Lean(std::span(&alone, 1))) LeanOnWedges(alone);
+    } else if (!_Walls[walls[0]].Face.IsNull() && !WaitsForSteps(walls[0])) {
+      LeanFromOwnRim(walls[0], iGroups[0].Pivot);
     }
   }
 
@@ -514,11 +513,20 @@ class WallLeaner {
     _MayWallsFollow = false;
   }
 
+  // Not together with those in line, which may hide it then, or it them.
+  void LeanFromOwnRim(int iWall, double iPivotInLine) {
+    const Group alone{{iWall}, FindPivot({iWall}), 0};
+    if (alone.Pivot != iPivotInLine && !Lean(std::span(&alone, 1))) LeanOnWedges(alone);
+  }
+
   // Planes for which there is no other way.
   void LeanWithSteps() {
     for (const Group& wall : std::exchange(_Stepped, {}))
       if (const TopoDS_Shape& face = _Walls[wall.Walls[0]].Face; !face.IsNull() && !_Result.Leaning.Contains(face))
-        LeanOnWedges(FromRimsNow(wall), true);
+        if (const Group now = FromRimsNow(wall); !LeanOnWedges(now, true)) LeanFromOwnRim(wall.Walls[0], now.Pivot);
+  }
+  bool WaitsForSteps(int iWall) const {
+    return std::ranges::any_of(_Stepped, [&](const Group& iGroup) { return iGroup.Walls[0] == iWall; });
   }
 
   // Where borders beside the walls come or go. Planes that can't lean but with steps beside them wait until others have leaned.

@@ -785,6 +785,31 @@ TEST_F(AutoDraft, RoundCornersLeanWithTheirSides) {
   EXPECT_EQ(upright, 2);  // within the slot
 }
 
+// Across a groove the upper one would hide the lower one if each leant from its own foot, though it could do so with narrower
+// steps where another groove ends beside it.
+TEST_F(AutoDraft, WallsInLineLeanFromOneFoot) {
+  constexpr double length = 30, width = 8, level = 2, height = 12, depth = 0.8;
+  const auto cutGroove = [](const TopoDS_Shape& iPart, const gp_Pnt& iFoot, const gp_Vec& iInto, double iWidth,
+                            const gp_Vec& iAlong) {
+    const gp_Vec up(0, 0, iWidth);
+    BRepBuilderAPI_MakePolygon border(iFoot, iFoot.Translated(iInto + up / 2), iFoot.Translated(up), true);
+    return Cut(iPart, BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(border.Wire()).Face(), iAlong));
+  };
+  const TopoDS_Shape block = MakeBox({-36, -14, 0}, {36, 14, height}),
+                     open = Cut(block, MakeBox({-length, -20, level}, {length, width, height + 1})),
+                     beside = cutGroove(open, {-length, width, 4}, {0, depth, 0}, 1.6, {2 * length, 0, 0}),
+                     part = cutGroove(beside, {-length, -20, 3}, {-depth, 0, 0}, 2.5, {0, 30, 0});
+  const auto draft = Create(part, 1, Draft::Remove);
+  draft->SetPartingBody(MakePlane(level));
+  ASSERT_EQ(ErrorOf([&] { EXPECT_LT(Measure(*draft, part), 0); }), "");
+  for (const double place : {2.5, 6., 11.}) {
+    const TopoDS_Vertex vertex = BRepBuilderAPI_MakeVertex(gp_Pnt(-length, 0, place));
+    EXPECT_NEAR(BRepExtrema_DistShapeShape(vertex, ZorGetShapeOfBody(draft->GetResult())).Value(),
+                (place - level) * std::sin(M_PI / 180), 1e-6)
+        << place;
+  }
+}
+
 // The roof of a tunnel touches the bottom of a pocket. At its ends the walls have less to lose, and those of the pocket lean,
 // too.
 TEST_F(AutoDraft, HollowsMayTouchEachOther) {
