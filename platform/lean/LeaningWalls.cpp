@@ -196,7 +196,32 @@ class WallLeaner {
     return own && other && own->Normal * other->Normal > little;
   }
 
-  // Of walls that go on smoothly into each other, the largest first.
+  // Pairs of walls that touch in a point alone, as a round boss does with the wall that it is flush with.
+  template <class Visit>
+  void VisitTouchingWalls(const Visit& iVisit) const {
+    struct Corner {
+      int Wall;
+      gp_Vec Normal;
+    };
+    NCollection_DataMap<TopoDS_Shape, std::vector<Corner>, TopTools_ShapeMapHasher> corners;
+    for (int wall = 0; wall < std::ssize(_Walls); ++wall) {
+      const TopoDS_Face& face = TopoDS::Face(_Walls[wall].Face);
+      VisitEdges(face, [&](const TopoDS_Edge& iEdge) {
+        const auto border = BorderAt(iEdge, face, 0);
+        if (!border) return;
+        const TopoDS_Vertex corner = TopExp::FirstVertex(iEdge, true);
+        if (!corners.IsBound(corner)) corners.Bind(corner, {});
+        std::vector<Corner>& others = corners.ChangeFind(corner);
+        for (const auto& [other, normal] : others)
+          if (normal * border->Normal > 1 - Near && !(_Walls[wall].Profile.IsPlane() && _Walls[other].Profile.IsPlane()))
+            iVisit(wall, other);
+        others.push_back({wall, border->Normal});
+      });
+    }
+  }
+
+  // Of walls that go on smoothly into each other, the largest first. Those that touch in a point would pass each other's feet if
+  // they leaned apart.
   std::vector<std::vector<int>> FindGroups() const {
     std::vector<int> groups(_Walls.size());
     std::iota(groups.begin(), groups.end(), 0);
@@ -211,6 +236,9 @@ class WallLeaner {
             if (next.IsSame(_Walls[other].Face) && firstOf(wall) != firstOf(other) && GoOn(iEdge, _Walls[wall], _Walls[other]))
               groups[firstOf(wall)] = firstOf(other);
       });
+    VisitTouchingWalls([&](int iWall, int iOther) {
+      if (firstOf(iWall) != firstOf(iOther)) groups[firstOf(iWall)] = firstOf(iOther);
+    });
     std::vector<std::pair<double, std::vector<int>>> sorted;
     for (int first = 0; first < std::ssize(_Walls); ++first) {
       if (groups[first] != first) continue;

@@ -631,6 +631,19 @@ TEST_F(AutoDraft, LeaningSolidsLeaveTheMould) {
   }
 }
 
+// A round boss that is flush with a wall touches it in one point. Both lean from the parting, so that they still do.
+TEST_F(AutoDraft, FlushBossesLeanWithTheirWalls) {
+  const TopoDS_Shape part = Fuse(MakeBox({0, 0, 0}, {40, 30, 8}), MakeCylinder({20, 7, 8}, 7, 12));
+  const double slope = std::tan(5 * M_PI / 180), foot = 7 - 8 * slope, top = 7 - 20 * slope;
+  const double plate = 9600 - 140 * 32 * slope + 4 * 512 / 3.0 * slope * slope,
+               boss = 4 * M_PI * (foot * foot + foot * top + top * top);
+  const auto draft = Create(part, 5, Draft::Remove);
+  draft->SetPartingBody(MakePlane(0));
+  draft->SetWarningMode(701);
+  EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, part), plate + boss - VolumeOf(part), 1e-3); }), "");
+  EXPECT_EQ(WarningsOf(*draft), "");
+}
+
 // Cones that cross each other there leave no strip. That is no internal error.
 TEST_F(AutoDraft, CornersMayFail) {
   gp_Trsf upright;  // pulled along its own y
