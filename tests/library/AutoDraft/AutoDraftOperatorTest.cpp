@@ -33,6 +33,7 @@
 #include <TopoDS_Compound.hxx>
 #include <TopoDS_Wire.hxx>
 #include <cmath>
+#include <ctime>
 #include <gp_Cylinder.hxx>
 #include <gp_Pln.hxx>
 #include <gp_Sphere.hxx>
@@ -642,6 +643,22 @@ TEST_F(AutoDraft, FlushBossesLeanWithTheirWalls) {
   draft->SetWarningMode(701);
   EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, part), plate + boss - VolumeOf(part), 1e-3); }), "");
   EXPECT_EQ(WarningsOf(*draft), "");
+}
+
+// However far a parting goes on, only what drafts may reach of it is looked at.
+TEST_F(AutoDraft, WidePartingsTakeNoLonger) {
+  const TopoDS_Shape part =
+      Fuse(MakeBox({-15, -15, 0}, {15, 15, 5}), BRepPrimAPI_MakeCone(gp_Ax2({0, 0, 5}, gp::DZ()), 10, 6, 12));
+  const auto measure = [&](const ZorSurLimits* iLimits) {
+    const auto draft = Create(part, 3, Draft::Add);
+    draft->SetPartingBody(MakePlane(8.5, iLimits));
+    const std::clock_t start = std::clock();
+    EXPECT_EQ(ErrorOf([&] { draft->Run(); }), "TopOpInAutoDraftNoDraftToBeDone_ERR_8111");
+    return static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
+  };
+  const double least = measure(nullptr);
+  const ZorSurLimits wide({-1000, -1000}, {1000, 1000});
+  EXPECT_LT(measure(&wide), 5 * least + 0.5);
 }
 
 // Cones that cross each other there leave no strip. That is no internal error.

@@ -11,6 +11,7 @@
 #include "persistent/ZorAutoBaseSplitUtilities.h"
 #include "persistent/ZorPersistentUtilities.h"
 #include "search/ZorDistanceMinBodyBody.h"
+#include "search/ZorFaceSearch.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "topology/ZorQelJournal.h"
 #include "topology/ZorTopBuilder.h"
@@ -44,11 +45,19 @@ bool PartedSolid::IsPartingWithinSolid() const {
   return !isWidened && std::ranges::all_of(faces, [this](const ZorFace* face) { return _Shells->Contains(face) != 0; });
 }
 
-// An unbounded plane, or one that ends with the solid, becomes a face as wide as drafts may reach.
+// Whether a flat face reaches beyond some limits on all sides.
+static bool LiesAround(const ZorFace* iFace, const ZorSurLimits& iLimits) {
+  const ZorSurParam middle = iLimits.GetParam(0.5, 0.5);
+  const ZorMathPoint centre = iFace->GetSurface()->EvalPoint(middle);
+  const double reach = centre.DistanceTo(iFace->GetSurface()->EvalPoint(iLimits.GetLow()));
+  return ZorFindPosition(iFace, middle).Side < 0 && ZorFaceSearch::Of(iFace)->FindNearestOnBorder(centre).Distance > reach;
+}
+
+// An unbounded plane, or one that ends with the solid, becomes a face as wide as drafts may reach. So does one that goes on
+// farther, as the time that it takes grows with its area.
 bool PartedSolid::ReplaceByWidePlane() {
   const ZorListPtrZorFace faces = _PartingBody->GetCells<ZorFace>();
   if (faces.Size() != 1 || !faces[1]->GetSurface()->IsATypeOf(ZorType::Plane)) return false;
-  if (!_PartingBody->IsInfinite() && !_Shells->Contains(faces[1])) return false;
   auto* const surface = static_cast<ZorPlane*>(faces[1]->GetSurface());
   const ZorMathPlane plane = surface->GetMathPlane();
   const double inclination = std::acos(std::min(std::abs(plane.GetNormal() * _Tool.GetPullingDirection()), 1.));
@@ -65,6 +74,7 @@ bool PartedSolid::ReplaceByWidePlane() {
     limits.AddInside({foot.X - reach, foot.Y - reach});
     limits.AddInside({foot.X + reach, foot.Y + reach});
   }
+  if (!_PartingBody->IsInfinite() && !_Shells->Contains(faces[1]) && !LiesAround(faces[1], limits)) return false;
   ZorTopData topData(Oracle()->GetSoftwareConfiguration());
   const std::unique_ptr<ZorTopSkin> skin(ZorCreateTopSkin(_PartingBody->GetFactory(), &topData, surface, &limits));
   skin->Run();
