@@ -64,7 +64,7 @@ bool EdgeDivider::ReviveStretches(bool iIsToCorners) {
   for (const RoundedSolid::Link& link : _Progress.Links)
     if (const double* const radius = link.IsNew ? nullptr : asked.Seek(link.Origin)) _Progress.Radii.Bind(link.Image, *radius);
   Division division;
-  _Progress.Refused.Clear();
+  for (TopTools_MapOfShape* const marks : {&_Progress.Refused, &_Progress.Safe, &_Progress.Upright}) marks->Clear();
   for (int edge = 0; edge < _Solid.Net().GetEdgeCount(); ++edge) {
     const double radius = _View.RadiusOf(edge);
     if (!_Solid.IsSharp(edge) || radius == 0) continue;  // round a fillet that ended at a corner the others go on

@@ -27,6 +27,12 @@ static bool IsCellOf(const StripFaces& iStrip, const Bnd_Box& iPlace) {
   return std::ranges::any_of(iStrip.Faces, isIt) || std::ranges::any_of(iStrip.Tracks, isIt, &StripTrack::Edge);
 }
 
+// Whether trouble may lie at the strip: in a large cluster it is that of few.
+static bool IsAtAny(const StripChain& iChain, const std::vector<Bnd_Box>& iBadPlaces) {
+  return iBadPlaces.empty() ||
+         std::ranges::any_of(iBadPlaces, [&](const Bnd_Box& iPlace) { return IsAnyAt(iChain.Cells.Faces, iPlace); });
+}
+
 FailedClusters::Failure FailedClusters::Describe(const StripCluster& iCluster) const {
   Failure failure;
   for (const int chain : iCluster.Chains) {
@@ -53,7 +59,7 @@ bool FailedClusters::Retry(const StripCluster& iCluster) {
     isAnyChanged = true;
     bool isHelped = false;
     for (const StripTip& tip : chain.Tips) {
-      if (tip.IsBad && tip.Stop && tip.Stop->IsLeaning() && _Solid.Mark(_Progress.Upright, chain.Of)) isHelped = true;
+      if (tip.IsBad && tip.Stop && tip.Stop->IsLeaning() && _Progress.Upright.Add(_Solid.GetVertex(tip.Vertex))) isHelped = true;
       if (!tip.IsBad || tip.How == StripFinish::Stop) continue;
       isHelped = true;
       if (_View.Task.IsOneKindLast() && tip.How == StripFinish::Mitre && _Notes.Early.Add(_Solid.GetVertex(tip.Vertex))) continue;
@@ -99,8 +105,8 @@ void FailedClusters::LearnFrom(const StripCluster& iCluster, std::vector<Bnd_Box
                                const std::vector<Bnd_Box>& iChanged) {
   if (RunOnPastGaps(iCluster)) return;
   // To cut a strip at its openings takes longer than all else: not twice in vain.
-  if (StopAtCuts(iCluster)) return;
-  if (ShutOpenings(iCluster)) return;
+  if (StopAtCuts(iCluster, iBadPlaces)) return;
+  if (ShutOpenings(iCluster, iBadPlaces)) return;
   if (iCluster.IsTrial) return;
   for (const int chain : iCluster.Chains) _Solid.AddEdges(_View.Plan.Chains[chain].Of, _Progress.Failed);
   // The others have changed the solid: it may fit later.
@@ -115,37 +121,27 @@ void FailedClusters::LearnFrom(const StripCluster& iCluster, std::vector<Bnd_Box
   for (const int chain : iCluster.Chains) isHeldUp = _HoldUps.FindAlong(_View.Plan.Chains[chain], iBadPlaces) || isHeldUp;
   if (isHeldUp) return;
   std::vector<int> edges, tight;
-  for (const int chain : iCluster.Chains)
-    for (const int edge : _View.Plan.Chains[chain].Of.Edges) {
+  for (const int index : iCluster.Chains) {
+    const StripChain& chain = _View.Plan.Chains[index];
+    const bool isBad = IsAtAny(chain, iBadPlaces);
+    for (const int edge : chain.Of.Edges) {
       edges.push_back(edge);
-      if (!HasRoom(_Solid, _View.Plan.Chains[chain], edge)) tight.push_back(edge);
+      if (isBad && !HasRoom(_Solid, chain, edge)) tight.push_back(edge);
     }
+  }
   if (!tight.empty() && tight.size() < edges.size()) {
     for (const int edge : tight) _Progress.Refused.Add(_Solid.Net().GetEdge(edge));
     return;
   }
   if (StopBeforeFarCaps(iCluster, iBadPlaces)) return;
-  bool isAnyRisky = false;
-  for (const int chain : iCluster.Chains)
-    if (std::ranges::any_of(_View.Plan.Chains[chain].Tips, &StripTip::IsRisky))
-      isAnyRisky = _Solid.Mark(_Progress.Safe, _View.Plan.Chains[chain].Of) || isAnyRisky;
-  if (isAnyRisky) return;
-  const auto isLeaning = [&](const StripTip& iTip) {  // where the trouble lies
-    if (!iTip.Stop || !iTip.Stop->IsLeaning()) return false;
-    Bnd_Box beside;
-    for (const gp_Vec& contact : {iTip.Stop->Ball.Point[0], iTip.Stop->Ball.Point[1]}) beside.Add(gp_Pnt(contact.XYZ()));
-    beside.Enlarge(iTip.Stop->Ball.Radius);
-    return iBadPlaces.empty() || std::ranges::any_of(iBadPlaces, [&](const Bnd_Box& iPlace) { return !beside.IsOut(iPlace); });
-  };
-  for (const int chain : iCluster.Chains)
-    if (std::ranges::any_of(_View.Plan.Chains[chain].Tips, isLeaning))
-      isAnyRisky = _Solid.Mark(_Progress.Upright, _View.Plan.Chains[chain].Of) || isAnyRisky;
-  if (isAnyRisky) return;
+  if (ChangeStops(iCluster, iBadPlaces)) return;
+  bool isAnyStopped = false;
   for (const int chain : iCluster.Chains)
     for (const StripTip& tip : _View.Plan.Chains[chain].Tips)
-      if (tip.Edge >= 0 && (tip.How == StripFinish::Point || tip.How == StripFinish::Step || tip.How == StripFinish::Strait))
-        isAnyRisky = LetStop(_View.Plan.Chains[chain], tip) || isAnyRisky;
-  if (isAnyRisky) return;
+      if (tip.Edge >= 0 && (tip.How == StripFinish::Point || tip.How == StripFinish::Step || tip.How == StripFinish::Strait) &&
+          IsAtAny(_View.Plan.Chains[chain], iBadPlaces))
+        isAnyStopped = LetStop(_View.Plan.Chains[chain], tip) || isAnyStopped;
+  if (isAnyStopped) return;
   if (StopAtCorner(iCluster, iBadPlaces)) return;
   // Of those whose own cell is the smallest bad one, else of those at it, the shortest stays sharp.
   if (iBadPlaces.empty()) iBadPlaces.emplace_back().SetWhole();
@@ -203,47 +199,87 @@ bool FailedClusters::RunOnPastGaps(const StripCluster& iCluster) {
   return isAny;
 }
 
-// False where no strip runs past an opening.
-bool FailedClusters::ShutOpenings(const StripCluster& iCluster) {
+// False where no strip at the bad places runs past an opening.
+bool FailedClusters::ShutOpenings(const StripCluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces) {
   bool isAny = false;
   for (const int index : iCluster.Chains) {
-    if (_View.Plan.Chains[index].Way.Openings.empty() && !_View.Plan.Chains[index].IsJoined) continue;
+    const StripChain& passing = _View.Plan.Chains[index];
+    if ((passing.Way.Openings.empty() && !passing.IsJoined) || !IsAtAny(passing, iBadPlaces)) continue;
     isAny = true;
     for (const StripChain& chain : _View.Plan.Chains)
-      if (&chain == &_View.Plan.Chains[index] || RunsOver(_Solid, _View.Plan.Chains[index], chain))
+      if (&chain == &passing || RunsOver(_Solid, passing, chain))
         for (const int edge : chain.Of.Edges) _Progress.Shut.Add(_Solid.Net().GetEdge(edge));
   }
   return isAny;
 }
 
 // The same where all faces at a corner had to end a strip. False where none had.
-bool FailedClusters::StopAtCuts(const StripCluster& iCluster) {
+bool FailedClusters::StopAtCuts(const StripCluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces) {
   bool isAny = false;
   for (const int index : iCluster.Chains)
     for (const StripTip& tip : _View.Plan.Chains[index].Tips)
-      if (tip.IsCut) isAny = LetStop(_View.Plan.Chains[index], tip) || isAny;
+      if (tip.IsCut && IsAtAny(_View.Plan.Chains[index], iBadPlaces)) isAny = LetStop(_View.Plan.Chains[index], tip) || isAny;
   return isAny;
 }
 
-// Where trouble lies at a corner the strips end before it, each for itself. Small bad cells tell the places. False where there is
-// no such corner.
+// Where trouble lies at a corner the strips end before it, each for itself. Small bad cells tell the places: of several corners
+// nearby the nearest is to blame, the others come later. False where there is none.
 bool FailedClusters::StopAtCorner(const StripCluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces) {
+  const auto isEnding = [](const StripTip& iTip) { return iTip.Edge >= 0 && iTip.How != StripFinish::Stop; };
+  TopTools_MapOfShape corners;
+  for (const Bnd_Box& place : iBadPlaces) {
+    if (place.IsWhole() || place.IsVoid()) continue;
+    int nearest = 0;
+    double gap = 1e300;
+    for (const int index : iCluster.Chains) {
+      const StripChain& chain = _View.Plan.Chains[index];
+      const double reach = 3 * chain.Radius;
+      for (const StripTip& tip : chain.Tips) {
+        if (!isEnding(tip) || place.SquareExtent() > reach * reach) continue;
+        Bnd_Box corner;
+        corner.Set(BRep_Tool::Pnt(_Solid.GetVertex(tip.Vertex)));
+        const double away = corner.Distance(place);
+        if (away > reach || away >= gap) continue;
+        gap = away;
+        nearest = tip.Vertex;
+      }
+    }
+    if (nearest > 0) corners.Add(_Solid.GetVertex(nearest));
+  }
   bool isAnyNew = false;
   for (const int index : iCluster.Chains) {
     const StripChain& chain = _View.Plan.Chains[index];
-    const double reach = 3 * chain.Radius;
-    for (const StripTip& tip : chain.Tips) {
-      if (tip.Edge < 0 || tip.How == StripFinish::Stop) continue;
-      Bnd_Box corner;
-      corner.Set(BRep_Tool::Pnt(_Solid.GetVertex(tip.Vertex)));
-      corner.Enlarge(reach);
-      if (std::ranges::any_of(iBadPlaces, [&](const Bnd_Box& iPlace) {
-            return !iPlace.IsWhole() && iPlace.SquareExtent() <= reach * reach && !corner.IsOut(iPlace);
-          }))
+    for (const StripTip& tip : chain.Tips)
+      if (isEnding(tip) && corners.Contains(_Solid.GetVertex(tip.Vertex)))
         isAnyNew = (tip.How == StripFinish::Mitre && PartMitre(tip.Vertex)) || LetStop(chain, tip) || isAnyNew;
-    }
   }
   return isAnyNew;
+}
+
+// The stops at the bad places stay farther away from what ends them, and then stand upright. The others keep as much of their
+// edges as they can, unless nothing else helps. False where nothing changes.
+bool FailedClusters::ChangeStops(const StripCluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces) {
+  std::vector<const StripTip*> all, bad;
+  for (const int chain : iCluster.Chains)
+    for (const StripTip& tip : _View.Plan.Chains[chain].Tips) {
+      if (!tip.Stop || !IsAtAny(_View.Plan.Chains[chain], iBadPlaces)) continue;
+      all.push_back(&tip);
+      Bnd_Box beside;
+      for (const gp_Vec& contact : {tip.Stop->Ball.Point[0], tip.Stop->Ball.Point[1]}) beside.Add(gp_Pnt(contact.XYZ()));
+      beside.Enlarge(tip.Stop->Ball.Radius);
+      if (std::ranges::any_of(iBadPlaces, [&](const Bnd_Box& iPlace) { return !beside.IsOut(iPlace); })) bad.push_back(&tip);
+    }
+  if (bad.empty()) bad = all;
+  const auto mark = [&](const std::vector<const StripTip*>& iStops, TopTools_MapOfShape& ioMarks) {
+    bool isAny = false;
+    for (const StripTip* const stop : iStops) isAny = ioMarks.Add(_Solid.GetVertex(stop->Vertex)) || isAny;
+    return isAny;
+  };
+  const bool isAnyRisky = std::ranges::any_of(all, &StripTip::IsRisky);
+  if (isAnyRisky && mark(bad, _Progress.Safe)) return true;
+  std::vector<const StripTip*> leaning = bad;
+  std::erase_if(leaning, [](const StripTip* iStop) { return !iStop->Stop->IsLeaning(); });
+  return mark(leaning, _Progress.Upright) || (isAnyRisky && mark(all, _Progress.Safe));
 }
 
 // Where a strip leaves its walls before it gets to the face that should end it, that is to blame, and not the others. False where

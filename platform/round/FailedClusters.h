@@ -33,9 +33,10 @@ class FailedClusters {
   Failure Describe(const StripCluster& iCluster) const;
   bool LeadsPast(const StripChain& iChain) const;
   bool RunOnPastGaps(const StripCluster& iCluster);
-  bool ShutOpenings(const StripCluster& iCluster);
-  bool StopAtCuts(const StripCluster& iCluster);
+  bool ShutOpenings(const StripCluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces);
+  bool StopAtCuts(const StripCluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces);
   bool StopAtCorner(const StripCluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces);
+  bool ChangeStops(const StripCluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces);
   bool StopBeforeFarCaps(const StripCluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces);
   bool EndsBesideCap(const StripTip& iTip) const;
   bool LetStop(const StripChain& iChain, const StripTip& iTip);  // false where it did

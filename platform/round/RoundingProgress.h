@@ -24,9 +24,10 @@ struct RoundingProgress {
   TopTools_MapOfShape Shut;        // edges whose strips end at openings: past them they couldn't be sewn
   TopTools_MapOfShape Failed;      // edges whose strips couldn't be sewn: with these others would fail
   TopTools_MapOfShape TriedSteps;  // by the first edge of the convex chain
-  // Marks on chains, by their edges: whose strips go on farther beyond their ends, which keep to the faces beside them, whose
-  // stops aren't risky, or don't lean, and which run past openings of any kind.
-  TopTools_MapOfShape Long, Narrow, Safe, Upright, Past;
+  // Marks on chains, by their edges: whose strips go on farther beyond their ends, which keep to the faces beside them, and which
+  // run past openings of any kind.
+  TopTools_MapOfShape Long, Narrow, Past;
+  TopTools_MapOfShape Safe, Upright;                                // vertices before which stops aren't risky, or don't lean
   std::vector<std::pair<TopoDS_Shape, TopoDS_Shape>> NarrowFor;     // last edge and vertex of chains that keep to these faces
   TopTools_MapOfShape Unmitred;                                     // vertices where two strips can't end on each other
   TopTools_MapOfShape Cut;                                          // vertices where no face ends a strip alone

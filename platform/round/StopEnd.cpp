@@ -212,7 +212,7 @@ bool StopEnd::EndBehind(double iBack) {
   constexpr int mostTries = 48, fineTries = 24, halvings = 6;
   constexpr double noDepth = 0.002, safeDepth = 0.008, safeGap = 0.1;  // in radii; sewing moves things by 0.002
   constexpr double limitGap = 0.045;  // nearer, what is left between stops is too narrow for a file
-  const bool isSafe = _Solid.IsMarked(_View.Progress.Safe, _Chain.Of);
+  const bool isSafe = _View.Progress.Safe.Contains(_Solid.GetVertex(_Tip.Vertex));
   const double step = StepFrom(iBack), firstGap = 0.3 * safeGap * step;
   const double leastDepth = isSafe ? safeDepth : safeDepth / 2, least = iBack + safeGap * step;
   const auto depthOf = [](const StripPlace& iPlace) {
@@ -257,7 +257,7 @@ bool StopEnd::EndBehind(double iBack) {
 // has no more room, not from before it.
 bool StopEnd::EndAt(const StripPlace& iPlace, double iBack) {
   _Tip.Stop = StopSection{iPlace.Station, iPlace.Station.Along};
-  const bool mayLean = !_IsBesideOther && !_Solid.IsMarked(_View.Progress.Upright, _Chain.Of);
+  const bool mayLean = !_IsBesideOther && !_View.Progress.Upright.Contains(_Solid.GetVertex(_Tip.Vertex));
   if (const std::optional<StopSection> leaning = mayLean ? Lean(iPlace.Station) : std::nullopt)
     if (const std::optional<StripPlace> beyond = PlaceAt(iBack - mostLean * StepFrom(iBack));
         beyond && beyond->Patch == iPlace.Patch) {

@@ -1104,6 +1104,40 @@ TEST(SolidRounder, ShortEdgesAreRoundedBesideCornersWithoutBall) {
   EXPECT_LT(MeasureEdges(rounded.Shape, isInCorner), 1.5 * radius);
 }
 
+// A groove runs out beside an old fillet, where the strips at the foot of the block can't be sewn as they are. All of them meet
+// those of its upright edges: one of these, far from there, gets past a hole all the same.
+TEST(SolidRounder, TroubleAtOneEndLeavesTheOthersAlone) {
+  const double height = 20, radius = 2, groove = 21.5, depth = 1.2;
+  const TopoDS_Shape block = Round(MakeBox({0, 0, 0}, {30, 24, height}), radius, [&](const gp_Pnt& iMiddle) {
+                               return iMiddle.IsEqual({30, 24, height / 2}, 1e-6);
+                             }).Shape;
+  const TopoDS_Face profile = MakePolygon({{-1, groove - depth, 0}, {-1, groove, depth}, {-1, groove + depth, 0}});
+  const TopoDS_Shape grooved = Cut(block, BRepPrimAPI_MakePrism(profile, gp_Vec(40, 0, 0)).Shape());
+  for (const double hole : {0.6, 1.5}) {
+    const TopoDS_Shape bore = BRepPrimAPI_MakeCylinder(gp_Ax2({25, radius, height / 2}, {1, 0, 0}), hole, 10).Shape();
+    const RoundedSolid rounded = Round(
+        Divide(Cut(grooved, bore)), radius, [](const gp_Pnt&) { return true; }, true);
+    EXPECT_TRUE(IsValid(rounded.Shape));
+    const auto isBesideHole = [](const gp_Pnt& iMiddle) { return std::hypot(iMiddle.X() - 30, iMiddle.Y()) < 1e-6; };
+    EXPECT_EQ(MeasureEdges(rounded.Shape, isBesideHole), 0) << hole;
+  }
+}
+
+// A block, a narrow slot and a hole are in the way. Not every stop can be sewn as near to them as it could be: what one of them
+// costs doesn't depend on the others.
+TEST(SolidRounder, EachEndOfAStripStopsAsNearAsItCan) {
+  const double radius = 2;
+  const TopoDS_Shape corner = Fuse(MakeBox({0, 0, 0}, {40, 20, 5}), MakeBox({0, -5, 0}, {40, 0, 20}));
+  const auto findLeft = [&](bool iHasBlock, bool iHasHole) {
+    TopoDS_Shape solid = Cut(corner, MakeBox({24.6, 0.2, 2.9}, {26.7, 1.2, 6}));
+    if (iHasBlock) solid = Fuse(solid, MakeBox({13.4, 0.6, 5}, {16.4, 10, 12}));
+    if (iHasHole) solid = Cut(solid, MakeCylinder({32.1, 2.6, -1}, 1.6, 10));
+    const auto isInCorner = [](const gp_Pnt& iMiddle) { return std::hypot(iMiddle.Y(), iMiddle.Z() - 5) < 1e-6; };
+    return MeasureEdges(Round(Divide(solid), radius, isInCorner, true).Shape, isInCorner);
+  };
+  EXPECT_NEAR(findLeft(true, true), findLeft(true, false) + findLeft(false, true) - findLeft(false, false), 0.1 * radius);
+}
+
 // Between two tori some ribbons have no room for a stop.
 TEST(SolidRounder, GoesOnWhereOneStopFails) {
   const RoundedSolid rounded = Round(Divide(MakeRandomSolid(30001)), 0.317351, [](const gp_Pnt&) { return true; });
