@@ -23,6 +23,7 @@
 #include <TColgp_HArray1OfPnt.hxx>
 #include <TColgp_HArray1OfPnt2d.hxx>
 #include <TopExp.hxx>
+#include <TopTools_DataMapOfShapeInteger.hxx>
 #include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopTools_ListOfShape.hxx>
@@ -347,10 +348,18 @@ void DrawMeetingsPrecisely(const TopoDS_Shape& ioNew, const TopoDS_Shape& iOld) 
     return fit;
   };
   while (!drawn.empty()) {
+    TopTools_MapOfShape unfitting;
+    for (const OldEdge& edge : drawn)
+      if (!fitEnds(edge.Edge)) unfitting.Add(edge.Edge);
+    TopTools_DataMapOfShapeInteger sound;  // a face may have many of the edges, and its check takes long
+    const auto isSound = [&](const TopoDS_Shape& iFace) {
+      if (!sound.IsBound(iFace)) sound.Bind(iFace, BRepCheck_Analyzer(iFace).IsValid());
+      return sound.Find(iFace) != 0;
+    };
     std::vector<OldEdge> fit, unfit;
     for (const OldEdge& edge : drawn) {
-      const auto isSound = [](const TopoDS_Shape& iFace) { return BRepCheck_Analyzer(iFace).IsValid(); };
-      (fitEnds(edge.Edge) && std::ranges::all_of(faces.FindFromKey(edge.Edge), isSound) ? fit : unfit).push_back(edge);
+      const bool isFit = !unfitting.Contains(edge.Edge) && std::ranges::all_of(faces.FindFromKey(edge.Edge), isSound);
+      (isFit ? fit : unfit).push_back(edge);
     }
     if (unfit.empty()) return;
     for (const OldEdge& edge : unfit) edge.BringBack();
