@@ -50,6 +50,12 @@ bool MovedEdgeShape::Run() {
   return true;
 }
 
+double MovedEdgeShape::GetLength() const {
+  double length = 0;
+  for (std::size_t i = 1; i < _Samples.size(); i++) length += (_Samples[i].Point - _Samples[i - 1].Point).Modulus();
+  return length;
+}
+
 void MovedEdgeShape::StayOnFaces() {
   for (const int i : {0, 1}) {
     MovedSkin::Station end = _Skin.FindStation(_Edge, _Edge.Places[i]);

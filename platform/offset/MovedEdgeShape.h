@@ -13,6 +13,7 @@ class MovedEdgeShape {
   void StayOnFaces();
   bool Run();                                          // false when the edge turns round on its way
   bool IsTurnedBack() const { return _IsTurnedBack; }  // in part, against its guide: that one bends more than the edge has moved
+  double GetLength() const;                            // from sample to sample
 
   Handle(Geom_Curve) Curve;
   Handle(Geom2d_Curve) OnFaces[2];  // none on planes, which find theirs by themselves

@@ -63,6 +63,7 @@ struct MovedEdge {
   gp_XYZ Across;               // a smooth one stays in that plane, where its faces don't tell
   bool IsPole = false;         // without a curve in space
   bool IsSmooth = false;       // between tangent faces
+  bool IsSteadied = false;     // where its faces all but touch each other it lies beside its guide, whatever they tell
   bool IsElementary = true;    // a line or conic: the guide goes on by itself
   bool IsStraight = false;     // its guide runs between the moved ends
   bool IsGuided = false;       // its guide runs where it will lie, not where it was
@@ -145,6 +146,7 @@ class MovedSkin {
   double FindOnGuide(const MovedEdge& iEdge, const gp_XYZ& iPoint, double iStart) const;
   StepWish WishOfFace(int iFace, const gp_XYZ& iPoint, gp_XY& ioPlace, const gp_XY& iHome) const;
   StepWish WishOfWall(const MovedEdge& iEdge, double iParam, const gp_XYZ& iPoint) const;
+  StepWish WishOfMiddle(const MovedEdge& iEdge, double iRatio, const GuidePoint& iOn, const gp_XYZ& iPoint) const;
   Station FindStation(const MovedEdge& iEdge, double iParam, const Station* iStart = nullptr) const;
   void Solve(int iVertex);
   gp_XYZ FindWayOut(int iVertex) const;
@@ -231,6 +233,7 @@ class MovedSkin {
   bool MakeVertices();
   bool MakeEdges();
   bool IsNearlySmooth(const MovedEdge& iEdge) const;
+  bool TouchesInPart(const MovedEdge& iEdge) const;
   std::unique_ptr<MovedEdgeShape> MakeEdgeShape(const MovedEdge& iEdge);
   bool MakePole(int iEdge);
   TopoDS_Shape MakeFaces();

@@ -9,6 +9,8 @@
 namespace {
 
 constexpr double WallWeight = 0.05;      // walls steer only what the faces leave free
+constexpr double MiddleWeight = 0.1;     // of the way that halves the angle between faces that touch
+constexpr double TouchingAngle = 0.4;    // up to which it counts
 constexpr double FreeFormWeight = 0.05;  // elementary faces meet exactly, free-form ones may miss their corner
 constexpr double LastStep = 1e-11;       // mm
 constexpr double Touching = 0.01;        // way of one end, as a share of the other one's
@@ -82,6 +84,16 @@ StepWish MovedSkin::WishOfWall(const MovedEdge& iEdge, double iParam, const gp_X
   return {across, distance - across * (iPoint - on.Point), WallWeight};
 }
 
+// Two faces that all but touch each other tell only roughly where they cross: a gap between them as they came shifts that place
+// by many times as much. There an edge stays in the plane that halves their angle, the more the smaller that is.
+StepWish MovedSkin::WishOfMiddle(const MovedEdge& iEdge, double iRatio, const GuidePoint& iOn, const gp_XYZ& iPoint) const {
+  const auto normalOn = [&](const MovedSide& iSide) { return Faces[iSide.Face].Sheet.Normal(iSide.At(iRatio)); };
+  const gp_XYZ first = normalOn(iEdge.Sides[0]), second = normalOn(iEdge.Sides[1]);
+  const gp_XYZ across = ((first + second) ^ iOn.Tangent).Normalized();
+  const double open = (first - second).Modulus() / TouchingAngle;
+  return {across, across * (iOn.Point - iPoint), open < 1 ? MiddleWeight * (1 - open * open) : 0};
+}
+
 // The moved edge's point in the plane across the guide.
 MovedSkin::Station MovedSkin::FindStation(const MovedEdge& iEdge, double iParam, const Station* iStart) const {
   const GuidePoint on = OnGuide(iEdge, iParam);
@@ -113,6 +125,7 @@ MovedSkin::Station MovedSkin::FindStation(const MovedEdge& iEdge, double iParam,
     for (const int i : {0, 1})
       if (iEdge.Sides[i].Face >= 0) wishes.push_back(WishOfFace(iEdge.Sides[i].Face, station.Point, station.Places[i], homes[i]));
     if (iEdge.IsSmooth || iEdge.Sides[1].Face < 0) wishes.push_back(WishOfWall(iEdge, iParam, station.Point));
+    if (iEdge.IsSteadied) wishes.push_back(WishOfMiddle(iEdge, ratio, on, station.Point));
     const gp_XYZ step = LeastStep(wishes);
     station.Point += Shorten(step, LongestStep * _Reach);
     if (step.Modulus() < LastStep) break;

@@ -140,6 +140,20 @@ bool MovedSkin::IsNearlySmooth(const MovedEdge& iEdge) const {
   return (normalOn(iEdge.Sides[0]) - normalOn(iEdge.Sides[1])).Modulus() < nearlySmooth;
 }
 
+// Whether faces that move alike go over into each other smoothly somewhere on their sharp edge.
+bool MovedSkin::TouchesInPart(const MovedEdge& iEdge) const {
+  constexpr double touching = 0.1;
+  constexpr int pieces = 16;
+  if (_Moves.Surface || iEdge.IsPole || iEdge.IsFree() || iEdge.IsSmooth) return false;
+  const MovedSheet &first = Faces[iEdge.Sides[0].Face].Sheet, &second = Faces[iEdge.Sides[1].Face].Sheet;
+  if (first.Move != second.Move) return false;
+  for (int i = 0; i <= pieces; i++) {
+    const double ratio = static_cast<double>(i) / pieces;
+    if ((first.Normal(iEdge.Sides[0].At(ratio)) - second.Normal(iEdge.Sides[1].At(ratio))).Modulus() < touching) return true;
+  }
+  return false;
+}
+
 // An edge that bends nearly as much as it moves ends up small, beside the centre of the old one: planes across that one cut it
 // badly, those across its own chord don't.
 std::unique_ptr<MovedEdgeShape> MovedSkin::MakeEdgeShape(const MovedEdge& iEdge) {
@@ -148,6 +162,16 @@ std::unique_ptr<MovedEdgeShape> MovedSkin::MakeEdgeShape(const MovedEdge& iEdge)
                                       besideCorner * Vertices[iEdge.Ends[0]].Miss, besideCorner * Vertices[iEdge.Ends[1]].Miss});
   auto shape = std::make_unique<MovedEdgeShape>(*this, iEdge);
   const bool isRight = shape->Run() && shape->Gap <= highestGap;
+  // Where its faces missed each other as they came, places where they all but touch stray to both sides.
+  constexpr double straying = 1.003, asMeasured = 2;  // gaps are taken double: they may be as large as what corners miss
+  if (shape->Gap > _Moves.Tolerance && TouchesInPart(iEdge)) {
+    MovedEdge edge = iEdge;
+    edge.IsSteadied = true;
+    auto steady = std::make_unique<MovedEdgeShape>(*this, edge);
+    if (steady->Run() && steady->Gap <= asMeasured * highestGap &&
+        (!isRight || shape->GetLength() > straying * steady->GetLength()))
+      return steady;
+  }
   if (isRight && !shape->IsTurnedBack()) return shape;
   if (_Moves.Surface && !isRight)
     for (const auto start : {MovedEdgeShape::CloseAtFirst, MovedEdgeShape::CloseAtLast}) {
@@ -165,9 +189,7 @@ std::unique_ptr<MovedEdgeShape> MovedSkin::MakeEdgeShape(const MovedEdge& iEdge)
     auto other = std::make_unique<MovedEdgeShape>(*this, smooth);
     if (other->Run() && other->Gap <= highestGap) return other;
   }
-  // What corners that slid along the faces have pulled off these. Gaps are taken double: they may be as large as what corners
-  // miss.
-  constexpr double asMeasured = 2;
+  // What corners that slid along the faces have pulled off these.
   for (const bool isSmooth : {false, true}) {
     if (_Moves.Surface || (isSmooth && !IsNearlySmooth(iEdge))) break;
     MovedEdge edge = iEdge;

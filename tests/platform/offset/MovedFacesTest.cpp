@@ -29,6 +29,7 @@
 
 #include <functional>
 
+#include "support/Skins.h"
 #include "support/Solids.h"
 
 namespace {
@@ -140,6 +141,34 @@ TEST(MovedFaces, TouchingFacesMeetInALine) {
     if (middle.Distance({16, 9.85, 10}) > 0.1) continue;
     EXPECT_EQ(curve.GetType(), GeomAbs_Line);
     count++;
+  }
+  EXPECT_EQ(count, 1);
+}
+
+// A twisted sheet rises from a plane on one half of their edge and falls from it on the other, and misses it by a little. Where
+// they touch each other their crossing would run away along the gap.
+TEST(MovedFaces, EdgesStayWhereTwistedFacesTouch) {
+  constexpr double gap = 0.002, twist = 0.3, half = 1, touch = 0.14;
+  BRepBuilderAPI_Sewing sewing(2 * gap);
+  sewing.Add(MakePlanarFace({-half, -half, 0}, {half, -half, 0}, {-half, 0, 0}));
+  sewing.Add(MakeSheet([](double iU, double iV) {
+    const double x = half * (2 * iU - 1), y = half * iV;
+    return gp_Pnt(x, y, twist * (x - touch) * y + gap);
+  }));
+  sewing.Perform();
+  const MovedFacesResult moved = Move(sewing.SewedShape(), 0.2);
+  ASSERT_FALSE(moved.Shape.IsNull()) << moved.Reason;
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(moved.Shape, TopAbs_EDGE, edges);
+  int count = 0;
+  for (int i = 1; i <= edges.Extent(); i++) {
+    const BRepAdaptor_Curve curve(TopoDS::Edge(edges(i)));
+    const auto at = [&](double iRatio) {
+      return curve.Value(curve.FirstParameter() + iRatio * (curve.LastParameter() - curve.FirstParameter()));
+    };
+    if (std::abs(at(0.5).X()) > 0.5 || std::abs(at(0.5).Y()) > 0.5) continue;
+    count++;
+    for (int j = 0; j <= 100; j++) EXPECT_NEAR(at(j / 100.).Y(), 0, 0.05);
   }
   EXPECT_EQ(count, 1);
 }
