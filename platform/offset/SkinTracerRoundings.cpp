@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <gce_MakeCirc.hxx>
 
 #include "engine/CubicThrough.h"
 #include "offset/SkinTracer.h"
@@ -25,6 +26,23 @@ constexpr double NearlyStraight = 0.996;  // cosine of the turn below which ridg
 Handle(Geom_Curve) BasisOf(const Handle(Geom_Curve) & iCurve) {
   const auto trimmed = Handle(Geom_TrimmedCurve)::DownCast(iCurve);
   return trimmed.IsNull() ? iCurve : trimmed->BasisCurve();
+}
+
+// Also one that is drawn as a spline, as many files do.
+Handle(Geom_Circle) FindCircle(const MovedEdge& iEdge) {
+  constexpr int pieces = 24;
+  constexpr double nearly = 1e-6;  // mm
+  if (const auto circle = Handle(Geom_Circle)::DownCast(BasisOf(iEdge.Curve)); !circle.IsNull()) return circle;
+  if (iEdge.IsElementary) return {};
+  const auto pointAt = [&](double iRatio) { return iEdge.Curve->Value(iEdge.First + iRatio * (iEdge.Last - iEdge.First)); };
+  const gp_Pnt start = pointAt(0), next = pointAt(1. / 3), last = pointAt(2. / 3);
+  const double size = start.Distance(next);
+  if (gp_Vec(start, next).Crossed(gp_Vec(start, last)).Magnitude() < 1e-3 * size * size) return {};
+  const gce_MakeCirc circle(start, next, last);
+  if (!circle.IsDone()) return {};
+  for (int i = 0; i <= pieces; i++)
+    if (circle.Value().Distance(pointAt(double(i) / pieces)) > nearly) return {};
+  return new Geom_Circle(circle.Value());
 }
 
 // A skin whose ridges get faces round them: pipes of about half the radius that move by the rest, and balls where these end.
@@ -42,7 +60,7 @@ class RoundedSkin {
     if (const auto line = Handle(Geom_Line)::DownCast(BasisOf(edge.Curve)); !line.IsNull()) {
       face.Sheet.Set(
           new Geom_CylindricalSurface(gp_Ax3(line->Value(edge.First), line->Lin().Direction(), gp_Dir(out * -1)), radius));
-    } else if (const auto circle = Handle(Geom_Circle)::DownCast(BasisOf(edge.Curve)); !circle.IsNull()) {
+    } else if (const Handle(Geom_Circle) circle = FindCircle(edge); !circle.IsNull()) {
       const gp_Circ own = circle->Circ();
       radius = std::min(radius, own.Radius() / 2);
       const gp_Dir back(own.Location().XYZ() - middle);

@@ -23,9 +23,11 @@
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
+#include <GeomConvert.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BSplineSurface.hxx>
 #include <Geom_BezierCurve.hxx>
+#include <Geom_Circle.hxx>
 #include <Geom_OffsetSurface.hxx>
 #include <TColStd_Array1OfReal.hxx>
 #include <TopExp.hxx>
@@ -402,6 +404,23 @@ TEST_F(Thick, PipesTouchTheirFacesAlongLongArcs) {
   ASSERT_FALSE(moved.Shape.IsNull()) << moved.Reason;
   for (TopExp_Explorer edge(moved.Shape, TopAbs_EDGE); edge.More(); edge.Next())
     EXPECT_LT(BRep_Tool::Tolerance(TopoDS::Edge(edge.Current())), 1e-4);
+}
+
+// A ball leaves a torus round a circle, also round one that is drawn as a spline.
+TEST_F(Thick, PipesRoundCirclesOfSplinesAreTori) {
+  constexpr double offset = 0.7, radius = 3.5, height = 3;
+  const Handle(Geom_Curve) circle = GeomConvert::CurveToBSplineCurve(new Geom_Circle(gp_Ax2(gp::Origin(), gp::DZ()), radius));
+  const TopoDS_Wire outline = BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(circle));
+  const TopoDS_Shape disc = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline).Face(), gp_Vec(0, 0, height)).Shape();
+  const MovedFacesResult moved = TraceMovedFaces(Enter(disc), {[](const TopoDS_Face&) { return offset; }}, true);
+  ASSERT_FALSE(moved.Shape.IsNull()) << moved.Reason;
+  for (TopExp_Explorer face(moved.Shape, TopAbs_FACE); face.More(); face.Next())
+    EXPECT_LE(BRepAdaptor_Surface(TopoDS::Face(face.Current())).GetType(), GeomAbs_Torus);
+  const double area = M_PI * radius * radius, border = 2 * M_PI * radius;
+  EXPECT_NEAR(VolumeOf(Enter(moved.Shape)),
+              area * height + (2 * area + border * height) * offset + M_PI * (border / 2 + height) * offset * offset +
+                  4 * M_PI / 3 * std::pow(offset, 3),
+              1e-3);
 }
 
 // Where three fillets meet their ball has a pole in one of its corners.
