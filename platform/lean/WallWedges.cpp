@@ -140,7 +140,7 @@ class WallsOnWedges {
   }
   bool PassesBorder(const TopoDS_Edge& iFoot, const TopoDS_Face& iWall, const TopoDS_Face& iGround,
                     const WedgeBlock& iBlock) const {
-    constexpr int steps = 10;
+    constexpr int steps = 40;  // a round wall may pass it along a small part of its foot
     constexpr double least = 0.5;
     TopoDS_Edge mate;
     VisitEdges(iGround, [&](const TopoDS_Edge& iEdge) {

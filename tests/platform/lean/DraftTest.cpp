@@ -578,19 +578,24 @@ TEST(WallWedges, BevelsGoOnBeyondTheirTips) {
   EXPECT_NEAR(VolumeOf(solid) - VolumeOf(leaning.Shape), after - before, 1e-4 * (after - before));
 }
 
-// Their new places end beside the lid on which they stand. There they go on down to the parting, and the lid stays hollow.
+// Their new places end beside the lid on which they stand, by little or by more. There they go on down to the parting, and the
+// lid stays hollow.
 TEST(MouldDraft, BossesAndRibsLeanPastTheBorderOfTheirGround) {
-  constexpr double side = 30, thick = 6, height = 12, radius = 3, gap = 0.3;
+  constexpr double side = 30, thick = 6;
   const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
-  const TopoDS_Shape plate = MakeBox({0, 0, 0}, {side, side, thick}),
-                     boss = MakeCylinder({gap + radius, side / 2, 0}, radius, thick + height),
-                     rib = MakeBox({side / 2, gap, 0}, {side - 5, 2, thick + height}),
-                     hollow = MakeBox({3, 3, -1}, {side - 3, side - 3, thick - 2});
   const auto draft = [&](const TopoDS_Shape& iSolid) { return DraftForMould(Divide(iSolid), {Up, Angle, true, parting}).Shape; };
-  const TopoDS_Shape drafted = draft(Cut(Fuse(Fuse(plate, boss), rib), hollow));
-  ASSERT_FALSE(drafted.IsNull());
-  EXPECT_TRUE(IsValid(drafted));
-  EXPECT_NEAR(VolumeOf(drafted), VolumeOf(Cut(Fuse(Fuse(draft(plate), draft(boss)), draft(rib)), hollow)), 1e-2);
+  const struct { double Radius, Height, Gap; } cases[] = {{3, 12, 0.3}, {7, 6, 0.2}};
+  for (const auto& [radius, height, gap] : cases) {
+    SCOPED_TRACE(radius);
+    const TopoDS_Shape plate = MakeBox({0, 0, 0}, {side, side, thick}),
+                       boss = MakeCylinder({gap + radius, side / 2, 0}, radius, thick + height),
+                       rib = MakeBox({side / 2, gap, 0}, {side - 5, 2, thick + height}),
+                       hollow = MakeBox({3, 3, -1}, {side - 3, side - 3, thick - 2});
+    const TopoDS_Shape drafted = draft(Cut(Fuse(Fuse(plate, boss), rib), hollow));
+    ASSERT_FALSE(drafted.IsNull());
+    EXPECT_TRUE(IsValid(drafted));
+    EXPECT_NEAR(VolumeOf(drafted), VolumeOf(Cut(Fuse(Fuse(draft(plate), draft(boss)), draft(rib)), hollow)), 1e-2);
+  }
 }
 
 // The new plane touches the round rim of half a disc between its ends, and there is a hole.
