@@ -27,7 +27,10 @@ SkinTracer::SkinTracer(const ZorBody* iSolid, const FaceMoves& iMoves, RoundCorn
       _Beside(iDetail *
               std::max(AsideInWays * FindLongestWay(_Skin), AsideInResolutions * iSolid->GetFactory()->GetResolution())),
       _Free(*iSolid, _Skin, _Roundings, _Beside * SlackAside),
-      _Lines(FindLines()) {}
+      _Lines(FindLines()) {
+  for (int edge = 0; edge < std::ssize(_Lines); edge++)
+    if (_Lines[edge] != edge) _More[_Lines[edge]].push_back(edge);
+}
 
 std::vector<int> SkinTracer::FindLines() const {
   constexpr double same = 1e-6;  // mm
@@ -145,13 +148,32 @@ bool SkinTracer::IsFollowed(int iEdge, int iEnd) const {
   });
 }
 
+// Whether a place lies beyond an end from which another smooth edge goes on. Of several edges on one line the nearest tells.
+bool SkinTracer::HasPassedEnd(const Course& iWay, const Spot& iSpot) const {
+  struct Passed {
+    int Edge, End;
+    double Beyond;  // in the parameters, which all on a line share but for their start
+  };
+  const auto measure = [&](int iEdge, double iParam) -> Passed {
+    const MovedEdge& edge = _Skin.Edges[iEdge];
+    const double before = edge.First - iParam, behind = iParam - edge.Last;
+    return {iEdge, before > behind ? 0 : 1, std::max(before, behind)};
+  };
+  Passed nearest = measure(iWay.Smooth, iSpot.Param);
+  if (const auto more = _More.find(iWay.Smooth); more != _More.end())
+    for (const int number : more->second) {
+      const MovedEdge& edge = _Skin.Edges[number];
+      const Passed other = measure(number, _Skin.FindOnGuide(edge, iSpot.Point, (edge.First + edge.Last) / 2));
+      if (other.Beyond < nearest.Beyond) nearest = other;
+    }
+  const MovedEdge& edge = _Skin.Edges[nearest.Edge];
+  return nearest.Beyond > 1e-6 * (edge.Last - edge.First) && IsFollowed(nearest.Edge, nearest.End);
+}
+
 // Whether a smooth edge hasn't passed its end there, and both its faces bend less tightly across it than they move. Else these
 // cross each other.
 bool SkinTracer::GoesOnSmoothly(const Course& iWay, const Spot& iSpot) const {
-  const MovedEdge& edge = _Skin.Edges[iWay.Smooth];
-  const double beyond[] = {edge.First - iSpot.Param, iSpot.Param - edge.Last};
-  for (const int end : {0, 1})
-    if (beyond[end] > 1e-6 * (edge.Last - edge.First) && IsFollowed(iWay.Smooth, end)) return false;
+  if (HasPassedEnd(iWay, iSpot)) return false;
   return std::ranges::all_of(std::array{0, 1}, [&](int iSide) {
     return _Skin.Faces[iWay.Sheets[iSide]].Sheet.GoesOn(iSpot.Places[iSide], Across(iSpot, iSide));
   });

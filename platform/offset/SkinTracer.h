@@ -87,6 +87,7 @@ class SkinTracer {
   bool IsFree(int iSheet, const gp_XYZ& iPoint) const { return Find(iSheet, iPoint).IsFree; }
   double FindAside(const Course& iWay, const Spot& iSpot) const;
   bool IsFollowed(int iEdge, int iEnd) const;
+  bool HasPassedEnd(const Course& iWay, const Spot& iSpot) const;
   bool GoesOnSmoothly(const Course& iWay, const Spot& iSpot) const;
   bool FindSides(const Course& iWay, const Spot& iSpot, int (&oSides)[2]) const;
   bool HoldsAt(const Course& iWay, const Spot& iSpot, const int (&iSides)[2]) const;
@@ -178,7 +179,8 @@ class SkinTracer {
   const SkinRoundings _Roundings;
   const double _Beside;  // by which points are taken from an edge into its faces; what is smaller doesn't count
   const FreePlaces _Free;
-  const std::vector<int> _Lines;  // for each smooth edge the first one on the same line between the same sheets
+  const std::vector<int> _Lines;          // for each smooth edge the first one on the same line between the same sheets
+  std::map<int, std::vector<int>> _More;  // for such a first one the others
   std::vector<Node> _Nodes;
   std::vector<Path> _Paths;
   const char* _Reason = nullptr;       // of a failure

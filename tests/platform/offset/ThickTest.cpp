@@ -59,6 +59,17 @@ class Thick : public Operators {
     return thick.GetResult();
   }
   static double VolumeOf(const ZorBody* iBody) { return ZorBodyFigures(*iBody).Volume; }
+  // Those whose middles are wanted.
+  static TopoDS_Shape RoundEdges(const TopoDS_Shape& iSolid, double iRadius, bool (*iIsWanted)(const gp_Pnt&)) {
+    BRepFilletAPI_MakeFillet fillet(iSolid);
+    TopTools_IndexedMapOfShape edges;
+    TopExp::MapShapes(iSolid, TopAbs_EDGE, edges);
+    for (int i = 1; i <= edges.Extent(); i++) {
+      const BRepAdaptor_Curve curve(TopoDS::Edge(edges(i)));
+      if (iIsWanted(curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2))) fillet.Add(iRadius, curve.Edge());
+    }
+    return fillet.Shape();
+  }
   // On a plate of 80 x 80 x 20, with a fillet round its foot; a square one also has its upright edges rounded.
   static TopoDS_Shape MakePost(double iHalfWidth, double iRadius) {
     const bool isSquare = iHalfWidth > iRadius;
@@ -441,6 +452,22 @@ TEST_F(Thick, BallsInCornersKeepTheirPoles) {
         a * b * c + 2 * (a * b + b * c + c * a) * round + M_PI * (a + b + c) * round * round + 4 * M_PI / 3 * std::pow(round, 3),
         1e-4);
   }
+}
+
+// The foot of a boss runs over the line along which a wall goes over into the round above it.
+TEST_F(Thick, SmoothEdgesGoOnBehindWhatInterruptsThem) {
+  constexpr double offset = -0.2, round = 2.8, radius = 2.4, foot = 1.2, height = 10 - round - radius - foot + 0.15;
+  const TopoDS_Shape block = RoundEdges(MakeBox({0, 0, 0}, {20, 10, 10}), round, [](const gp_Pnt& iMiddle) {
+    return iMiddle.IsEqual({10, 10, 10}, 1e-6);
+  });
+  const TopoDS_Shape boss = BRepPrimAPI_MakeCylinder(gp_Ax2({6, 5, height}, gp_Dir(0, 1, 0)), radius, 8).Shape();
+  const TopoDS_Shape solid = RoundEdges(Fuse(block, boss), foot, [](const gp_Pnt& iMiddle) {
+    return iMiddle.Y() > 9.9 && iMiddle.Y() < 10.1 && std::hypot(iMiddle.X() - 6, iMiddle.Z() - height) < radius + 0.1;
+  });
+  ASSERT_TRUE(IsValid(solid));
+  const MovedFacesResult moved = TraceMovedFaces(Enter(solid), {[](const TopoDS_Face&) { return offset; }}, false);
+  ASSERT_FALSE(moved.Shape.IsNull()) << moved.Reason;
+  EXPECT_TRUE(IsValid(moved.Shape));
 }
 
 // A round face that takes most of a turn has its bores on either side of where its outline begins.
