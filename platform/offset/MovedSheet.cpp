@@ -19,6 +19,7 @@
 #include <TColStd_Array1OfReal.hxx>
 #include <TColgp_Array1OfPnt.hxx>
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <optional>
 
@@ -159,6 +160,14 @@ void MovedSheet::Set(const Handle(Geom_Surface) & iSurface) {
 bool MovedSheet::IsPole(const gp_XYZ& iPoint) const {
   if (Type() == GeomAbs_Cone) return _Adaptor.Cone().Apex().XYZ().IsEqual(iPoint, PoleDistance);
   return Type() == GeomAbs_Sphere && DistanceToAxis(iPoint, _Adaptor.Sphere().Position().Axis()) < PoleDistance;
+}
+
+bool MovedSheet::IsPoint(const gp_XY& iFirst, const gp_XY& iSecond) const {
+  constexpr double apart = 0.01;  // of the surface
+  const gp_XY way = iSecond - iFirst;
+  if (std::abs(way.X()) < apart * (_HighU - _LowU) && std::abs(way.Y()) < apart * (_HighV - _LowV)) return false;
+  return std::ranges::all_of(std::array{0.25, 0.5, 0.75, 1.},
+                             [&](double iRatio) { return Value(iFirst + way * iRatio).IsEqual(Value(iFirst), PoleDistance); });
 }
 
 gp_XYZ MovedSheet::Normal(gp_XY iPlace) const {

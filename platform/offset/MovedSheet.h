@@ -32,6 +32,8 @@ class MovedSheet {
   GeomAbs_SurfaceType Type() const { return _Adaptor.GetType(); }
   bool IsElementary() const { return Type() <= GeomAbs_Torus; }
   bool IsPole(const gp_XYZ& iPoint) const;  // of an elementary surface
+  // Whether a free-form surface is one point from there to there, far apart as these places are.
+  bool IsPoint(const gp_XY& iFirst, const gp_XY& iSecond) const;
   // Of a moved cone, or of a torus that grows over its axis: where it ends on the side of the middle.
   bool HasTip() const;
   gp_XYZ Tip() const;

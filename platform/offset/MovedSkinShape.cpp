@@ -216,7 +216,7 @@ bool MovedSkin::MakeEdges() {
     if (edge.IsPole) {
       builder.Degenerated(edge.New, true);
       const MovedSide& side = edge.Sides[0];
-      if (Faces[side.Face].Sheet.IsElementary()) {
+      if (Faces[side.Face].Sheet.IsElementary() || side.Curve.IsNull()) {
         poles.push_back(number);
       } else {
         first = side.First;

@@ -58,13 +58,18 @@ bool MovedSkin::OpenTip(int iVertex) {
   return true;
 }
 
-// The face whose border passes a pole of its sphere there, without an edge for that; -1: none.
+// The face whose border passes a pole of its surface there, without an edge for that; -1: none.
 int MovedSkin::FindBarePole(int iVertex) const {
   for (const Corner& corner : FindCorners(iVertex)) {
     const MovedSheet& sheet = Faces[corner.Face].Sheet;
-    const auto isPole = [&](int iPlace) { return Edges[LoopOf(corner)[iPlace].Edge].IsPole; };
-    if (sheet.Type() == GeomAbs_Sphere && sheet.IsPole(Vertices[iVertex].Now) && !isPole(corner.In) && !isPole(corner.Out))
-      return corner.Face;
+    const MovedUse &in = LoopOf(corner)[corner.In], &out = LoopOf(corner)[corner.Out];
+    if (Edges[in.Edge].IsPole || Edges[out.Edge].IsPole) continue;
+    if (sheet.Type() == GeomAbs_Sphere && sheet.IsPole(Vertices[iVertex].Now)) return corner.Face;
+    const auto placeOn = [&](const MovedUse& iUse, bool iIsEnd) {
+      const auto& sides = Edges[iUse.Edge].Sides;
+      return sides[sides[0].Face == corner.Face ? 0 : 1].At(iUse.IsForward == iIsEnd);
+    };
+    if (!sheet.IsElementary() && sheet.IsPoint(placeOn(in, true), placeOn(out, false))) return corner.Face;
   }
   return -1;
 }

@@ -454,6 +454,20 @@ TEST_F(Thick, BallsInCornersKeepTheirPoles) {
   }
 }
 
+// Where the corner of a rim is rounder than its fillet there is a spline, one border of which is a point.
+TEST_F(Thick, TightCornersOfAFilletKeepTheirPoles) {
+  constexpr double offset = 0.2;
+  const TopoDS_Shape post =
+      RoundEdges(MakeBox({0, 0, 0}, {20, 16, 10}), 2, [](const gp_Pnt& iMiddle) { return iMiddle.Z() == 5; });
+  ZorBody* const rounded = Enter(RoundEdges(post, 2.8, [](const gp_Pnt& iMiddle) { return iMiddle.Z() == 10; }));
+  const MovedFacesResult result = TraceMovedFaces(rounded, {[](const TopoDS_Face&) { return -offset; }}, false);
+  ASSERT_FALSE(result.Shape.IsNull()) << result.Reason;
+  EXPECT_TRUE(IsValid(result.Shape));
+  const ZorBodyFigures before(*rounded), after(*Enter(result.Shape));
+  const double swept = (before.Area + after.Area) / 2 * offset;
+  EXPECT_NEAR(before.Volume - after.Volume, swept, 1e-3 * swept);
+}
+
 // The foot of a boss runs over the line along which a wall goes over into the round above it.
 TEST_F(Thick, SmoothEdgesGoOnBehindWhatInterruptsThem) {
   constexpr double offset = -0.2, round = 2.8, radius = 2.4, foot = 1.2, height = 10 - round - radius - foot + 0.15;
