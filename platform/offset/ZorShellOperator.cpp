@@ -26,6 +26,7 @@
 #include "search/ZorBodySearch.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorBody.h"
+#include "topology/ZorBodyQueries.h"
 #include "topology/ZorBodyTable.h"
 #include "topology/ZorOperatorDoor.h"
 #include "topology/ZorQelJournal.h"

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "ZorRegulTools.h"
+#include "geometry/ZorRemovable.h"
 
 class ZorRegulGroup;
 
