@@ -493,6 +493,20 @@ class WallsOnWedges {
     return all == 0 ? 1 : double(steep) / all;
   }
 
+  // Whether the back of a wedge lies bare, as where that has gone on past the end of its wall: then it is a fin there.
+  bool IsBareBack(const TopoDS_Face& iFace) const {
+    constexpr double more = 1.01;
+    return _Way.IsAdding() && std::ranges::any_of(_Blocks, [&](const auto& iBlock) {
+             const WedgeBlock& block = iBlock.second;
+             const double overlap = block.GetOverlap();
+             return !AnyPlaceIfNarrow(iFace, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+               const double outward = block.OutwardOf(iPoint);
+               return std::abs(outward) > more * overlap ||
+                      block.OutwardOf(iPoint.Translated(iNormal * overlap)) > outward - overlap / more;
+             });
+           });
+  }
+
   // Whether a wall stands as before. Of several wedges the engine may lose some.
   bool HasLeftWall(const NearCombination& iMade, const TopTools_DataMapOfShapeInteger& iNew) const {
     TopTools_IndexedMapOfShape faces;
@@ -608,6 +622,8 @@ class WallsOnWedges {
       if (IsIdle(face)) idle += AreaOf(face);
       if (FindRise(face, _Way.Pull) < (slopes && _MaySlope ? -level : -0.5)) ledges += AreaOf(face);
     }
+    for (const TopoDS_Shape& face : beside)  // fins do as much harm
+      if (IsBareBack(TopoDS::Face(face))) ledges += AreaOf(face);
     constexpr double mostIdle = 1e-3;  // of the skin
     if (idle > 0 && idle > mostIdle * AreaOf(whole)) return {};
     // Sides that lean by themselves do no harm, but others may come nearer to what lies beside the wall.

@@ -37,6 +37,7 @@ class WedgeBlock {
   const TopTools_ListOfShape& GetFarSides() const { return _FarSides; }
   double GetDepth() const { return _Depth; }  // the longest way of the wall
   double GetMargin() const { return _Margin; }
+  double GetOverlap() const { return _Overlap; }
   double DepthAt(const gp_Pnt& iPoint) const { return _DepthAt(iPoint); }
   double FindWayBeside(const gp_Pnt& iPoint) const;  // to the farthest end of what goes on smoothly from the wall
   double OutwardOf(const gp_Pnt& iPoint) const { return _OutwardOf(iPoint); }  // from the wall's surface

@@ -550,6 +550,26 @@ TEST(WallWedges, RoundWallsGoOnOverSteepCones) {
   }
 }
 
+// A level round meets an upright one in a mitre that ends smoothly, and so doesn't part the space before them. There the upright
+// one must not go on over the other.
+TEST(WallWedges, RoundWallsEndAtMitres) {
+  constexpr double side = 40, height = 22, radius = 4.6;
+  const TopoDS_Shape upright = Cut(MakeBox({-1, -1, -1}, {radius, radius, height + 1}),
+                                   MakeCylinder({radius, radius, -2}, radius, height + 4)),
+                     above =
+                         Cut(MakeBox({-1, -1, height - radius}, {side + 1, radius, height + 1}),
+                             BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(-2, radius, height - radius), gp::DX()), radius, side + 4)),
+                     solid = Divide(Cut(Cut(MakeBox({0, 0, 0}, {side, side, height}), upright), above));
+  const std::vector<TopoDS_Face> walls = FindWalls(solid, [](const gp_Pnt& iPoint) {
+    return std::abs(std::hypot(iPoint.X() - radius, iPoint.Y() - radius) - radius) < 1e-6 && iPoint.X() < radius - 1e-3 &&
+           iPoint.Y() < radius - 1e-3;
+  });
+  ASSERT_EQ(walls.size(), 1);
+  const Handle(Geom_Surface) surface = new Geom_ConicalSurface(gp_Ax3(gp_Pnt(radius, radius, height), -Up), Angle, radius);
+  const Resurfaced leaning = PutOnWedges(solid, FaceMaps(solid), {{walls[0], surface}}, DraftWay(Up, Angle, true), WidestSteps);
+  EXPECT_TRUE(leaning.Shape.IsNull() || VolumeOf(leaning.Shape) - VolumeOf(Cut(leaning.Shape, above)) < 1e-3);
+}
+
 // A bevel between walls that lean already ends in a tip. As it leans, too, it goes on along the edge above.
 TEST(WallWedges, BevelsGoOnBeyondTheirTips) {
   constexpr double side = 40, height = 40, slope = 0.07;
