@@ -3,6 +3,7 @@
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
+#include <TopExp.hxx>
 #include <TopoDS_Iterator.hxx>
 #include <algorithm>
 
@@ -55,6 +56,16 @@ void EdgeDivider::DivideMixedEdges() {
   if (!division.At.IsEmpty()) Divide(division);
 }
 
+// No strip goes on past what stopped another one, unless that one had gone on where the ball has no room: then others may, too.
+EdgeCorners EdgeDivider::FindCorners(int iEdge) const {
+  const TopoDS_Edge& edge = _Solid.Net().GetEdge(iEdge);
+  const auto isCorner = [&](const TopoDS_Vertex& iEnd) {
+    const OpenEnd* const end = _View.FindOpenEnd(_Solid.FindVertex(iEnd));
+    return !end || !_Solid.IsBallFree(end->Stop.Ball.Centre, 0.99 * end->Stop.Ball.Radius);
+  };
+  return {isCorner(TopExp::FirstVertex(edge)), isCorner(TopExp::LastVertex(edge))};
+}
+
 bool EdgeDivider::ReviveStretches(bool iIsToCorners) {
   _Sewing.Read();
   TopTools_DataMapOfShapeReal asked;
@@ -69,8 +80,8 @@ bool EdgeDivider::ReviveStretches(bool iIsToCorners) {
     const double radius = _View.RadiusOf(edge);
     if (!_Solid.IsSharp(edge) || radius == 0) continue;  // round a fillet that ended at a corner the others go on
     _Progress.Refused.Add(_Solid.Net().GetEdge(edge));
-    if (_Solid.Net().KindOf(edge) != 0)
-      AddStretches(_Solid, edge, FindStretches(_Solid, edge, radius, iIsToCorners, true), division);
+    const EdgeCorners corners = iIsToCorners ? FindCorners(edge) : EdgeCorners{false, false};
+    if (_Solid.Net().KindOf(edge) != 0) AddStretches(_Solid, edge, FindStretches(_Solid, edge, radius, corners, true), division);
   }
   if (division.WithRoom.empty()) return false;
   Divide(division);

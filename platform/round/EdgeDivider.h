@@ -18,6 +18,7 @@ class EdgeDivider {
   bool ReviveStretches(bool iIsToCorners);
 
  private:
+  EdgeCorners FindCorners(int iEdge) const;
   bool RefuseShortStretches();
   bool IsSpoilt(const TopoDS_Shape& iPiece) const;
 

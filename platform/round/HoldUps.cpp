@@ -17,7 +17,7 @@ bool HoldUps::FindAt(const std::vector<TipRef>& iCorner) {
     int vertex = strip.Tip().Vertex;
     for (const int edge : edges) {
       const bool isForward = _Solid.FindVertex(TopExp::FirstVertex(_Solid.Net().GetEdge(edge))) == vertex;
-      std::vector<Stretch> stretches = FindStretches(_Solid, edge, chain.Radius, true);
+      std::vector<Stretch> stretches = FindStretches(_Solid, edge, chain.Radius, {true, true});
       if (stretches.empty()) break;
       const Stretch first = isForward ? stretches.front() : stretches.back();  // from the corner on
       const bool isWhole = first.From == 0 && first.To == 1;
@@ -43,7 +43,7 @@ bool HoldUps::FindAlong(const StripChain& iChain, const std::vector<Bnd_Box>& iB
   bool isAny = false;
   for (const int edge : iChain.Of.Edges) {
     if (_Tried.Contains(_Solid.Net().GetEdge(edge))) continue;
-    const std::vector<Stretch> stretches = FindStretches(_Solid, edge, iChain.Radius, true);
+    const std::vector<Stretch> stretches = FindStretches(_Solid, edge, iChain.Radius, {true, true});
     if (stretches.empty() || (stretches[0].From == 0 && stretches[0].To == 1)) continue;
     const BRepAdaptor_Curve curve(_Solid.Net().GetEdge(edge));
     const auto isBadAt = [&](double iRatio) {

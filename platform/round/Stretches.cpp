@@ -7,7 +7,8 @@
 
 #include "round/BallRoller.h"
 
-std::vector<Stretch> FindStretches(const SharpSolid& iSolid, int iEdge, double iRadius, bool iIsToCorners, bool iMayGoOn) {
+std::vector<Stretch> FindStretches(const SharpSolid& iSolid, int iEdge, double iRadius, const EdgeCorners& iCorners,
+                                   bool iMayGoOn) {
   constexpr double step = 0.4, corner = 3, leastRest = 0.05;  // in radii
   constexpr int mostSteps = 400, halvings = 5;
   const BallRoller roller(iSolid.Net(), iRadius, -iSolid.Net().KindOf(iEdge));
@@ -34,9 +35,9 @@ std::vector<Stretch> FindStretches(const SharpSolid& iSolid, int iEdge, double i
       stretches.back().To = findLimit(before, ratio);
     }
   }
-  if (iIsToCorners && !stretches.empty()) {
-    if (stretches.front().From * length < corner) stretches.front().From = 0;
-    if ((1 - stretches.back().To) * length < corner) stretches.back().To = 1;
+  if (!stretches.empty()) {
+    if (iCorners.IsAtStart && stretches.front().From * length < corner) stretches.front().From = 0;
+    if (iCorners.IsAtEnd && (1 - stretches.back().To) * length < corner) stretches.back().To = 1;
   }
   std::erase_if(stretches, [&](const Stretch& iStretch) {
     const double share = iStretch.To - iStretch.From;

@@ -1138,6 +1138,27 @@ TEST(SolidRounder, EachEndOfAStripStopsAsNearAsItCan) {
   EXPECT_NEAR(findLeft(true, true), findLeft(true, false) + findLeft(false, true) - findLeft(false, false), 0.1 * radius);
 }
 
+// Between a hole and a slot that stopped another strip there is room for one. It ends as near to the hole as that on the other
+// side. Of two posts the second one is narrow enough to be passed, also by a strip that comes after another one stopped there.
+TEST(SolidRounder, StripsEndBeforeWhatStoppedOthers) {
+  const double radius = 2, hole = 13.3;
+  const TopoDS_Shape corner = Fuse(MakeBox({0, 0, 0}, {40, 20, 5}), MakeBox({0, -5, 0}, {40, 0, 20}));
+  const auto isInCorner = [](const gp_Pnt& iMiddle) { return std::hypot(iMiddle.Y(), iMiddle.Z() - 5) < 1e-6; };
+  const TopoDS_Shape slot = Cut(corner, MakeBox({19.9, 1.4, 2.4}, {21.7, 5.9, 6}));
+  const TopoDS_Shape slots = Cut(slot, MakeBox({25, 1.3, 4.2}, {26, 2, 6}));
+  const RoundedSolid beside = Round(Divide(Cut(slots, MakeCylinder({hole, 3.6, -1}, 2.1, 10))), radius, isInCorner, true);
+  EXPECT_TRUE(IsValid(beside.Shape));
+  const auto isAtHole = [&](const gp_Pnt& iMiddle) {
+    return isInCorner(iMiddle) && std::abs(iMiddle.X() - hole) < 0.01 * radius;
+  };
+  EXPECT_GT(MeasureEdges(beside.Shape, isAtHole), 0);
+
+  const TopoDS_Shape posts = Fuse(MakeBox({9.4, 0.5, 5}, {10, 10, 12}), MakeBox({17.2, 0.9, 5}, {18.5, 10, 12}));
+  const RoundedSolid past = Round(Divide(Fuse(corner, posts)), radius, isInCorner, true);
+  EXPECT_TRUE(IsValid(past.Shape));
+  EXPECT_EQ(MeasureEdges(past.Shape, [&](const gp_Pnt& iMiddle) { return isInCorner(iMiddle) && iMiddle.X() > 12; }), 0);
+}
+
 // Between two tori some ribbons have no room for a stop.
 TEST(SolidRounder, GoesOnWhereOneStopFails) {
   const RoundedSolid rounded = Round(Divide(MakeRandomSolid(30001)), 0.317351, [](const gp_Pnt&) { return true; });
