@@ -60,8 +60,8 @@ bool StopEnd::CutBack() {
   StripSpot atVertex;
   NearestSpot(spots, vertex, radius, atVertex);
   if (_End == 0) std::ranges::reverse(spots);  // from the middle to the tip
-  const double back =
-      std::max(LengthFrom(_Chain.Way, FindLastInside(spots), _End == 1), LengthFrom(_Chain.Way, atVertex, _End == 1) - radius);
+  const double end = LengthFrom(_Chain.Way, atVertex, _End == 1);
+  const double back = std::max(LengthFrom(_Chain.Way, FindLastInside(spots), _End == 1), end - StepFrom(end));
   const double crossings = FindCrossings(spots, vertex);
   _IsBesideOther = crossings > back;
   return EndBehind(std::max(back, crossings));

@@ -1675,3 +1675,16 @@ TEST(SolidRounder, LedgesAreRoundedUpToAPin) {
   const auto isOfEdge = [](const gp_Pnt& iMiddle) { return std::abs(iMiddle.Y() - 20) + std::abs(iMiddle.Z() - 11.9) < 1e-3; };
   EXPECT_LT(MeasureEdges(rounded.Shape, isOfEdge), 4);
 }
+
+// A slot opens the foot of a bore's wall, lower than the ball: that would roll past. The strip ends on both sides of it.
+TEST(SolidRounder, FeetOfNarrowBoresAreRoundedUpToASlot) {
+  const double floor = 5, bore = 1.6, radius = 1;
+  const TopoDS_Shape bored = Cut(MakeBox({-10, -10, 0}, {10, 10, 10}), MakeCylinder({0, 0, floor}, bore, 10));
+  const TopoDS_Shape solid = Divide(Cut(bored, MakeBox({1.25, -5, floor - 1}, {4, 5, floor + 0.7})));
+  const auto isAtFoot = [&](const gp_Pnt& iMiddle) {
+    return std::abs(std::hypot(iMiddle.X(), iMiddle.Y()) - bore) + std::abs(iMiddle.Z() - floor) < 1e-3;
+  };
+  const RoundedSolid rounded = Round(solid, radius, isAtFoot, true);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  EXPECT_LT(MeasureEdges(rounded.Shape, isAtFoot), 0.1 * MeasureEdges(solid, isAtFoot));
+}
