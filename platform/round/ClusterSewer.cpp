@@ -59,6 +59,13 @@ static bool IsAnyBesideCorner(const std::vector<Bnd_Box>& iPlaces, const std::ve
   });
 }
 
+double ClusterSewer::FindShortestEdge(const StripCluster& iCluster) const {
+  double shortest = 1e300;
+  for (const int chain : iCluster.Chains)
+    for (const int edge : _View.Plan.Chains[chain].Of.Edges) shortest = std::min(shortest, _Solid.LengthOf(edge));
+  return shortest;
+}
+
 // The clusters' faces in place of what they cut off, sound or not. Kinks are worth finer tolerances.
 bool ClusterSewer::SewInto(const TopoDS_Shape& iTarget, const std::vector<StripCluster>& iClusters, TrimSewResult& oResult,
                            std::vector<Bnd_Box>& oBadPlaces) {
@@ -71,7 +78,7 @@ bool ClusterSewer::SewInto(const TopoDS_Shape& iTarget, const std::vector<StripC
     options.Curves.insert(options.Curves.end(), cluster.Curves.begin(), cluster.Curves.end());
     for (const int chain : cluster.Chains) smallest = std::min(smallest, _View.Plan.Chains[chain].Radius);
   }
-  constexpr double usualTolerance = 2e-3, largeTolerance = 6e-3;
+  constexpr double finestTolerance = 4e-5, usualTolerance = 2e-3, largeTolerance = 6e-3;
   const bool isOneSize =
       std::ranges::all_of(_View.Task.Asked, [&](const EdgeToRound& iEdge) { return iEdge.Radius == smallest; });
   if (isOneSize) options.Cuts = &_Cuts;
@@ -94,10 +101,14 @@ bool ClusterSewer::SewInto(const TopoDS_Shape& iTarget, const std::vector<StripC
     isSound = sew(largeTolerance);
     if (!isSound && SmallestExtent(before) < SmallestExtent(oBadPlaces)) oBadPlaces = before;
   }
+  // A wall as narrow as the tolerance, as beside a seam, would close with it.
+  if (!isSound && iClusters.size() == 1)
+    if (const double narrowest = FindShortestEdge(iClusters[0]) / smallest; narrowest <= usualTolerance)
+      isSound = sew(std::max(narrowest / 4, finestTolerance));
   if (!isSound) return false;
   // Beside its contact a strip leaves the face at a small angle, and for a while both are taken for one.
   int kinks = _Judge.CountNewKinks(oResult, smallest);
-  for (const double tolerance : {3e-4, 4e-5}) {
+  for (const double tolerance : {3e-4, finestTolerance}) {
     if (kinks == 0 || _Notes.IsAnyCut || _View.Task.Order == RoundingOrder::Coarse) break;
     const TrimSewResult before = oResult;
     const int left = sew(tolerance) ? _Judge.CountNewKinks(oResult, smallest) : kinks;

@@ -17,6 +17,7 @@ class ClusterSewer {
 
  private:
   TopoDS_Shape FindSkinAround(const StripCluster& iCluster) const;
+  double FindShortestEdge(const StripCluster& iCluster) const;  // that its strips pass
   bool SewInto(const TopoDS_Shape& iTarget, const std::vector<StripCluster>& iClusters, TrimSewResult& oResult,
                std::vector<Bnd_Box>& oBadPlaces);
 

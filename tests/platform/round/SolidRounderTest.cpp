@@ -1688,3 +1688,19 @@ TEST(SolidRounder, FeetOfNarrowBoresAreRoundedUpToASlot) {
   EXPECT_TRUE(IsValid(rounded.Shape));
   EXPECT_LT(MeasureEdges(rounded.Shape, isAtFoot), 0.1 * MeasureEdges(solid, isAtFoot));
 }
+
+// As where a wall was turned round by a hair's breadth less than a full turn.
+TEST(SolidRounder, PassesWallsAsNarrowAsATolerance) {
+  const double height = 5, rim = 20, radius = 1, sliver = 1.1e-3;
+  const gp_Circ circle(gp::XOY(), rim);
+  BRepBuilderAPI_MakeWire outline;
+  for (const auto& [from, to] : {std::pair(0.0, M_PI), {M_PI, 2 * M_PI - sliver / rim}, {2 * M_PI - sliver / rim, 2 * M_PI}})
+    outline.Add(BRepBuilderAPI_MakeEdge(circle, from, to).Edge());
+  const TopoDS_Shape post = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire()), gp_Vec(0, 0, height)).Shape();
+  const TopoDS_Shape roof = BRepPrimAPI_MakeCone(gp_Ax2({0, 0, height}, gp::DZ()), rim, 10, 8).Shape();
+  const TopoDS_Shape solid = Divide(Fuse(post, roof));
+  const auto isOnRim = [&](const gp_Pnt& iMiddle) { return std::abs(iMiddle.Z() - height) < 1e-6; };
+  const RoundedSolid rounded = Round(solid, radius, isOnRim, true);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  EXPECT_EQ(MeasureEdges(rounded.Shape, isOnRim), 0);
+}
