@@ -205,7 +205,7 @@ ZorShellOperator::Side ZorShellOperator::MoveSide(int iSide, const FaceValue& iV
   };
   // Beside a face that goes over into an opening smoothly the cavity would end at its very border, and the wall with an edge.
   if (iWayOfOpenings != 0 && !isInitial && GoesOnSmoothly(body, openings))
-    if (std::optional<Side> side = MoveRaised(iSide, iValue, iWayOfOpenings, true)) return *side;
+    if (std::optional<Side> side = MoveRaised(iSide, iValue, iWayOfOpenings)) return *side;
   if (iWayOfOpenings != 0 && openings.Size() > 0 && !IsStoodOn(body, openings)) {
     try {
       return move(iWayOfOpenings, true);
@@ -217,15 +217,14 @@ ZorShellOperator::Side ZorShellOperator::MoveSide(int iSide, const FaceValue& iV
     return move(0, false);
   } catch (ZorXHContext&) {
     const Refusal refusal = _Refused[iSide];
-    if (std::optional<Side> side = MoveRaised(iSide, iValue, iWayOfOpenings, false)) return *side;
+    if (std::optional<Side> side = MoveRaised(iSide, iValue, iWayOfOpenings)) return *side;
     _Refused[iSide] = refusal;  // the first one tells more
     throw;
   }
 }
 
 // With its openings raised before it moves; none where that isn't possible or doesn't help.
-std::optional<ZorShellOperator::Side> ZorShellOperator::MoveRaised(int iSide, const FaceValue& iValue, double iThickness,
-                                                                   bool iIsTrial) {
+std::optional<ZorShellOperator::Side> ZorShellOperator::MoveRaised(int iSide, const FaceValue& iValue, double iThickness) {
   constexpr double higher = 1.1;  // than the wall is thick
   ZorListPtr<ZorFace> openings;
   GetOpenFaceListAfterPropag(openings);
@@ -237,7 +236,7 @@ std::optional<ZorShellOperator::Side> ZorShellOperator::MoveRaised(int iSide, co
     const ZorTemporary<ZorBody> solid(ZorCreateBodyFromShape(GetFactory(), raised));
     const FaceValue values = [&](const ZorFace* iFace) { return iValue(FindOrigin(_Body, openings, iFace)); };
     const ZorListPtr<ZorEdge> rims = FindRims(openings, solid.get(), GetFactory()->GetResolution());
-    return Side{MoveBody(iSide, values, {}, solid.get(), iIsTrial, rims), _Body};
+    return Side{MoveBody(iSide, values, {}, solid.get(), false, rims), _Body};
   } catch (const ZorXHContext& caught) {
     ZorRemoveShownBodies(*caught.Get());
     return {};
@@ -311,7 +310,7 @@ int ZorShellOperator::RunOperator() {
     };
     const ZorListPtr<ZorFace> hindered = FindHinderedFaces(*_Body, ways, true);
     if (hindered.Size() == 0 && !_UnregularizedBody)
-      if (const std::optional<Side> raised = MoveRaised(inner, valueOf(false), thickness, false)) {
+      if (const std::optional<Side> raised = MoveRaised(inner, valueOf(false), thickness)) {
         whole.Moved = unmoved;
         cavity = *raised;
         result = hollow();

@@ -43,7 +43,7 @@ class ZorPlatformAPI ZorShellOperator : public ZorOffsetOperator {
  private:
   struct Side;
   Side MoveSide(int iSide, const FaceValue& iValue, double iWayOfOpenings);
-  std::optional<Side> MoveRaised(int iSide, const FaceValue& iValue, double iThickness, bool iIsTrial);
+  std::optional<Side> MoveRaised(int iSide, const FaceValue& iValue, double iThickness);
 
   ZorListPtr<ZorFace> _Openings, _UnregularizedOpenings, _RemovedFaces[2];
   ZorHandle<ZorBody> _UnregularizedBody;

@@ -7,6 +7,7 @@
 #include <BRepFilletAPI_MakeChamfer.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
+#include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
@@ -218,12 +219,19 @@ TEST_F(Hollow, OpeningsMayHaveRoundEdgesAndHolesMayMeet) {
   const double opening = (34 * 34) * 2 - 4 * 34 * M_PI + 4 * 16 / 3.;
   // Two circles of radius 6, 10 apart, have this in common.
   const double half = std::acos(5. / 6), common = 2 * 36 * half - 10 * std::sqrt(36 - 25);
+  // Of radius 5 and 9 apart.
+  const double sidewards = 50 * std::acos(0.9) - 4.5 * std::sqrt(100 - 81);
+  const auto makeBore = [](double iY) {
+    return BRepPrimAPI_MakeCylinder(gp_Ax2({-1, iY, 9}, gp::DX()), 3, 50).Shape();
+  };
+  const TopoDS_Shape bored = Cut(Cut(round.Shape(), makeBore(15.5)), makeBore(24.5));
   const struct {
     const char* Name;
     TopoDS_Shape Solid;
     double Thickness, Cavity;
   } cases[] = {
       {"round edges", round.Shape(), 2, cap + opening},
+      {"round edges above bores", bored, 2, cap + opening - (2 * M_PI * 25 - sidewards) * 36},
       {"holes", drilled, 3, (54 * 34 - (2 * M_PI * 36 - common)) * 17},
   };
   for (const auto& [name, solid, thickness, cavity] : cases) {
