@@ -33,6 +33,17 @@ static bool IsAtAny(const StripChain& iChain, const std::vector<Bnd_Box>& iBadPl
          std::ranges::any_of(iBadPlaces, [&](const Bnd_Box& iPlace) { return IsAnyAt(iChain.Cells.Faces, iPlace); });
 }
 
+// Trouble may also lie beside all strips, in what they leave of the faces there: that is the nearest one's.
+static void WidenToStrips(const RoundingPlan& iPlan, const StripCluster& iCluster, std::vector<Bnd_Box>& ioBadPlaces) {
+  for (Bnd_Box& place : ioBadPlaces) {
+    if (place.IsWhole() || place.IsVoid()) continue;
+    double gap = 1e300;
+    for (const int chain : iCluster.Chains)
+      for (const TopoDS_Face& face : iPlan.Chains[chain].Cells.Faces) gap = std::min(gap, BoxOf({face}).Distance(place));
+    if (gap > 0 && gap < 1e300) place.Enlarge(gap * (1 + 1e-6));
+  }
+}
+
 FailedClusters::Failure FailedClusters::Describe(const StripCluster& iCluster) const {
   Failure failure;
   for (const int chain : iCluster.Chains) {
@@ -104,6 +115,7 @@ bool FailedClusters::StopInsteadOfNarrow(const StripChain& iChain) {
 void FailedClusters::LearnFrom(const StripCluster& iCluster, std::vector<Bnd_Box> iBadPlaces,
                                const std::vector<Bnd_Box>& iChanged) {
   if (RunOnPastGaps(iCluster)) return;
+  WidenToStrips(_View.Plan, iCluster, iBadPlaces);
   // To cut a strip at its openings takes longer than all else: not twice in vain.
   if (StopAtCuts(iCluster, iBadPlaces)) return;
   if (ShutOpenings(iCluster, iBadPlaces)) return;

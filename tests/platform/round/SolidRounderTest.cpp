@@ -1704,3 +1704,14 @@ TEST(SolidRounder, PassesWallsAsNarrowAsATolerance) {
   EXPECT_TRUE(IsValid(rounded.Shape));
   EXPECT_EQ(MeasureEdges(rounded.Shape, isOnRim), 0);
 }
+
+// Many strips share corners here. The trouble lies beside all of them, in what they leave of a face: it costs the nearest one
+// alone.
+TEST(SolidRounder, TroubleBesideStripsCostsTheNearest) {
+  const RoundedSolid rounded = Round(
+      Divide(MakeRandomSolid(1110)), 0.3, [](const gp_Pnt&) { return true; }, true);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  const FaceNet net(rounded.Shape, 1e-3);
+  for (int edge = 0; edge < net.GetEdgeCount(); ++edge)
+    EXPECT_TRUE(net.KindOf(edge) == 0 || MiddleOf(net.GetEdge(edge)).Distance({0.7, -8.2, -0.55}) > 0.5);
+}
