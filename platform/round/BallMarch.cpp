@@ -486,19 +486,38 @@ BallStrip BallRoller::Roll(const BallStation& iStart) const {
   return iStart.IsGood() && Touch(start, iStart.Centre, iStart.Along) ? RollFrom(start) : BallStrip();
 }
 
-// Both contacts may come to smooth edges in the same place, but for rounding. What the ball leaves between is no face.
-static void DropPatchesWithoutLength(double iLeast, BallStrip& ioStrip) {
+// Both contacts may come to smooth edges in nearly the same place. What the ball leaves between is no face, as sewing would close
+// it: its neighbours go on up to its middle.
+void BallRoller::DropNarrowPatches(BallStrip& ioStrip) const {
+  constexpr double narrow = 5e-4;  // in radii
   double length = 0;
   for (auto patch = ioStrip.Patches.begin(); patch != ioStrip.Patches.end() && ioStrip.Patches.size() > 1;) {
     const double own = patch->Length.back();
-    if (own >= iLeast) {
+    if (own >= narrow * _Radius) {
       length += own;
       ++patch;
       continue;
     }
-    if (length < ioStrip.StartLength) ioStrip.StartLength = std::max(length, ioStrip.StartLength - own);
     patch = ioStrip.Patches.erase(patch);
+    if (patch != ioStrip.Patches.begin() && patch != ioStrip.Patches.end()) {
+      Lengthen(*std::prev(patch), true, own / 2);
+      Lengthen(*patch, false, own / 2);
+      length += own / 2;
+    } else if (length < ioStrip.StartLength) {
+      ioStrip.StartLength = std::max(length, ioStrip.StartLength - own);
+    }
   }
+}
+
+// On the surfaces that it has there.
+void BallRoller::Lengthen(BallPatch& ioPatch, bool iIsAtEnd, double iBy) const {
+  BallStation& last = iIsAtEnd ? ioPatch.Stations.back() : ioPatch.Stations.front();
+  const double way = iIsAtEnd ? iBy : -iBy;
+  BallStation next = last;
+  for (int i = 0; i < _Contacts; ++i) next.On[i].Params.Translate(last.Way[i] * way);
+  if (SizeAt || !Touch(next, last.Centre + last.Along * way, last.Along)) return;
+  last = next;
+  for (std::size_t k = iIsAtEnd ? ioPatch.Length.size() - 1 : 1; k < ioPatch.Length.size(); ++k) ioPatch.Length[k] += iBy;
 }
 
 BallStrip BallRoller::RollFrom(const BallStation& iStart) const {
@@ -532,6 +551,6 @@ BallStrip BallRoller::RollFrom(const BallStation& iStart) const {
     else
       strip.StartLength = 0;
   }
-  DropPatchesWithoutLength(1e-4 * _Radius, strip);
+  DropNarrowPatches(strip);
   return strip;
 }

@@ -148,6 +148,8 @@ class ZorPlatformAPI BallRoller {
   struct OnEdge;  // the border that a contact is held on
 
   BallStrip RollFrom(const BallStation& iStart) const;
+  void DropNarrowPatches(BallStrip& ioStrip) const;
+  void Lengthen(BallPatch& ioPatch, bool iIsAtEnd, double iBy) const;
   template <int Contacts>
   bool Solve(BallStation& ioStation, const gp_Vec& iAt, const gp_Vec& iNormal, OnEdge* ioEdge) const;
   void Complete(BallStation& ioStation, const SurfacePoint (&iPoints)[3]) const;

@@ -103,7 +103,7 @@ bool ClusterSewer::SewInto(const TopoDS_Shape& iTarget, const std::vector<StripC
   }
   // A wall as narrow as the tolerance, as beside a seam, would close with it.
   if (!isSound && iClusters.size() == 1)
-    if (const double narrowest = FindShortestEdge(iClusters[0]) / smallest; narrowest <= usualTolerance)
+    if (const double narrowest = FindShortestEdge(iClusters[0]) / smallest; narrowest <= largeTolerance)
       isSound = sew(std::max(narrowest / 4, finestTolerance));
   if (!isSound) return false;
   // Beside its contact a strip leaves the face at a small angle, and for a while both are taken for one.

@@ -1715,3 +1715,18 @@ TEST(SolidRounder, TroubleBesideStripsCostsTheNearest) {
   for (int edge = 0; edge < net.GetEdgeCount(); ++edge)
     EXPECT_TRUE(net.KindOf(edge) == 0 || MiddleOf(net.GetEdge(edge)).Distance({0.7, -8.2, -0.55}) > 0.5);
 }
+
+// Both walls of an edge are parted by one plane that hardly misses its axis: the ball leaves both nearly at once.
+TEST(SolidRounder, LeavesNoSliverWhereBothWallsArePartedTogether) {
+  const double radius = 1, miss = 2e-3, rim = 4.7;
+  const TopoDS_Shape bore = BRepPrimAPI_MakeCone(gp::XOY(), rim, 5, 10).Shape();
+  const TopoDS_Shape halves[] = {MakeBox({-20, -20, 0}, {20, miss, 10}), MakeBox({-20, miss, 0}, {20, 20, 10})};
+  const TopoDS_Shape solid = Divide(Fuse(Cut(halves[0], bore), Cut(halves[1], bore)));
+  const auto isOnRim = [&](const gp_Pnt& iMiddle) {
+    return std::abs(std::hypot(iMiddle.X(), iMiddle.Y()) - rim) + std::abs(iMiddle.Z()) < 1e-3;
+  };
+  const RoundedSolid rounded = Round(solid, radius, isOnRim, true);
+  EXPECT_EQ(MeasureEdges(rounded.Shape, isOnRim), 0);
+  for (TopExp_Explorer edge(rounded.Shape, TopAbs_EDGE); edge.More(); edge.Next())
+    EXPECT_GT(GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(TopoDS::Edge(edge.Current()))), 1e-3);
+}
