@@ -213,7 +213,9 @@ bool StopEnd::EndBehind(double iBack) {
   constexpr double noDepth = 0.002, safeDepth = 0.008, safeGap = 0.1;  // in radii; sewing moves things by 0.002
   constexpr double limitGap = 0.045;  // nearer, what is left between stops is too narrow for a file
   const bool isSafe = _View.Progress.Safe.Contains(_Solid.GetVertex(_Tip.Vertex));
-  const double step = StepFrom(iBack), firstGap = 0.3 * safeGap * step;
+  // Where it comes out of a narrow hollow just there the step is that of what follows.
+  const double atLimit = StepFrom(iBack), step = std::max(atLimit, StepFrom(iBack + 0.3 * safeGap * atLimit));
+  const double firstGap = 0.3 * safeGap * step;
   const double leastDepth = isSafe ? safeDepth : safeDepth / 2, least = iBack + safeGap * step;
   const auto depthOf = [](const StripPlace& iPlace) {
     return 1 / std::cos(iPlace.Station.Normal[0].Angle(iPlace.Station.Normal[1]) / 2) - 1;

@@ -1730,3 +1730,21 @@ TEST(SolidRounder, LeavesNoSliverWhereBothWallsArePartedTogether) {
   for (TopExp_Explorer edge(rounded.Shape, TopAbs_EDGE); edge.More(); edge.Next())
     EXPECT_GT(GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(TopoDS::Edge(edge.Current()))), 1e-3);
 }
+
+// A corner's bend hardly wider than the ball ends a strip along the straight edge before it: there the ball turns almost on the
+// spot.
+TEST(SolidRounder, StopsLeaveNoSliverBesideTightBends) {
+  const double radius = 1, bend = 1.1, height = 5;
+  const TopoDS_Shape solid = Round(MakeBox({0, 0, 0}, {20, 10, height}), bend, [&](const gp_Pnt& iMiddle) {
+                               return iMiddle.IsEqual({20, 10, height / 2}, 1e-6);
+                             }).Shape;
+  for (TopExp_Explorer edge(solid, TopAbs_EDGE); edge.More(); edge.Next()) {
+    if (!MiddleOf(TopoDS::Edge(edge.Current())).IsEqual({(20 - bend) / 2, 10, height}, 1e-6)) continue;
+    const RoundedSolid rounded = RoundEdges(solid, {{TopoDS::Edge(edge.Current()), radius, nullptr, false}});
+    EXPECT_TRUE(IsValid(rounded.Shape));
+    EXPECT_FALSE(rounded.Shape.IsSame(solid));
+    for (TopExp_Explorer each(rounded.Shape, TopAbs_EDGE); each.More(); each.Next())
+      EXPECT_GT(GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(TopoDS::Edge(each.Current()))), 0.02 * radius);
+    break;
+  }
+}
