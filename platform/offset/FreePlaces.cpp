@@ -64,7 +64,7 @@ void FreePlaces::ReadFaces(const ZorBody&, const MovedSkin& iSkin) {
     face.Still.Move = 0;
     face.Way = face.Reach = std::abs(moved.Sheet.Move);
     face.Sheet = number;
-    face.Deviation = 1.5 * moved.Deviation;  // more between the places where it is measured
+    face.Deviation = std::max(1.5 * moved.Deviation, moved.Gap);  // more between the places where it is measured
     if (moved.Sheet.Move < 0) _Side = -1;
     if (moved.Sheet.Move == 0) _HasStill = true;
     _Longest = std::max(_Longest, face.Way);
@@ -278,7 +278,7 @@ void FreePlaces::GoOnOverRidges(const Corner& iCorner) {
         const int own = ridge.Faces[side], next = wall.Faces[wall.Faces[0] == own ? 1 : 0];
         if ((wall.Faces[0] != own && wall.Faces[1] != own) || !_Faces[next].Cell || SheetOf(next) == SheetOf(own)) continue;
         const gp_XYZ into = wall.Faces[0] == own ? wall.Into : wall.Into * -1;
-        if (into * ray.Along < 0.5 * into.Modulus()) continue;  // the smooth edge goes on along the ridge
+        if (into * ray.Along < 0.1 * into.Modulus()) continue;  // the smooth edge goes on along the ridge
         ridge.Nexts.push_back({side, next, iCorner.Point, into});
         _Faces[next].Ridges.push_back(ray.Border);
         _Faces[next].Reach = std::max(_Faces[next].Reach, ridge.Reach);

@@ -75,7 +75,7 @@ class FreePlaces {
     ZorFace* Cell = nullptr;
     MovedSheet Still;
     double Way = 0, Reach = 0;  // with the corners at its border
-    double Deviation = 0;       // of the sheet from the old face
+    double Deviation = 0;       // of the sheet from the old face and its edges
     int Sheet = -1;
     struct Start {
       gp_XY Place;

@@ -255,7 +255,7 @@ int SkinTracer::FindNode(const Course& iWay, const Spot& iLast, const int (&iSid
     for (int known = 0; known < std::ssize(_Nodes); known++)
       if ((_Nodes[known].Point - node.Point).Modulus() < _Beside) return known;
     bool isClosed = false;
-    for (const double aside : {4., 16., 64., 1.}) {
+    for (const double aside : {4., 16., 64., 1., 2.}) {
       node.Exits.clear();
       FindExits(node, aside * _Beside);
       isClosed = IsClosed(node, iWay, iLast, iSides);

@@ -122,7 +122,7 @@ SkinTracer::Exit SkinTracer::ExitOf(int iPath, int iEnd) const {
 // The corner there with all that leaves it, among it the known edges; none where these don't fit.
 std::optional<SkinTracer::Node> SkinTracer::MakeNodeWith(const std::vector<Exit>& iKnown, const gp_XYZ& iPoint) const {
   Node node = MakeNode(iPoint);
-  for (const double aside : {4., 16., 64., 1.}) {
+  for (const double aside : {4., 16., 64., 1., 2.}) {
     node.Exits.clear();
     FindExits(node, aside * _Beside);
     const auto take = [&](const Exit& iExit) {

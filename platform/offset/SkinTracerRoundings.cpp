@@ -457,6 +457,10 @@ SkinRoundings SkinTracer::AddRoundings(MovedSkin& ioSkin, RoundCorners iRound, c
     if (rounded.RoundEdge(ridge))
       for (const int end : ends) corners[end].push_back(ridge);
   }
-  for (const auto& [vertex, edges] : corners) rounded.RoundVertex(vertex, edges, ioSkin.CountHollows(vertex) > 0);
+  const auto endsAtStill = [&](int iVertex) {  // what stays cuts off the pipe there
+    return std::ranges::any_of(ioSkin.FacesAt(iVertex), [&](int iFace) { return ioSkin.Faces[iFace].Sheet.Move == 0; });
+  };
+  for (const auto& [vertex, edges] : corners)
+    rounded.RoundVertex(vertex, edges, ioSkin.CountHollows(vertex) > 0 || endsAtStill(vertex));
   return rounded.GetRoundings();
 }

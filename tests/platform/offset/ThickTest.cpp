@@ -484,6 +484,62 @@ TEST_F(Thick, SmoothEdgesGoOnBehindWhatInterruptsThem) {
   EXPECT_TRUE(IsValid(moved.Shape));
 }
 
+// The rim of a hole runs a little over the line along which a wall goes over into a round. A narrower hole doesn't reach that.
+TEST_F(Thick, HolesThatReachARoundLeaveItAsTheyShrink) {
+  constexpr double offset = 0.6, radius = 2.1, over = 0.1, depth = 10, round = 2;
+  const TopoDS_Shape block = RoundEdges(MakeBox({0, 0, 0}, {20, 14, 12}), round, [](const gp_Pnt& iMiddle) {
+    return iMiddle.IsEqual({20, 14, 6}, 1e-6);
+  });
+  const gp_Ax2 axis({20 - round + over - radius, 14 - depth, 6}, gp::DY());
+  const TopoDS_Shape hole = BRepPrimAPI_MakeCylinder(axis, radius, 2 * depth).Shape();
+  const auto grow = [&](const TopoDS_Shape& iShape) {
+    const MovedFacesResult moved = TraceMovedFaces(Enter(iShape), {[](const TopoDS_Face&) { return offset; }}, false);
+    EXPECT_FALSE(moved.Shape.IsNull()) << moved.Reason;
+    return moved.Shape.IsNull() ? 0 : VolumeOf(Enter(moved.Shape));
+  };
+  EXPECT_NEAR(grow(Cut(block, hole)), grow(block) - M_PI * std::pow(radius - offset, 2) * depth, 1e-3);
+}
+
+// Files draw edges a little off their faces.
+TEST_F(Thick, BallsLeaveFacesThatTheirEdgesMiss) {
+  constexpr double offset = 0.6, radius = 5, height = 3, gap = 6e-5;
+  const TopoDS_Shape disc = MakeCylinder({0, 0, 0}, radius, height);
+  for (TopExp_Explorer edge(disc, TopAbs_EDGE); edge.More(); edge.Next())
+    if (const BRepAdaptor_Curve curve(TopoDS::Edge(edge.Current())); curve.GetType() == GeomAbs_Circle) {
+      gp_Circ circle = curve.Circle();
+      circle.SetRadius(radius + gap);
+      BRep_Builder().UpdateEdge(curve.Edge(), GeomConvert::CurveToBSplineCurve(new Geom_Circle(circle)), 1.1 * gap);
+    }
+  const MovedFacesResult moved = TraceMovedFaces(Enter(disc), {[](const TopoDS_Face&) { return offset; }}, true);
+  ASSERT_FALSE(moved.Shape.IsNull()) << moved.Reason;
+  EXPECT_TRUE(IsValid(moved.Shape));
+}
+
+// What stays cuts off the pipes round the upright edges of a pocket.
+TEST_F(Thick, BallsRollDownToAFloorThatStays) {
+  constexpr double offset = 0.5, side = 20, height = 10, floor = 4, low = 5, high = 15;
+  const TopoDS_Shape tray = Cut(MakeBox({0, 0, 0}, {side, side, height}), MakeBox({low, low, floor}, {high, high, height + 1}));
+  const auto wayOf = [](const TopoDS_Face& iFace) {
+    const gp_Ax1 axis = BRepAdaptor_Surface(iFace).Plane().Axis();
+    return axis.IsParallel(gp::OZ(), 1e-6) && std::abs(axis.Location().Z() - floor) < 1e-6 ? 0 : -offset;
+  };
+  const MovedFacesResult moved = TraceMovedFaces(Enter(tray), {wayOf}, true);
+  ASSERT_FALSE(moved.Shape.IsNull()) << moved.Reason;
+  const double pocket = std::pow(high - low + 2 * offset, 2) - (4 - M_PI) * offset * offset;
+  EXPECT_NEAR(VolumeOf(Enter(moved.Shape)),
+              std::pow(side - 2 * offset, 2) * (height - 2 * offset) - pocket * (height - offset - floor), 1e-3);
+}
+
+// The pipes over two sides of a slot cross each other where the wall behind it has all but reached them.
+TEST_F(Thick, CornersMayLieCloseTogether) {
+  constexpr double offset = 0.5, room = 0.007, wall = 5 + offset + room;
+  const TopoDS_Shape step = Cut(MakeBox({0, 0, 0}, {10, 10, 10}), MakeBox({-1, -1, 8}, {11, wall, 11}));
+  const TopoDS_Shape slotted = Cut(step, MakeBox({5, 5, 5}, {11, wall, 11}));
+  const MovedFacesResult moved = TraceMovedFaces(Enter(slotted), {[](const TopoDS_Face&) { return offset; }}, true);
+  ASSERT_FALSE(moved.Shape.IsNull()) << moved.Reason;
+  EXPECT_TRUE(IsValid(moved.Shape));
+}
+
 // A round face that takes most of a turn has its bores on either side of where its outline begins.
 TEST_F(Thick, BoresStayInRoundFacesOfMostOfATurn) {
   constexpr double offset = 0.2, radius = 10, height = 8;
