@@ -25,15 +25,25 @@ std::vector<Stretch> FindStretches(const SharpSolid& iSolid, int iEdge, double i
     }
     return iIn;
   };
+  // In the end also short stretches count that lie between two places without room.
+  const int parts = iCorners.IsAtStart || iCorners.IsAtEnd ? 1 : 3;
+  std::vector<std::pair<double, bool>> places;
+  for (int k = 0; k <= count; ++k) {
+    const double ratio = (k + 0.5) / count;
+    const bool hasRoom = k < count && fits(ratio);
+    for (int part = 1; part < parts && !hasRoom && (k == 0 || !places.back().second); ++part)
+      if (const double between = ratio - (1 - double(part) / parts) / count; between > 0 && between < 1)
+        places.emplace_back(between, fits(between));
+    if (k < count) places.emplace_back(ratio, hasRoom);
+  }
   std::vector<Stretch> stretches;
+  double before = 0;
   bool isOpen = false;
-  for (int k = 0; k < count; ++k) {
-    const double ratio = (k + 0.5) / count, before = (k - 0.5) / count;
-    if (fits(ratio)) {
-      if (!std::exchange(isOpen, true)) stretches.push_back({k == 0 ? 0 : findLimit(ratio, before), 1});
-    } else if (std::exchange(isOpen, false)) {
-      stretches.back().To = findLimit(before, ratio);
-    }
+  for (const auto& [ratio, hasRoom] : places) {
+    if (hasRoom && !isOpen) stretches.push_back({before == 0 ? 0 : findLimit(ratio, before), 1});
+    if (!hasRoom && isOpen) stretches.back().To = findLimit(before, ratio);
+    isOpen = hasRoom;
+    before = ratio;
   }
   if (!stretches.empty()) {
     if (iCorners.IsAtStart && stretches.front().From * length < corner) stretches.front().From = 0;

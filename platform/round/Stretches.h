@@ -9,7 +9,7 @@
 struct Stretch {  // of an edge, as shares
   double From, To;
 };
-constexpr double LeastStretch = 0.2;  // in radii: for a strip of its own
+constexpr double LeastStretch = 0.1;  // in radii: for a strip of its own
 
 // Where a ball that touches both faces beside the edge has room. Near the ends that are corners others end it in their own ways.
 struct EdgeCorners {

@@ -779,6 +779,24 @@ TEST(SolidRounder, RoundsShortStretchesUnlessTheySpoilTheSkin) {
   }
 }
 
+// However little room they leave it, and wherever that is: the edge doesn't go on sharp past it.
+TEST(SolidRounder, FindsRoomBetweenTwoObstacles) {
+  const double radius = 2, room = 0.16 * radius;
+  const TopoDS_Shape corner = Fuse(MakeBox({0, 0, 0}, {60, 20, 5}), MakeBox({0, -5, 0}, {60, 0, 20}));
+  for (const double middle : {30.0, 30.2, 30.4, 30.6}) {
+    const double away = radius + room / 2;
+    const TopoDS_Shape blocks = Fuse(MakeBox({middle - away - 8, 0.5, 5}, {middle - away, 10, 12}),
+                                     MakeBox({middle + away, 0.5, 5}, {middle + away + 8, 10, 12}));
+    const auto isInCorner = [](const gp_Pnt& iMiddle) { return std::hypot(iMiddle.Y(), iMiddle.Z() - 5) < 1e-6; };
+    const RoundedSolid rounded = Round(Divide(Fuse(corner, blocks)), radius, isInCorner, true);
+    EXPECT_TRUE(IsValid(rounded.Shape));
+    const auto isBetween = [&](const gp_Pnt& iMiddle) {
+      return isInCorner(iMiddle) && std::abs(iMiddle.X() - middle) < room / 2;
+    };
+    EXPECT_EQ(MeasureEdges(rounded.Shape, isBetween), 0) << middle;
+  }
+}
+
 // The same where the floor is in two pieces that meet just before the block: no more stays than the ball can't reach.
 TEST(SolidRounder, StripsGoOnFromWhereOthersStopped) {
   const double length = 60, radius = 2, block = 25;
