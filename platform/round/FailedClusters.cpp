@@ -4,6 +4,7 @@
 #include <BRepExtrema_DistShapeShape.hxx>
 #include <BRep_Tool.hxx>
 #include <algorithm>
+#include <array>
 
 #include "cut/SewnFaces.h"
 #include "round/ChainStrips.h"
@@ -145,7 +146,7 @@ void FailedClusters::LearnFrom(const StripCluster& iCluster, std::vector<Bnd_Box
     for (const int edge : tight) _Progress.Refused.Add(_Solid.Net().GetEdge(edge));
     return;
   }
-  if (StopBeforeFarCaps(iCluster, iBadPlaces)) return;
+  if (StopBeforeFarCaps(iCluster, iBadPlaces) || StopBeforeLostMitres(iCluster)) return;
   if (ChangeStops(iCluster, iBadPlaces)) return;
   bool isAnyStopped = false;
   for (const int chain : iCluster.Chains)
@@ -310,6 +311,26 @@ bool FailedClusters::StopBeforeFarCaps(const StripCluster& iCluster, const std::
       if (tip.Edge >= 0 && tip.How == StripFinish::Cap && std::ranges::any_of(tip.End.Corners, isBad) && !EndsBesideCap(tip))
         isAny = LetStop(chain, tip) || isAny;
   }
+  return isAny;
+}
+
+// The same where two strips would meet beyond a border of the face on which both lie. It is no more than a corner of their ring
+// that has no room there, and what is bad is all that lies within it.
+bool FailedClusters::StopBeforeLostMitres(const StripCluster& iCluster) {
+  const auto isLost = [&](const StripChain& iChain, int iEnd) {
+    const StripTip& tip = iChain.Tips[iEnd];
+    return tip.How == StripFinish::Mitre && std::ranges::any_of(std::array{0, 1}, [&](int iWall) {
+             const int face = iChain.BallAt(iEnd).On[iWall].Face;
+             if (tip.End.Corners[iWall].IsNull()) return false;
+             const gp_Vec corner(BRep_Tool::Pnt(tip.End.Corners[iWall]).XYZ());
+             return !_Solid.Net().IsInside(face, _Solid.Net().FindFoot(face, corner), 2e-3 * iChain.Radius);
+           });
+  };
+  bool isAny = false;
+  for (const int index : iCluster.Chains)
+    for (const int end : {0, 1})
+      if (const StripChain& chain = _View.Plan.Chains[index]; isLost(chain, end))
+        isAny = LetStop(chain, chain.Tips[end]) || isAny;
   return isAny;
 }
 

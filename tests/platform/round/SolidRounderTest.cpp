@@ -812,6 +812,20 @@ TEST(SolidRounder, StripsGoOnFromWhereOthersStopped) {
   }
 }
 
+// Round the foot of a rib one corner of the strip would lie over a hole. Only there do the edges stay sharp.
+TEST(SolidRounder, ALostCornerLeavesTheOthers) {
+  const double radius = 2, along = 8, wide = 1.2;
+  const TopoDS_Shape rib = Fuse(MakeBox({0, 0, 0}, {30, 30, 5}), MakeBox({10, 10, 5}, {10 + along, 10 + wide, 12}));
+  const TopoDS_Shape solid = Divide(Cut(rib, MakeCylinder({8.7, 5, -1}, 3.1, 10)));
+  const auto isAtFoot = [&](const gp_Pnt& iMiddle) {
+    return std::abs(iMiddle.Z() - 5) < 1e-6 &&
+           std::max(std::abs(iMiddle.X() - 14) - along / 2, std::abs(iMiddle.Y() - 10.6) - wide / 2) < 1e-6;
+  };
+  const RoundedSolid rounded = Round(solid, radius, isAtFoot, true);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  EXPECT_LT(MeasureEdges(rounded.Shape, isAtFoot), 0.3 * radius);
+}
+
 // The floor has a sink beside the edge, which the ball can't pass. Its rim cuts the ball's track at two places, and the edge
 // stays sharp only between these.
 TEST(SolidRounder, StopsLeanOverTheirEdge) {
