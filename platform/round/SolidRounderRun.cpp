@@ -343,12 +343,15 @@ bool SolidRounderRun::RoundStretches() {
   return !_Progress.Shape.IsSame(before);
 }
 
-// Up to corners first, as far as the ball has room then.
+// Up to corners first, as far as the ball has room then. Beside new strips it may have room that these left.
 void SolidRounderRun::GoOnWithStretches(RoundingPhase iFrom) {
+  constexpr int mostTimes = 2;
+  int times = 0;
   for (_Progress.Phase = iFrom;; _Progress.Phase = RoundingPhase::Stretches) {
+    const std::size_t strips = _Progress.Strips.size();
     if (_Divider.ReviveStretches(_Progress.Phase == RoundingPhase::StretchesToCorners)) RunRounds();
     if (_Faults) return;
-    if (_Progress.Phase == RoundingPhase::Stretches) break;
+    if (_Progress.Phase == RoundingPhase::Stretches && (++times == mostTimes || _Progress.Strips.size() == strips)) break;
   }
   _Divider.Rejoin();
 }

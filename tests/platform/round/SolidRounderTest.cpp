@@ -812,6 +812,15 @@ TEST(SolidRounder, StripsGoOnFromWhereOthersStopped) {
   }
 }
 
+// Beside the last strips the ball has room for one more, between curved walls.
+TEST(SolidRounder, LooksAgainBesideTheLastStrips) {
+  const gp_Pnt rest(-1.45, -9.6304, 3.4767);
+  const RoundedSolid rounded = Round(
+      Divide(MakeRandomSolid(30026)), 0.3, [](const gp_Pnt&) { return true; }, true);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  EXPECT_EQ(MeasureEdges(rounded.Shape, [&](const gp_Pnt& iMiddle) { return iMiddle.Distance(rest) < 0.01; }), 0);
+}
+
 // Round the foot of a rib one corner of the strip would lie over a hole. Only there do the edges stay sharp.
 TEST(SolidRounder, ALostCornerLeavesTheOthers) {
   const double radius = 2, along = 8, wide = 1.2;
