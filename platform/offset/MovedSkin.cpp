@@ -299,10 +299,20 @@ void MovedSkin::ReadLoops(int iFace, const TopTools_IndexedMapOfShape& iEdges) {
 
 void MovedSkin::Classify(MovedEdge& ioEdge) const {
   ioEdge.IsSmooth = false;
-  if (ioEdge.IsPole || ioEdge.IsFree()) return;
+  if (ioEdge.IsPole || ioEdge.IsFree() || MeetsElsewhere(ioEdge)) return;
   const auto normalOn = [&](const MovedSide& iSide, double iRatio) { return Faces[iSide.Face].Sheet.Normal(iSide.At(iRatio)); };
   ioEdge.IsSmooth = std::ranges::all_of(std::array{0.1, 0.5, 0.9}, [&](double iRatio) {
     return (normalOn(ioEdge.Sides[0], iRatio) - normalOn(ioEdge.Sides[1], iRatio)).Modulus() < TangentAngle;
+  });
+}
+
+// Whether one face has got another surface that stands off the edge. What its angle to the other face is there tells nothing.
+bool MovedSkin::MeetsElsewhere(const MovedEdge& iEdge) const {
+  constexpr double middle = 0.5;
+  if (iEdge.IsGuided || Faces[iEdge.Sides[0].Face].IsReplaced == Faces[iEdge.Sides[1].Face].IsReplaced) return false;
+  const gp_XYZ point = OnGuide(iEdge, iEdge.First + middle * (iEdge.Last - iEdge.First)).Point;
+  return std::ranges::any_of(iEdge.Sides, [&](const MovedSide& iSide) {
+    return Faces[iSide.Face].IsReplaced && !Faces[iSide.Face].Sheet.Value(iSide.At(middle)).IsEqual(point, HighestMiss());
   });
 }
 

@@ -131,6 +131,7 @@ class MovedSkin {
   void CloseSlit(int iEdge, std::vector<std::vector<MovedUse>>& ioLoops);
   void CheckCurvature(int iFace, const ParamBox& iBox);
   void Classify(MovedEdge& ioEdge) const;
+  bool MeetsElsewhere(const MovedEdge& iEdge) const;
   void SignGrowths();
   void Refuse(const char* iReason, std::initializer_list<int> iFaces, OffsetRefusal iRefusal = OffsetRefusal::Other);
 

@@ -19,6 +19,7 @@
 #include <BRepPrimAPI_MakeCone.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
+#include <BRepPrimAPI_MakeRevol.hxx>
 #include <BRepPrimAPI_MakeWedge.hxx>
 #include <BRep_Builder.hxx>
 #include <Bnd_Box.hxx>
@@ -34,6 +35,7 @@
 #include <TopoDS_Wire.hxx>
 #include <cmath>
 #include <ctime>
+#include <gp_Circ.hxx>
 #include <gp_Cylinder.hxx>
 #include <gp_Pln.hxx>
 #include <gp_Sphere.hxx>
@@ -901,6 +903,24 @@ TEST_F(AutoDraft, WallsOfRoundedBoxesLeanBehindClips) {
   for (const gp_Pnt& added : {gp_Pnt(-0.5, 20, 10.2), gp_Pnt(40.5, 20, 10.2), gp_Pnt(20, -0.5, 10.2), gp_Pnt(20, 30.5, 10.2)})
     EXPECT_LT(BRepExtrema_DistShapeShape(BRepBuilderAPI_MakeVertex(added), result).Value(), 1e-6)
         << added.X() << " " << added.Y();
+}
+
+// A drum goes over into its foot with a slight bend. Down to the parting that comes to lie behind the leaning wall, also where a
+// groove ends both.
+TEST_F(AutoDraft, WallsCoverWhatBendsAwayFromThem) {
+  constexpr double radius = 16, top = 13.5, foot = 7, round = 4.7, bend = 1.4 * M_PI / 180, parting = 6;
+  const gp_Pnt start(radius, 0, foot), centre = start.Translated(gp_Vec(std::cos(bend), 0, std::sin(bend)) * round);
+  const gp_Pnt end = centre.Translated({0, 0, -round});
+  BRepBuilderAPI_MakeWire border(BRepBuilderAPI_MakePolygon(gp_Pnt(end.X(), 0, 0), gp_Pnt(0, 0, 0), gp_Pnt(0, 0, top)).Wire());
+  border.Add(BRepBuilderAPI_MakeEdge(gp_Pnt(0, 0, top), gp_Pnt(radius, 0, top)));
+  border.Add(BRepBuilderAPI_MakeEdge(gp_Pnt(radius, 0, top), start));
+  border.Add(BRepBuilderAPI_MakeEdge(gp_Circ(gp_Ax2(centre, -gp::DY()), round), start, end));
+  border.Add(BRepBuilderAPI_MakeEdge(end, gp_Pnt(end.X(), 0, 0)));
+  const TopoDS_Shape drum = BRepPrimAPI_MakeRevol(BRepBuilderAPI_MakeFace(border.Wire()).Face(), gp::OZ()).Shape(),
+                     part = Cut(drum, MakeCylinder({0, radius, 3}, 1.5, 20));
+  const auto draft = Create(part, 1, Draft::Add);
+  draft->SetPartingBody(MakePlane(parting));
+  ASSERT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, part), 44.8, 0.5); }), "");
 }
 
 // Neither what stands out over the mouth of a bore fills it, nor a wall whose foot is the rim of a clamp's hole. Other shadows
