@@ -54,8 +54,8 @@ class WallLeaner {
   }
 
   // Nothing that leans may stand over guarded walls, as they are numbered by FindCovered. Hurried ones take the widest steps
-  // at once, as they are numbered by FindWaiting.
-  LeaningWalls Run(const std::set<int>& iGuarded, const std::set<int>& iHurried) {
+  // at once, as they are numbered by FindWaiting. Walls that meet up to their rims may lean together first.
+  LeaningWalls Run(const std::set<int>& iGuarded, const std::set<int>& iHurried, bool iMeetFirst) {
     _Guarded = iGuarded;
     _Hurried = iHurried;
     LeaveCovered();
@@ -75,8 +75,12 @@ class WallLeaner {
       area += all.back().Area;
     }
     std::vector<Group> left = all;
-    if (all.size() > 1 && !TouchRounds() && LeanMost(all))
-      std::erase_if(left, [this](const Group& iGroup) { return HaveLeaned(iGroup.Walls); });
+    const auto haveLeaned = [this](const Group& iGroup) { return HaveLeaned(iGroup.Walls); };
+    if (all.size() > 1 && !TouchRounds() && LeanMost(all)) std::erase_if(left, haveLeaned);
+    for (const std::vector<Group>& meeting : FindMeeting(left)) {
+      for (const Group& group : meeting) _Meeting.insert(group.Walls.begin(), group.Walls.end());
+      if (iMeetFirst && Lean(meeting)) std::erase_if(left, haveLeaned);
+    }
     if (!left.empty()) {
       _HasLeftWalls = false;
       const auto rest = std::ranges::find_if(left, [&](const Group& iGroup) { return iGroup.Area < large * area; });
@@ -114,16 +118,19 @@ class WallLeaner {
   }
 
   // Large ones that could have leaned with steps beside them, but have waited for others in vain.
-  std::set<int> FindWaiting() const {
+  std::set<int> FindWaiting() const { return FindLargeLeft(_Waiting); }
+  // Whether large ones still stand that meet others up to their rims.
+  bool HasLeftMeeting() const { return !FindLargeLeft(_Meeting).empty(); }
+
+ private:
+  std::set<int> FindLargeLeft(std::set<int> iWalls) const {
     constexpr double large = 0.02;  // of what leans
     double leaning = 0;
     for (TopTools_MapOfShape::Iterator face(_Result.Leaning); face.More(); face.Next()) leaning += AreaOf(face.Value());
-    std::set<int> waiting = _Waiting;
-    std::erase_if(waiting, [&](int iWall) { return HaveLeaned({iWall}) || AreaOf(_Walls[iWall].Face) < large * leaning; });
-    return waiting;
+    std::erase_if(iWalls, [&](int iWall) { return HaveLeaned({iWall}) || AreaOf(_Walls[iWall].Face) < large * leaning; });
+    return iWalls;
   }
 
- private:
   struct Wall {
     TopoDS_Shape Face;  // as it is by now
     WallProfile Profile;
@@ -447,6 +454,25 @@ class WallLeaner {
       });
     return touch;
   }
+  // Several at a time that meet along edges up to their rims: they do so at their new places, too.
+  std::vector<std::vector<Group>> FindMeeting(std::vector<Group> iGroups) const {
+    std::vector<std::vector<Group>> found;
+    while (!iGroups.empty()) {
+      std::vector<Group> together{iGroups.front()};
+      iGroups.erase(iGroups.begin());
+      for (std::size_t k = 0; k < together.size(); ++k)
+        for (auto other = iGroups.begin(); other != iGroups.end();)
+          if (std::abs(together[k].Pivot - other->Pivot) < Inexact && Touch(together[k], *other)) {
+            together.push_back(*other);
+            other = iGroups.erase(other);
+          } else {
+            ++other;
+          }
+      if (together.size() > 1) found.push_back(together);
+    }
+    return found;
+  }
+
   // Splines end at their borders: of two that meet in a corner, as the halves of a slim opening do, none gets there alone.
   void LeanWithNeighbours(std::vector<Group> iGroups) {
     std::erase_if(iGroups, [this](const Group& iGroup) {
@@ -1058,6 +1084,7 @@ class WallLeaner {
   std::vector<Wall> _Walls;
   std::set<int> _Guarded, _Hurried;
   std::set<int> _Waiting;  // all that have
+  std::set<int> _Meeting;  // up to their rims
   FaceMaps _Maps;
   const TopoDS_Shape _Start;
   std::shared_ptr<Overhangs> _Former;  // of that
@@ -1071,19 +1098,25 @@ static double AreaOfAll(const TopTools_MapOfShape& iFaces) {
   return area;
 }
 
+struct LeaningAttempt {
+  LeaningWalls Result;
+  std::set<int> Waiting;
+  bool HasLeftMeeting = false;
+};
+
 // Walls may come to stand over others that lean later. Where those don't, they are guarded next time, and all in the end.
 // Where more would stay for their sake than lies under others without that, they aren't.
-static std::pair<LeaningWalls, std::set<int>> LeanAndWait(const WallLeaner& iStart, const std::set<int>& iHurried) {
+static LeaningAttempt LeanAndWait(const WallLeaner& iStart, const std::set<int>& iHurried, bool iMeetFirst) {
   std::set<int> guarded;
-  std::pair<LeaningWalls, std::set<int>> best;
+  LeaningAttempt best;
   double most = -1;
   for (bool isFirst = true;; isFirst = false) {
     WallLeaner leaner = iStart;
-    const LeaningWalls result = leaner.Run(guarded, iHurried);
+    const LeaningWalls result = leaner.Run(guarded, iHurried, iMeetFirst);
     std::set<int> covered = leaner.FindCovered();
     if (const double gain = AreaOfAll(result.Leaning) - leaner.GetAreaOf(covered); gain > most) {
       most = gain;
-      best = {result, leaner.FindWaiting()};
+      best = {result, leaner.FindWaiting(), leaner.HasLeftMeeting()};
     }
     const std::size_t known = guarded.size();
     guarded.merge(covered);
@@ -1096,9 +1129,13 @@ LeaningWalls LeanWalls(const TopoDS_Shape& iSolids, const TopTools_MapOfShape& i
                        const DraftWay& iWay, bool iIsExact, double iMostCovered, bool iIsAboveParting,
                        std::vector<KnownMove>& ioKnown) {
   const WallLeaner start(iSolids, iWalls, iKept, iWay, iIsExact, iMostCovered, iIsAboveParting, ioKnown);
-  const auto [result, waiting] = LeanAndWait(start, {});
+  LeaningAttempt best = LeanAndWait(start, {}, true);
+  const auto tryOther = [&](const std::set<int>& iHurried) {
+    const LeaningAttempt other = LeanAndWait(start, iHurried, false);
+    if (AreaOfAll(other.Result.Leaning) > AreaOfAll(best.Result.Leaning)) best = other;
+  };
+  if (best.HasLeftMeeting) tryOther({});
   // It takes as long again, which pays where matter is added above a parting: there steps end on something.
-  if (waiting.empty() || !iWay.MayHurry || !iWay.IsAdding() || !iIsAboveParting) return result;
-  const LeaningWalls other = LeanAndWait(start, waiting).first;
-  return AreaOfAll(other.Leaning) > AreaOfAll(result.Leaning) ? other : result;
+  if (!best.Waiting.empty() && iWay.MayHurry && iWay.IsAdding() && iIsAboveParting) tryOther(best.Waiting);
+  return best.Result;
 }

@@ -905,6 +905,24 @@ TEST_F(AutoDraft, WallsOfRoundedBoxesLeanBehindClips) {
         << added.X() << " " << added.Y();
 }
 
+// The sides of a pin meet at sharp edges, where the ground has a step down beside a hole. Alone each passes over that, so that
+// the other finds no end there.
+TEST_F(AutoDraft, SidesOfPinsLeanTogether) {
+  constexpr double radius = 2.44, aside = 1.6, top = 16.2, high = 10, low = 9.4;
+  const auto side = [](double iAside) { return MakeCylinder({0, iAside, 0}, radius, top); };
+  const TopoDS_Shape block = MakeBox({-20, -10, 0}, {20, 0, high});
+  BRepFilletAPI_MakeFillet rounding(block);
+  for (TopExp_Explorer edge(block, TopAbs_EDGE); edge.More(); edge.Next())
+    if (const gp_Pnt middle = BRepAdaptor_Curve(TopoDS::Edge(edge.Current())).Value(20); middle.Y() < -9 && middle.Z() > 9)
+      rounding.Add(2, TopoDS::Edge(edge.Current()));
+  const TopoDS_Shape ground =
+      Cut(Fuse(rounding.Shape(), MakeBox({-20, 0, 0}, {20, 10, low})), MakeCylinder({-4.642, 0, -1}, 2.5, 20));
+  const TopoDS_Shape part = Fuse(ground, BRepAlgoAPI_Common(side(aside), side(-aside)).Shape());
+  const auto draft = Create(part, 5, Draft::Add);
+  draft->SetPartingBody(MakePlane(6));
+  ASSERT_EQ(ErrorOf([&] { EXPECT_GT(Measure(*draft, part), 108); }), "");
+}
+
 // A drum goes over into its foot with a slight bend. Down to the parting that comes to lie behind the leaning wall, also where a
 // groove ends both.
 TEST_F(AutoDraft, WallsCoverWhatBendsAwayFromThem) {
