@@ -31,6 +31,7 @@
 #include <TopoDS.hxx>
 #include <algorithm>
 #include <cmath>
+#include <initializer_list>
 #include <optional>
 #include <utility>
 #include <vector>
@@ -117,9 +118,10 @@ bool Redraw(const TopoDS_Edge& ioEdge, const TopTools_ListOfShape& iFaces, Aim i
   return isBetter;
 }
 
-// The line in which two surfaces meet, with its traces on them.
+// The line in which two surfaces meet, or between them where they touch, with its traces on them.
 struct MeetingLine {
-  double Off = 0;  // of the surfaces, at most
+  double Off = 0;  // what it passes by the places that it should meet, at most
+  double Gap = 0;  // between these and the surfaces
   Handle(Geom_BSplineCurve) Curve;
   Handle(Geom2d_BSplineCurve) Traces[2];
 };
@@ -136,115 +138,196 @@ class Meeting {
     }
   }
 
-  // Through ever more places until it lies on both surfaces between them, too, or at least within iMostOff. None where they
-  // hardly cross, or cross farther than iMostWay from the edge.
-  std::optional<MeetingLine> Draw(double iMostWay, double iMostOff) const {
+  // Where surfaces touch, any line between them is as good as another, and the edge itself stays. So do the parameters of fixed
+  // ones, which may be straight on one surface, as along a fillet.
+  enum class Kind { Crossing, Touching, Fixed };
+
+  // Through ever more places, where it bends, until it keeps to them between them, too, or at least within iMostOff. None where
+  // the surfaces meet in another way, or cross farther than iMostWay from the edge.
+  std::optional<MeetingLine> Draw(Kind iKind, double iMostWay, double iMostOff) const {
     if (_Traces[0].IsNull() || _Traces[1].IsNull()) return {};
-    constexpr int least = 8, most = 512;
-    for (int number = least; number <= most; number *= 2) {
-      const GCPnts_QuasiUniformAbscissa spread(_Edge, number + 1);
-      if (!spread.IsDone() || spread.NbPoints() != number + 1) return {};
-      std::vector<Place> places;
-      for (int i = 1; i <= number + 1; ++i) {
-        const std::optional<Place> place = Find(spread.Parameter(i));
-        if (!place || place->Point.Distance(_Edge.Value(spread.Parameter(i))) > iMostWay) return {};
-        places.push_back(*place);
+    constexpr int least = 16;  // each other one is for checking alone
+    constexpr std::size_t most = 1025;
+    constexpr double finest = 1e-5;
+    const double fit = Precision::Confusion() / 2;
+    const double shortest = finest * (_Edge.LastParameter() - _Edge.FirstParameter());
+    const GCPnts_QuasiUniformAbscissa spread(_Edge, least + 1);
+    if (!spread.IsDone() || spread.NbPoints() != least + 1) return {};
+    std::vector<Place> places, more;
+    const auto add = [&](double iParameter) {
+      const std::optional<Place> place = Find(iParameter, iKind);
+      if (!place || place->Point.Distance(_Edge.Value(iParameter)) > iMostWay) return false;
+      more.push_back(*place);
+      return true;
+    };
+    for (int i = 1; i <= least + 1; ++i)
+      if (!add(spread.Parameter(i))) return {};
+    for (;;) {
+      if (more.size() > most) return {};
+      places = std::move(more);
+      std::optional<MeetingLine> line = DrawThrough(places, iKind != Kind::Fixed);
+      if (!line) return {};
+      more = {places.front()};
+      for (std::size_t i = 1; i < places.size(); i += 2) {
+        const Place &middle = places[i], &end = places[i + 1];
+        const double off = MeasureOff(*line, static_cast<int>(i / 2) + 1, middle);
+        if (off <= fit || end.Parameter - middle.Parameter < shortest) {
+          line->Off = std::max(line->Off, off);
+          line->Gap = std::max(line->Gap, middle.Gap);
+          more.push_back(middle);
+        } else {
+          if (!add((places[i - 1].Parameter + middle.Parameter) / 2)) return {};
+          more.push_back(middle);
+          if (!add((middle.Parameter + end.Parameter) / 2)) return {};
+        }
+        more.push_back(end);
       }
-      const std::optional<MeetingLine> line = DrawThrough(places);
-      if (!line || line->Off <= Precision::Confusion()) return line;
-      if (number == most && line->Off < iMostOff) return line;
+      if (more.size() == places.size()) return line->Off <= std::max(Precision::Confusion(), iMostOff) ? line : std::nullopt;
     }
-    return {};
   }
 
  private:
   struct Place {
+    double Parameter;  // of the edge
     gp_Pnt Point;
     gp_Vec Way;
     gp_Pnt2d On[2];
-    gp_Vec2d WayOn[2];
+    gp_Pnt Feet[2];
+    double Gap;  // to these
   };
 
   // In the plane across the edge there.
-  std::optional<Place> Find(double iParameter) const {
+  std::optional<Place> Find(double iParameter, Kind iKind) const {
     gp_Pnt rough;
     gp_Vec along;
     _Edge.D1(iParameter, rough, along);
     if (along.Magnitude() < gp::Resolution()) return {};
     along.Normalize();
-    Place place{rough, along, {_Traces[0]->Value(iParameter), _Traces[1]->Value(iParameter)}, {}};
+    Place place{iParameter, rough, along, {_Traces[0]->Value(iParameter), _Traces[1]->Value(iParameter)}, {}, 0};
     constexpr int mostSteps = 12;
     constexpr double leastAngle = 0.02, enough = 1e-10;
     for (int step = 0; step < mostSteps; ++step) {
-      gp_Pnt on[2];
       gp_Vec byU[2], byV[2], normals[2];
       for (int side = 0; side < 2; ++side) {
-        _Surfaces[side]->D1(place.On[side].X(), place.On[side].Y(), on[side], byU[side], byV[side]);
+        _Surfaces[side]->D1(place.On[side].X(), place.On[side].Y(), place.Feet[side], byU[side], byV[side]);
         normals[side] = byU[side] ^ byV[side];
         if (normals[side].Magnitude() < gp::Resolution()) return {};
         normals[side].Normalize();
       }
-      const gp_Vec line = normals[0] ^ normals[1];
-      const double crossing = line * along;
-      if (std::abs(crossing) < leastAngle) return {};
-      // There the planes that touch the surfaces meet.
-      place.Point = rough.Translated(((normals[1] ^ along) * (gp_Vec(rough, on[0]) * normals[0]) +
-                                      (along ^ normals[0]) * (gp_Vec(rough, on[1]) * normals[1])) /
-                                     crossing);
-      place.Way = line.Normalized() * (crossing < 0 ? -1 : 1);
+      if (iKind == Kind::Crossing) {
+        const gp_Vec line = normals[0] ^ normals[1];
+        const double crossing = line * along;
+        if (std::abs(crossing) < leastAngle) return {};
+        // There the planes that touch the surfaces meet.
+        place.Point = rough.Translated(((normals[1] ^ along) * (gp_Vec(rough, place.Feet[0]) * normals[0]) +
+                                        (along ^ normals[0]) * (gp_Vec(rough, place.Feet[1]) * normals[1])) /
+                                       crossing);
+        place.Way = line.Normalized() * (crossing < 0 ? -1 : 1);
+      }
       bool isThere = true;
+      place.Gap = 0;
       for (int side = 0; side < 2; ++side) {
-        const gp_Vec across = byU[side] ^ byV[side], left(on[side], place.Point);
-        const auto toSurface = [&](const gp_Vec& iWay) {
-          return gp_Vec2d((iWay ^ byV[side]) * across, (byU[side] ^ iWay) * across) / across.SquareMagnitude();
-        };
-        isThere = isThere && left.Magnitude() < enough;
-        place.On[side].Translate(toSurface(left));
-        place.WayOn[side] = toSurface(place.Way);
+        const gp_Vec across = byU[side] ^ byV[side], left(place.Feet[side], place.Point);
+        const gp_Vec beside = left - normals[side] * (left * normals[side]);
+        isThere = isThere && beside.Magnitude() < enough;
+        place.Gap = std::max(place.Gap, left.Magnitude());
+        place.On[side].Translate(gp_Vec2d((beside ^ byV[side]) * across, (byU[side] ^ beside) * across) /
+                                 across.SquareMagnitude());
       }
       if (isThere) return place;
     }
     return {};
   }
 
-  std::optional<MeetingLine> DrawThrough(const std::vector<Place>& iPlaces) const {
-    const int count = static_cast<int>(iPlaces.size());
-    const Handle(TColStd_HArray1OfReal) lengths = new TColStd_HArray1OfReal(1, count);
+  // Tight bends get their share of the parameters, so that integrals and others that sample them see them.
+  static std::vector<double> SpreadParameters(const std::vector<Place>& iPlaces) {
+    std::vector<double> lengths{0}, turns{0};
+    for (std::size_t i = 1; i < iPlaces.size(); ++i) {
+      lengths.push_back(lengths.back() + iPlaces[i].Point.Distance(iPlaces[i - 1].Point));
+      turns.push_back(turns.back() + iPlaces[i].Way.Angle(iPlaces[i - 1].Way));
+    }
+    const double turnLength = lengths.back() / std::max(turns.back(), M_PI);
+    for (std::size_t i = 0; i < iPlaces.size(); ++i) lengths[i] += turnLength * turns[i];
+    return lengths;
+  }
+
+  // Through each other place.
+  static std::optional<MeetingLine> DrawThrough(const std::vector<Place>& iPlaces, bool iSpreads) {
+    const int count = static_cast<int>(iPlaces.size() / 2) + 1;
+    const Handle(TColStd_HArray1OfReal) parameters = new TColStd_HArray1OfReal(1, count);
     const Handle(TColgp_HArray1OfPnt) points = new TColgp_HArray1OfPnt(1, count);
     const Handle(TColgp_HArray1OfPnt2d) traced[2] = {new TColgp_HArray1OfPnt2d(1, count), new TColgp_HArray1OfPnt2d(1, count)};
-    double length = 0;
+    const std::vector<double> spread = SpreadParameters(iPlaces);
     for (int i = 1; i <= count; ++i) {
-      const Place& place = iPlaces[static_cast<std::size_t>(i) - 1];
-      if (i > 1) length += place.Point.Distance(points->Value(i - 1));
-      lengths->SetValue(i, length);
-      points->SetValue(i, place.Point);
-      for (int side = 0; side < 2; ++side) traced[side]->SetValue(i, place.On[side]);
+      const std::size_t index = 2 * static_cast<std::size_t>(i - 1);
+      parameters->SetValue(i, iSpreads ? spread[index] : iPlaces[index].Parameter);
+      points->SetValue(i, iPlaces[index].Point);
+      for (int side = 0; side < 2; ++side) traced[side]->SetValue(i, iPlaces[index].On[side]);
     }
     MeetingLine line;
-    GeomAPI_Interpolate through(points, lengths, false, gp::Resolution());
-    through.Load(iPlaces.front().Way, iPlaces.back().Way, false);
+    GeomAPI_Interpolate through(points, parameters, false, gp::Resolution());
     through.Perform();
     if (!through.IsDone()) return {};
     line.Curve = through.Curve();
     for (int side = 0; side < 2; ++side) {
-      Geom2dAPI_Interpolate trace(traced[side], lengths, false, gp::Resolution());
-      trace.Load(iPlaces.front().WayOn[side], iPlaces.back().WayOn[side], false);
+      Geom2dAPI_Interpolate trace(traced[side], parameters, false, gp::Resolution());
       trace.Perform();
       if (!trace.IsDone()) return {};
       line.Traces[side] = trace.Curve();
-      for (int i = 1; i < count; ++i) {
-        const double between = (lengths->Value(i) + lengths->Value(i + 1)) / 2;
-        const gp_Pnt2d on = line.Traces[side]->Value(between);
-        line.Off = std::max(line.Off, line.Curve->Value(between).Distance(_Surfaces[side]->Value(on.X(), on.Y())));
-      }
     }
     return line;
+  }
+
+  // How far a line and its traces pass by a place in one of its pieces.
+  double MeasureOff(const MeetingLine& iLine, int iPiece, const Place& iPlace) const {
+    const double from = iLine.Curve->Knot(iPiece), to = iLine.Curve->Knot(iPiece + 1);
+    double beside = (from + to) / 2;
+    constexpr int steps = 4;
+    for (int step = 0; step < steps; ++step) {
+      gp_Pnt point;
+      gp_Vec way;
+      iLine.Curve->D1(beside, point, way);
+      if (way.SquareMagnitude() < gp::Resolution()) break;
+      beside = std::clamp(beside + gp_Vec(point, iPlace.Point) * way / way.SquareMagnitude(), from, to);
+    }
+    double off = iLine.Curve->Value(beside).Distance(iPlace.Point);
+    for (int side = 0; side < 2; ++side) {
+      const gp_Pnt2d on = iLine.Traces[side]->Value(beside);
+      off = std::max(off, _Surfaces[side]->Value(on.X(), on.Y()).Distance(iPlace.Feet[side]));
+    }
+    return off;
   }
 
   BRepAdaptor_Curve _Edge;
   Handle(Geom_Surface) _Surfaces[2];
   Handle(Geom2d_Curve) _Traces[2];
 };
+
+bool IsStraight(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace) {
+  double from = 0, to = 0;
+  return Geom2dAdaptor_Curve(BRep_Tool::CurveOnSurface(iEdge, iFace, from, to)).GetType() == GeomAbs_Line;
+}
+
+// Lets an edge run where both faces meet in one of those ways, if that isn't farther than iMostWay from it.
+bool DrawMeeting(const TopoDS_Edge& ioEdge, const TopTools_ListOfShape& iFaces, std::initializer_list<Meeting::Kind> iKinds,
+                 double iMostWay, double iMostOff) {
+  constexpr double slack = 1.5;
+  const TopoDS_Face faces[] = {TopoDS::Face(iFaces.First()), TopoDS::Face(iFaces.Last())};
+  const Meeting meeting(ioEdge, faces[0], faces[1]);
+  for (const Meeting::Kind kind : iKinds) {
+    const std::optional<MeetingLine> line = meeting.Draw(kind, iMostWay, iMostOff);
+    if (!line) continue;
+    const BRep_Builder make;
+    make.UpdateEdge(ioEdge, line->Curve, 0);
+    for (const int side : {0, 1})
+      if (kind != Meeting::Kind::Fixed || !IsStraight(ioEdge, faces[side]))
+        make.UpdateEdge(ioEdge, line->Traces[side], faces[side], 0);
+    make.Range(ioEdge, line->Curve->FirstParameter(), line->Curve->LastParameter());
+    Handle(BRep_TEdge)::DownCast(ioEdge.TShape())->Tolerance(std::max(Precision::Confusion(), slack * (line->Off + line->Gap)));
+    return true;
+  }
+  return false;
+}
 
 // A vertex covers the ends of its edges.
 double FindNeed(const TopoDS_Vertex& iVertex, const TopTools_ListOfShape& iEdges) {
@@ -279,6 +362,43 @@ struct OldEdge {
   BRep_ListOfCurveRepresentation Curves;
 };
 
+// Edges that don't go with their neighbours come back. Old vertices stay as they are.
+void TakeBackUnfit(std::vector<OldEdge> iDrawn, const TopTools_IndexedMapOfShape& iOld,
+                   const TopTools_IndexedDataMapOfShapeListOfShape& iFaces,
+                   const TopTools_IndexedDataMapOfShapeListOfShape& iEdges) {
+  const auto fitEnds = [&](const TopoDS_Edge& iEdge) {
+    bool fit = true;
+    for (const TopoDS_Shape& end : PartsOfKind(iEdge, TopAbs_VERTEX)) {
+      const TopoDS_Vertex& vertex = TopoDS::Vertex(end);
+      const double need = FindNeed(vertex, iEdges.FindFromKey(vertex));
+      if (!iOld.Contains(vertex))
+        Handle(BRep_TVertex)::DownCast(vertex.TShape())->Tolerance(need);
+      else
+        fit = fit && need <= (1 + 2e-2) * BRep_Tool::Tolerance(vertex);
+    }
+    return fit;
+  };
+  while (!iDrawn.empty()) {
+    TopTools_MapOfShape unfitting;
+    for (const OldEdge& edge : iDrawn)
+      if (!fitEnds(edge.Edge)) unfitting.Add(edge.Edge);
+    TopTools_DataMapOfShapeInteger sound;  // a face may have many of the edges, and its check takes long
+    const auto isSound = [&](const TopoDS_Shape& iFace) {
+      if (!sound.IsBound(iFace)) sound.Bind(iFace, BRepCheck_Analyzer(iFace).IsValid());
+      return sound.Find(iFace) != 0;
+    };
+    std::vector<OldEdge> fit, unfit;
+    for (const OldEdge& edge : iDrawn) {
+      const bool isFit = !unfitting.Contains(edge.Edge) && std::ranges::all_of(iFaces.FindFromKey(edge.Edge), isSound);
+      (isFit ? fit : unfit).push_back(edge);
+    }
+    if (unfit.empty()) return;
+    for (const OldEdge& edge : unfit) edge.BringBack();
+    for (const OldEdge& edge : unfit) fitEnds(edge.Edge);
+    iDrawn = std::move(fit);
+  }
+}
+
 }  // namespace
 
 TopoDS_Shape DrawTracesPrecisely(const TopoDS_Shape& iShape) {
@@ -293,21 +413,34 @@ TopoDS_Shape DrawTracesPrecisely(const TopoDS_Shape& iShape) {
   TopExp::MapShapesAndUniqueAncestors(copy, TopAbs_EDGE, TopAbs_FACE, faces);
   TopExp::MapShapesAndUniqueAncestors(copy, TopAbs_VERTEX, TopAbs_EDGE, edges);
   TopTools_MapOfShape ends;
-  for (const int i : rough)
-    if (const TopoDS_Edge& edge = TopoDS::Edge(faces.FindKey(i)); Redraw(edge, faces(i), Aim::Traces))
-      for (const TopoDS_Shape& end : PartsOfKind(edge, TopAbs_VERTEX)) ends.Add(end);
+  std::vector<OldEdge> drawn;
+  constexpr double mostWay = 1e-5, mostOff = 1e-6;  // farther off, edges would leave their corners
+  for (const int i : rough) {
+    const TopoDS_Edge edge = TopoDS::Edge(faces.FindKey(i).Oriented(TopAbs_FORWARD));
+    if (!Redraw(edge, faces(i), Aim::Traces)) continue;
+    for (const TopoDS_Shape& end : PartsOfKind(edge, TopAbs_VERTEX)) ends.Add(end);
+    if (faces(i).Extent() != 2 || BRep_Tool::IsClosed(edge) || BRepAdaptor_Curve(edge).GetType() != GeomAbs_BSplineCurve)
+      continue;
+    const auto isStraight = [&](const TopoDS_Shape& iFace) { return IsStraight(edge, TopoDS::Face(iFace)); };
+    drawn.emplace_back(edge);
+    const bool isMeeting =
+        std::ranges::any_of(faces(i), isStraight)
+            ? DrawMeeting(edge, faces(i), {Meeting::Kind::Fixed}, mostWay, mostOff)
+            : DrawMeeting(edge, faces(i), {Meeting::Kind::Crossing, Meeting::Kind::Touching}, mostWay, mostOff);
+    if (!isMeeting) drawn.pop_back();
+  }
   if (ends.IsEmpty()) return iShape;
+  TakeBackUnfit(std::move(drawn), {}, faces, edges);
   for (TopTools_MapOfShape::Iterator end(ends); end.More(); end.Next()) {
     const TopoDS_Vertex& vertex = TopoDS::Vertex(end.Value());
-    const double need = FindNeed(vertex, edges.FindFromKey(vertex));
-    if (need < BRep_Tool::Tolerance(vertex)) Handle(BRep_TVertex)::DownCast(vertex.TShape())->Tolerance(need);
+    Handle(BRep_TVertex)::DownCast(vertex.TShape())->Tolerance(FindNeed(vertex, edges.FindFromKey(vertex)));
   }
   return BRepCheck_Analyzer(copy).IsValid() ? copy : iShape;
 }
 
 void DrawMeetingsPrecisely(const TopoDS_Shape& ioNew, const TopoDS_Shape& iOld) {
   const double rough = 10 * Precision::Confusion();
-  constexpr double mostWay = 10, slack = 1.5;
+  constexpr double way = 10;  // in tolerances
   TopTools_IndexedMapOfShape old;
   TopExp::MapShapes(iOld, old);
   TopTools_IndexedDataMapOfShapeListOfShape faces, edges;
@@ -320,50 +453,10 @@ void DrawMeetingsPrecisely(const TopoDS_Shape& ioNew, const TopoDS_Shape& iOld) 
     if (tolerance <= rough || old.Contains(edge) || faces(i).Extent() != 2 || BRep_Tool::Degenerated(edge) ||
         !BRep_Tool::SameParameter(edge) || !BRep_Tool::SameRange(edge))
       continue;
-    const TopoDS_Face &first = TopoDS::Face(faces(i).First()), &second = TopoDS::Face(faces(i).Last());
-    const std::optional<MeetingLine> line = Meeting(edge, first, second).Draw(mostWay * tolerance, tolerance / mostWay);
     drawn.emplace_back(edge);
-    if (!line) {
-      if (!Redraw(edge, faces(i), Aim::Tolerance)) drawn.pop_back();
-      continue;
-    }
-    const BRep_Builder make;
-    make.UpdateEdge(edge, line->Curve, 0);
-    make.UpdateEdge(edge, line->Traces[0], first, 0);
-    make.UpdateEdge(edge, line->Traces[1], second, 0);
-    make.Range(edge, line->Curve->FirstParameter(), line->Curve->LastParameter());
-    Handle(BRep_TEdge)::DownCast(edge.TShape())->Tolerance(std::max(Precision::Confusion(), slack * line->Off));
+    if (!DrawMeeting(edge, faces(i), {Meeting::Kind::Crossing}, way * tolerance, tolerance / way) &&
+        !Redraw(edge, faces(i), Aim::Tolerance))
+      drawn.pop_back();
   }
-  // Old vertices stay as they are, too. So do edges that don't go with their neighbours.
-  const auto fitEnds = [&](const TopoDS_Edge& iEdge) {
-    bool fit = true;
-    for (const TopoDS_Shape& end : PartsOfKind(iEdge, TopAbs_VERTEX)) {
-      const TopoDS_Vertex& vertex = TopoDS::Vertex(end);
-      const double need = FindNeed(vertex, edges.FindFromKey(vertex));
-      if (!old.Contains(vertex))
-        Handle(BRep_TVertex)::DownCast(vertex.TShape())->Tolerance(need);
-      else
-        fit = fit && need <= (1 + 2e-2) * BRep_Tool::Tolerance(vertex);
-    }
-    return fit;
-  };
-  while (!drawn.empty()) {
-    TopTools_MapOfShape unfitting;
-    for (const OldEdge& edge : drawn)
-      if (!fitEnds(edge.Edge)) unfitting.Add(edge.Edge);
-    TopTools_DataMapOfShapeInteger sound;  // a face may have many of the edges, and its check takes long
-    const auto isSound = [&](const TopoDS_Shape& iFace) {
-      if (!sound.IsBound(iFace)) sound.Bind(iFace, BRepCheck_Analyzer(iFace).IsValid());
-      return sound.Find(iFace) != 0;
-    };
-    std::vector<OldEdge> fit, unfit;
-    for (const OldEdge& edge : drawn) {
-      const bool isFit = !unfitting.Contains(edge.Edge) && std::ranges::all_of(faces.FindFromKey(edge.Edge), isSound);
-      (isFit ? fit : unfit).push_back(edge);
-    }
-    if (unfit.empty()) return;
-    for (const OldEdge& edge : unfit) edge.BringBack();
-    for (const OldEdge& edge : unfit) fitEnds(edge.Edge);
-    drawn = std::move(fit);
-  }
+  TakeBackUnfit(std::move(drawn), old, faces, edges);
 }

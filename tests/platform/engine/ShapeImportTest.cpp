@@ -10,6 +10,8 @@
 #include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepClass3d_SolidClassifier.hxx>
+#include <BRepGProp.hxx>
+#include <BRepPrimAPI_MakeCone.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <BRepPrimAPI_MakeRevol.hxx>
@@ -17,6 +19,7 @@
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
+#include <GProp_GProps.hxx>
 #include <Geom2d_BSplineCurve.hxx>
 #include <Geom_BezierCurve.hxx>
 #include <Geom_CylindricalSurface.hxx>
@@ -115,6 +118,24 @@ void ExpectInwardNormals(const ZorBody* iBody) {
       EXPECT_TRUE(isInside(face->GetSurface()->EvalPoint(inside) + inward * step));
       EXPECT_FALSE(isInside(face->GetSurface()->EvalPoint(inside) - inward * step));
     }
+}
+
+// As readers do: on its surface through a few places.
+void DrawRoughly(const TopoDS_Edge& ioEdge, const TopoDS_Face& iFace, int iPlaces, double iTolerance) {
+  double from = 0, to = 0;
+  const Handle(Geom2d_Curve) exact = BRep_Tool::CurveOnSurface(ioEdge, iFace, from, to);
+  TColgp_Array1OfPnt2d poles(1, iPlaces);
+  TColStd_Array1OfReal knots(1, iPlaces);
+  TColStd_Array1OfInteger multiplicities(1, iPlaces);
+  multiplicities.Init(1);
+  multiplicities(1) = multiplicities(iPlaces) = 2;
+  for (int place = 1; place <= iPlaces; place++) {
+    knots(place) = from + (to - from) * (place - 1) / (iPlaces - 1);
+    poles(place) = exact->Value(knots(place));
+  }
+  BRep_Builder().UpdateEdge(ioEdge, new Geom2d_BSplineCurve(poles, knots, multiplicities, 1), iFace, iTolerance);
+  for (const TopoDS_Vertex& end : {TopExp::FirstVertex(ioEdge), TopExp::LastVertex(ioEdge)})
+    BRep_Builder().UpdateVertex(end, iTolerance);
 }
 
 }  // namespace
@@ -322,20 +343,7 @@ TEST(ShapeImport, RoughEdgesBecomePrecise) {
         const TopoDS_Face& face = TopoDS::Face(shape);
         if (BRepAdaptor_Curve(edge).GetType() != GeomAbs_Ellipse || BRepAdaptor_Surface(face).GetType() != GeomAbs_Cylinder)
           continue;
-        double from = 0, to = 0;
-        const Handle(Geom2d_Curve) exact = BRep_Tool::CurveOnSurface(edge, face, from, to);
-        TColgp_Array1OfPnt2d poles(1, places);
-        TColStd_Array1OfReal knots(1, places);
-        TColStd_Array1OfInteger multiplicities(1, places);
-        multiplicities.Init(1);
-        multiplicities(1) = multiplicities(places) = 2;
-        for (int place = 1; place <= places; place++) {
-          knots(place) = from + (to - from) * (place - 1) / (places - 1);
-          poles(place) = exact->Value(knots(place));
-        }
-        BRep_Builder().UpdateEdge(edge, new Geom2d_BSplineCurve(poles, knots, multiplicities, 1), face, tolerance);
-        for (const TopoDS_Vertex& end : {TopExp::FirstVertex(edge), TopExp::LastVertex(edge)})
-          BRep_Builder().UpdateVertex(end, tolerance);
+        DrawRoughly(edge, face, places, tolerance);
         rough++;
       }
     }
@@ -347,6 +355,24 @@ TEST(ShapeImport, RoughEdgesBecomePrecise) {
     for (TopExp_Explorer edge(shape, TopAbs_EDGE); edge.More(); edge.Next())
       EXPECT_LT(BRep_Tool::Tolerance(TopoDS::Edge(edge.Current())), 1e-5) << places;
   }
+}
+
+// A bore that leaves a cone sideways ends in a sharp tip there. Quick integrals look at few places of an edge, and miss a good
+// part of the face where they pass the tip in one step.
+TEST(ShapeImport, TightBendsGetTheirShareOfRoughEdges) {
+  const TopoDS_Shape bore = BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(8.77, 0.3, -1), gp::DZ()), 1.2, 20).Shape();
+  const TopoDS_Shape solid = BRepAlgoAPI_Cut(BRepPrimAPI_MakeCone(10, 9.93, 12).Shape(), bore);
+  TopTools_IndexedDataMapOfShapeListOfShape faces;
+  TopExp::MapShapesAndUniqueAncestors(solid, TopAbs_EDGE, TopAbs_FACE, faces);
+  for (int i = 1; i <= faces.Size(); i++)
+    if (const TopoDS_Edge& edge = TopoDS::Edge(faces.FindKey(i)); BRepAdaptor_Curve(edge).GetType() == GeomAbs_BSplineCurve)
+      for (const TopoDS_Shape& face : faces(i)) DrawRoughly(edge, TopoDS::Face(face), 60, 0.05);
+  const TestFactory factory = MakeFactory();
+  const TopoDS_Shape shape = ZorGetShapeOfBody(ZorCreateBodyFromShape(factory.get(), solid));
+  EXPECT_TRUE(IsValid(shape));
+  GProp_GProps quick;
+  BRepGProp::VolumeProperties(shape, quick);
+  EXPECT_NEAR(quick.Mass(), VolumeOf(shape), 1e-3);
 }
 
 // An edge of the box in three pieces, of which the middle one has no length: it goes.
