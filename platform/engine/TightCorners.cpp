@@ -21,6 +21,21 @@ namespace {
 
 constexpr double Wide = 1e-5;  // less than that disturbs nobody
 
+// In space, and on each surface beside the edge.
+void AppendEnds(const TopoDS_Vertex& iCorner, const TopoDS_Edge& iEdge, const TopTools_ListOfShape* iFaces,
+                std::vector<gp_XYZ>& ioEnds) {
+  double first, last;
+  const double place = BRep_Tool::Parameter(iCorner, iEdge);
+  if (const Handle(Geom_Curve) curve = BRep_Tool::Curve(iEdge, first, last); !curve.IsNull())
+    ioEnds.push_back(curve->Value(place).XYZ());
+  if (!iFaces) return;
+  for (const TopoDS_Shape& face : *iFaces)
+    if (const Handle(Geom2d_Curve) trace = BRep_Tool::CurveOnSurface(iEdge, TopoDS::Face(face), first, last); !trace.IsNull()) {
+      const gp_Pnt2d end = trace->Value(place);
+      ioEnds.push_back(BRepAdaptor_Surface(TopoDS::Face(face), false).Value(end.X(), end.Y()).XYZ());
+    }
+}
+
 class CornerTightener {
  public:
   explicit CornerTightener(const TopoDS_Shape& iShape) {
@@ -67,7 +82,7 @@ class CornerTightener {
     std::vector<gp_XYZ> ends;
     for (const TopoDS_Shape& edge : iEdges) {
       tolerance = std::max(tolerance, BRep_Tool::Tolerance(TopoDS::Edge(edge)));
-      AppendEnds(ioCorner, TopoDS::Edge(edge), ends);
+      AppendEnds(ioCorner, TopoDS::Edge(edge), _Faces.Seek(edge), ends);
     }
     if (ends.empty()) return;
     const gp_XYZ middle = std::accumulate(ends.begin(), ends.end(), gp_XYZ()) / static_cast<double>(ends.size());
@@ -79,21 +94,6 @@ class CornerTightener {
     vertex->Tolerance(tolerance);
   }
 
-  // In space, and on each surface beside the edge.
-  void AppendEnds(const TopoDS_Vertex& iCorner, const TopoDS_Edge& iEdge, std::vector<gp_XYZ>& ioEnds) const {
-    double first, last;
-    const double place = BRep_Tool::Parameter(iCorner, iEdge);
-    if (const Handle(Geom_Curve) curve = BRep_Tool::Curve(iEdge, first, last); !curve.IsNull())
-      ioEnds.push_back(curve->Value(place).XYZ());
-    const TopTools_ListOfShape* const faces = _Faces.Seek(iEdge);
-    if (!faces) return;
-    for (const TopoDS_Shape& face : *faces)
-      if (const Handle(Geom2d_Curve) trace = BRep_Tool::CurveOnSurface(iEdge, TopoDS::Face(face), first, last); !trace.IsNull()) {
-        const gp_Pnt2d end = trace->Value(place);
-        ioEnds.push_back(BRepAdaptor_Surface(TopoDS::Face(face), false).Value(end.X(), end.Y()).XYZ());
-      }
-  }
-
   TopTools_IndexedDataMapOfShapeListOfShape _Edges, _Faces;
   std::vector<Change> _Changes;
 };
@@ -102,6 +102,31 @@ class CornerTightener {
 
 void TightenCorners(const TopoDS_Shape& ioShape, const std::function<bool(const TopoDS_Vertex&)>& iIsKept) {
   CornerTightener(ioShape).Run(iIsKept);
+}
+
+bool HasMeltedCorners(const TopoDS_Shape& iShape, const std::vector<TopoDS_Shape>& iOld) {
+  constexpr double most = 0.01;
+  TopTools_IndexedDataMapOfShapeListOfShape edges, faces;
+  TopExp::MapShapesAndAncestors(iShape, TopAbs_VERTEX, TopAbs_EDGE, edges);
+  TopExp::MapShapesAndAncestors(iShape, TopAbs_EDGE, TopAbs_FACE, faces);
+  for (int k = 1; k <= edges.Extent(); ++k) {
+    const TopoDS_Vertex& corner = TopoDS::Vertex(edges.FindKey(k));
+    if (BRep_Tool::Tolerance(corner) < most) continue;
+    const gp_Pnt point = BRep_Tool::Pnt(corner);
+    std::vector<gp_XYZ> ends;
+    for (const TopoDS_Shape& edge : edges(k)) AppendEnds(corner, TopoDS::Edge(edge), faces.Seek(edge), ends);
+    double gap = 0;
+    for (const gp_XYZ& end : ends) gap = std::max(gap, point.Distance(end));
+    const auto isAsWide = [&](const TopoDS_Shape& iPlace) {
+      const TopoDS_Vertex& place = TopoDS::Vertex(iPlace);
+      return point.Distance(BRep_Tool::Pnt(place)) + gap < BRep_Tool::Tolerance(place) + most;
+    };
+    if (gap > most && std::ranges::none_of(iOld, [&](const TopoDS_Shape& iBefore) {
+          return std::ranges::any_of(PartsOfKind(iBefore, TopAbs_VERTEX), isAsWide);
+        }))
+      return true;
+  }
+  return false;
 }
 
 KeptCorners::KeptCorners(const TopoDS_Shape& iShape) {

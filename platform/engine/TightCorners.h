@@ -14,6 +14,10 @@
 // corners, but for those that are kept, go to where their edges meet, with the tolerance that they need there.
 ZorPlatformAPI void TightenCorners(const TopoDS_Shape& ioShape, const std::function<bool(const TopoDS_Vertex&)>& iIsKept);
 
+// Where borders pass close to corners the engine may make one of them all, and leave holes between the faces there. The edges of
+// such a corner end beside it, farther than any old one in its place is wide.
+ZorPlatformAPI bool HasMeltedCorners(const TopoDS_Shape& iShape, const std::vector<TopoDS_Shape>& iOld);
+
 // Puts a shape's corners back as they were when it goes: others that have them, too, may need them wider.
 class ZorPlatformAPI KeptCorners {
  public:

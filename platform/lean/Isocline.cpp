@@ -25,6 +25,7 @@
 #include <optional>
 
 #include "engine/EngineProgress.h"
+#include "engine/TightCorners.h"
 #include "lean/DraftedBody.h"
 #include "lean/SoundSplitter.h"
 #include "lean/TouchingFiller.h"
@@ -514,13 +515,6 @@ IsoclineCut CutTogether(const TopoDS_Shape& iShape, const std::vector<IsoclineCu
   return cut;
 }
 
-double FindWidestVertex(const TopoDS_Shape& iShape) {
-  double widest = 0;
-  for (TopExp_Explorer vertex(iShape, TopAbs_VERTEX); vertex.More(); vertex.Next())
-    widest = std::max(widest, BRep_Tool::Tolerance(TopoDS::Vertex(vertex.Current())));
-  return widest;
-}
-
 // The engine spoils faces or loses them at some lines, as those through the tip of a cone. Where lines pass close to corners it
 // may make one vertex of them all. What it hasn't touched needs no look.
 bool IsSpoilt(const TopoDS_Shape& iCut, const TopoDS_Shape& iShape) {
@@ -528,7 +522,7 @@ bool IsSpoilt(const TopoDS_Shape& iCut, const TopoDS_Shape& iShape) {
   TopExp::MapShapes(iShape, TopAbs_FACE, old);
   for (TopExp_Explorer face(iCut, TopAbs_FACE); face.More(); face.Next())
     if (!old.Contains(face.Current()) && !BRepCheck_Analyzer(face.Current()).IsValid()) return true;
-  if (FindWidestVertex(iCut) > std::max(MostGap, FindWidestVertex(iShape))) return true;
+  if (HasMeltedCorners(iCut, {iShape})) return true;
   bool wasClosed = true;
   for (TopExp_Explorer shell(iShape, TopAbs_SHELL); shell.More(); shell.Next())
     wasClosed = wasClosed && BRep_Tool::IsClosed(shell.Current());

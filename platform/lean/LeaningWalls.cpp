@@ -17,6 +17,7 @@
 #include <span>
 #include <utility>
 
+#include "engine/TightCorners.h"
 #include "engine/ZorShapeParts.h"
 #include "lean/BareWalls.h"
 #include "lean/DraftCells.h"
@@ -968,6 +969,7 @@ class WallLeaner {
   // Whether nothing stands over walls, neither those that lean by now nor the others. Crumbs, as beside letters, don't count.
   bool IsOpen(const std::vector<NewSurface>& iSurfaces, const Resurfaced& iMoved) {
     if (_Sign > 0 && (Sinks(iMoved.Shape) || MakesFins(iSurfaces, iMoved))) return false;
+    if (HasMeltedCorners(iMoved.Shape, {_Result.Shape})) return false;
     constexpr double crumbs = 1e-3;  // of what turns
     const TopTools_MapOfShape turned = FacesOf(iSurfaces), shaded = ImagesOf(WithPassed(_Shaded, iSurfaces), iMoved.Images);
     _IsHidden = true;

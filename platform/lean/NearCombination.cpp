@@ -294,5 +294,8 @@ class NearCombiner {
 
 NearCombination CombineNear(const TopoDS_Shape& iSolid, const TopTools_ListOfShape& iSmall, bool iIsAdding, double iMostCrumbs) {
   ZorGoOn();
-  return NearCombiner(iSolid, iSmall, iIsAdding, iMostCrumbs).Run();
+  const NearCombination made = NearCombiner(iSolid, iSmall, iIsAdding, iMostCrumbs).Run();
+  std::vector<TopoDS_Shape> before(iSmall.begin(), iSmall.end());
+  before.push_back(iSolid);
+  return made.Shape.IsNull() || HasMeltedCorners(made.Shape, before) ? NearCombination() : made;
 }

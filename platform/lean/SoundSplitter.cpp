@@ -9,6 +9,7 @@
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <utility>
+#include <vector>
 
 #include "engine/EngineProgress.h"
 #include "engine/TightCorners.h"
@@ -64,6 +65,9 @@ void SoundSplitter::Build(const Message_ProgressRange& iRange) {
   for (const TopTools_ListOfShape* const some : {&myArguments, &myTools})
     for (const TopoDS_Shape& shape : *some) TopExp::MapShapes(shape, TopAbs_VERTEX, old);
   TightenCorners(myShape, [&](const TopoDS_Vertex& vertex) { return old.Contains(vertex); });
+  std::vector<TopoDS_Shape> before(myArguments.begin(), myArguments.end());
+  before.insert(before.end(), myTools.begin(), myTools.end());
+  if (HasMeltedCorners(myShape, before)) AddError(new BOPAlgo_AlertBuilderFailed);
 }
 
 bool SoundSplitter::Split(const TopTools_ListOfShape& iArguments, const TopTools_ListOfShape& iTools) {

@@ -8,6 +8,7 @@
 #include <Geom_Circle.hxx>
 #include <Geom_Line.hxx>
 #include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Wire.hxx>
@@ -59,6 +60,20 @@ TEST(TightCorners, StayWideWhereEdgesLeaveThemSideBySide) {
   ASSERT_TRUE(BRepCheck_Analyzer(face).IsValid());
   TightenCorners(face, [](const TopoDS_Vertex&) { return false; });
   EXPECT_TRUE(BRepCheck_Analyzer(face).IsValid());
+}
+
+TEST(TightCorners, AreMeltedWhereTheirEdgesEndBesideThem) {
+  const TopoDS_Shape before = BRepPrimAPI_MakeBox(10, 20, 30).Shape(), box = BRepPrimAPI_MakeBox(10, 20, 30).Shape();
+  const auto widen = [](const TopoDS_Shape& iBox, double iAside) {
+    const TopoDS_Vertex corner = TopoDS::Vertex(TopExp_Explorer(iBox, TopAbs_VERTEX).Current());
+    BRep_Builder().UpdateVertex(corner, BRep_Tool::Pnt(corner).Translated({0, iAside, 0}), 0.1);
+  };
+  widen(box, 0);
+  EXPECT_FALSE(HasMeltedCorners(box, {before}));
+  widen(box, 0.05);
+  EXPECT_TRUE(HasMeltedCorners(box, {before}));
+  widen(before, 0.05);  // a rough one may stay so
+  EXPECT_FALSE(HasMeltedCorners(box, {before}));
 }
 
 // A solid that shares the corner may have another edge there, which ends elsewhere within the tolerance.
