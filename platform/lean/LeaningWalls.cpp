@@ -400,6 +400,9 @@ class WallLeaner {
     return pivot;
   }
 
+  // From which a wall leans: what fails from one does so from the other.
+  static bool IsSameHeight(double iFirst, double iSecond) { return std::abs(iFirst - iSecond) < Inexact; }
+
   // Walls may have grown since, beside others that lean.
   Group FromRimsNow(Group iGroup) const {
     for (const int wall : iGroup.Walls)
@@ -513,7 +516,14 @@ class WallLeaner {
     for (int other = 0; other < std::ssize(_Walls); ++other)
       if (!HaveLeaned({other}) && std::ranges::find(iGroup.Walls, other) == iGroup.Walls.end() && isInLine(_Walls[other]))
         all.Walls.push_back(other);
-    return all.Walls.size() > iGroup.Walls.size() && (Lean(std::span(&all, 1)) || LeanOnWedges(all));
+    if (all.Walls.size() == iGroup.Walls.size()) return false;
+    // Smaller walls may be in line with the same large one, each with some of the others.
+    const std::set<int> walls(all.Walls.begin(), all.Walls.end());
+    if (std::ranges::any_of(_FailedInLine, [&](const std::set<int>& iFailed) { return std::ranges::includes(iFailed, walls); }))
+      return false;
+    if (Lean(std::span(&all, 1)) || LeanOnWedges(all)) return true;
+    _FailedInLine.push_back(walls);
+    return false;
   }
   // By halves where that fails.
   void LeanOrDivide(std::span<const Group> iGroups) {
@@ -556,10 +566,10 @@ class WallLeaner {
         if (hasFollowed(wall) && LeanBetween(_Walls[wall].Face)) continue;
         const Group alone{{wall}, FindPivot({wall}), 0}, inLine{{wall}, FindPivotInLine(wall), 0};
         if (Lean(std::span(&inLine, 1)) || LeanOnWedges(inLine)) continue;
-        if (alone.Pivot != inLine.Pivot && (Lean(std::span(&alone, 1)) || LeanOnWedges(alone))) continue;
+        if (!IsSameHeight(alone.Pivot, inLine.Pivot) && (Lean(std::span(&alone, 1)) || LeanOnWedges(alone))) continue;
         // Where a round wall goes on smoothly above its rim no wedge can end, but one that begins there doesn't have to.
         if (const Group atRim{{wall}, FindPivot({wall}, true), 0};
-            _Sign > 0 && !_Walls[wall].Profile.IsPlane() && atRim.Pivot != alone.Pivot)
+            _Sign > 0 && !_Walls[wall].Profile.IsPlane() && !IsSameHeight(atRim.Pivot, alone.Pivot))
           LeanOnWedges(atRim);
       }
       if (std::ranges::none_of(iGroup, hasFollowed)) break;
@@ -571,7 +581,7 @@ class WallLeaner {
   // Not together with those in line, which may hide it then, or it them.
   void LeanFromOwnRim(int iWall, double iPivotInLine) {
     const Group alone{{iWall}, FindPivot({iWall}), 0};
-    if (alone.Pivot != iPivotInLine && !Lean(std::span(&alone, 1))) LeanOnWedges(alone);
+    if (!IsSameHeight(alone.Pivot, iPivotInLine) && !Lean(std::span(&alone, 1))) LeanOnWedges(alone);
   }
 
   // Planes for which there is no other way.
@@ -705,7 +715,7 @@ class WallLeaner {
     };
     return hasOther(_Maps.Faces, before) || hasOther(before, _Maps.Faces);
   }
-  // Made anew from the same walls.
+  // Made anew from the same walls, whose borders may have been found anew, too.
   static bool AreSameSurface(const Handle(Geom_Surface) & iFirst, const Handle(Geom_Surface) & iSecond) {
     if (iFirst == iSecond) return true;
     if (iFirst->DynamicType() != iSecond->DynamicType()) return false;
@@ -714,10 +724,11 @@ class WallLeaner {
     constexpr double wide = 1;  // of surfaces without end
     const ParamBox box{std::max(lowU, -wide), std::min(highU, wide), std::max(lowV, -wide), std::min(highV, wide)};
     constexpr int steps = 3;
+    constexpr double same = 1e-9;
     for (int u = 0; u <= steps; ++u)
       for (int v = 0; v <= steps; ++v) {
         const gp_XY place = box.At(double(u) / steps, double(v) / steps);
-        if (iFirst->Value(place.X(), place.Y()).Distance(iSecond->Value(place.X(), place.Y())) > 1e-12) return false;
+        if (iFirst->Value(place.X(), place.Y()).Distance(iSecond->Value(place.X(), place.Y())) > same) return false;
       }
     return true;
   }
@@ -968,11 +979,16 @@ class WallLeaner {
 
   // Whether nothing stands over walls, neither those that lean by now nor the others. Crumbs, as beside letters, don't count.
   bool IsOpen(const std::vector<NewSurface>& iSurfaces, const Resurfaced& iMoved) {
+    if (_Covered.Contains(iMoved.Shape)) {  // when it was tried before
+      _IsHidden = true;
+      return false;
+    }
     if (_Sign > 0 && (Sinks(iMoved.Shape) || MakesFins(iSurfaces, iMoved))) return false;
     if (HasMeltedCorners(iMoved.Shape, {_Result.Shape})) return false;
     constexpr double crumbs = 1e-3;  // of what turns
     const TopTools_MapOfShape turned = FacesOf(iSurfaces), shaded = ImagesOf(WithPassed(_Shaded, iSurfaces), iMoved.Images);
     _IsHidden = true;
+    _Covered.Add(iMoved.Shape);
     double room = 0;
     for (const NewSurface& each : iSurfaces) room += crumbs * AreaOf(each.Face);
     const auto isLost = [&](const TopoDS_Shape& iFace, Overhangs& ioAbove) {
@@ -1004,6 +1020,7 @@ class WallLeaner {
     for (TopTools_MapOfShape::Iterator face(open); face.More(); face.Next())  // it may have grown under what stood before
       if (isLost(face.Value(), _Maps.Faces.Contains(face.Value()) ? above : overhangs)) return false;
     _IsHidden = false;
+    _Covered.Remove(iMoved.Shape);
     return true;
   }
 
@@ -1070,6 +1087,7 @@ class WallLeaner {
   bool _LeavesCorners = false;   // see LeanLeavingCorners
   bool _MayWallsFollow = false;  // rounds among them, until they lean themselves
   std::set<int> _FailedWedges;   // one of the walls that were tried together
+  std::vector<std::set<int>> _FailedInLine;
   std::vector<KnownMove>& _KnownMoves;
   std::shared_ptr<FacesForLines> _FacesForLines = std::make_shared<FacesForLines>();  // of all copies
   std::vector<Group> _Stepped;                                                        // of one plane each
@@ -1078,7 +1096,8 @@ class WallLeaner {
     TopoDS_Shape Solid;  // as it was then
   };
   std::vector<HiddenGroup> _Hidden;
-  bool _IsHidden = false;  // what was tried last
+  bool _IsHidden = false;        // what was tried last
+  TopTools_MapOfShape _Covered;  // solids in which something stands over walls that have moved
   TopTools_MapOfShape _Kept, _Shaded;
   TopTools_MapOfShape _Blamed;  // for the first failure of what was tried last
   TopTools_MapOfShape _Grazed;  // new walls of what was tried last, see IsGrazed
