@@ -601,7 +601,7 @@ class WallLeaner {
     std::vector<NewSurface> surfaces;
     for (const int wall : iGroup.Walls) {
       const auto& [face, profile] = _Walls[wall];
-      if (face.IsNull()) continue;
+      if (face.IsNull() || _WithoutGround.contains(wall)) continue;
       const DraftWay::Span span = FindSpan(face, [&](const gp_Pnt& iPoint) { return profile.HeightOf(iPoint); });
       surfaces.push_back({face, profile.LeanFrom(iGroup.Pivot, span.Low, span.High, iGroup.Walls.size() > 1)});
       if (surfaces.back().Surface.IsNull()) return false;
@@ -796,7 +796,7 @@ class WallLeaner {
     for (const Group& group : iGroups)
       for (const int wall : group.Walls) {
         const auto& [face, profile] = _Walls[wall];
-        if (face.IsNull()) continue;
+        if (face.IsNull() || _WithoutGround.contains(wall)) continue;
         const DraftWay::Span span = FindSpan(face, [&](const gp_Pnt& iPoint) { return profile.HeightOf(iPoint); });
         const Handle(Geom_Surface) surface = profile.LeanFrom(group.Pivot, span.Low, span.High, group.Walls.size() > 1);
         if (surface.IsNull()) return false;
@@ -933,6 +933,22 @@ class WallLeaner {
     }
     return hasAny;
   }
+  // Whether any flat wall has gone back over nothing, where there is no parting. It stays from then on.
+  bool HaveNoGround(const std::vector<NewSurface>& iSurfaces, const Resurfaced& iMoved) {
+    if (_IsAboveParting) return false;
+    const TopTools_MapOfShape turned = FacesOf(iSurfaces);
+    FacesAlong before(_Result.Shape, _Way.Pull, *_FacesForLines);
+    bool hasAny = false;
+    for (int wall = 0; wall < std::ssize(_Walls); ++wall) {
+      const auto& [face, profile] = _Walls[wall];
+      const TopTools_ListOfShape* const images = profile.IsPlane() && turned.Contains(face) ? iMoved.Images.Seek(face) : nullptr;
+      if (!images || HasStoodOnGround(TopoDS::Face(face), *images, _Way.Pull, before)) continue;
+      _WithoutGround.insert(wall);
+      _Blamed.Add(face);
+      hasAny = true;
+    }
+    return hasAny;
+  }
   // Whether anything goes down past the level ground on which the solid stands, such as a parting.
   bool Sinks(const TopoDS_Shape& iSolid) const {
     const auto findLowest = [this](const TopoDS_Shape& iCell) {
@@ -983,7 +999,7 @@ class WallLeaner {
       _IsHidden = true;
       return false;
     }
-    if (_Sign > 0 && (Sinks(iMoved.Shape) || MakesFins(iSurfaces, iMoved))) return false;
+    if (_Sign > 0 ? Sinks(iMoved.Shape) || MakesFins(iSurfaces, iMoved) : HaveNoGround(iSurfaces, iMoved)) return false;
     if (HasMeltedCorners(iMoved.Shape, {_Result.Shape})) return false;
     constexpr double crumbs = 1e-3;  // of what turns
     const TopTools_MapOfShape turned = FacesOf(iSurfaces), shaded = ImagesOf(WithPassed(_Shaded, iSurfaces), iMoved.Images);
@@ -1104,8 +1120,9 @@ class WallLeaner {
   LeaningWalls _Result;
   std::vector<Wall> _Walls;
   std::set<int> _Guarded, _Hurried;
-  std::set<int> _Waiting;  // all that have
-  std::set<int> _Meeting;  // up to their rims
+  std::set<int> _WithoutGround;  // which stay, see HaveNoGround
+  std::set<int> _Waiting;        // all that have
+  std::set<int> _Meeting;        // up to their rims
   FaceMaps _Maps;
   const TopoDS_Shape _Start;
   std::shared_ptr<Overhangs> _Former;  // of that

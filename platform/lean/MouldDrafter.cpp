@@ -941,34 +941,15 @@ bool MouldDrafter::Turn(const TopoDS_Face& iWall, const TopoDS_Face& iOrigin) {
     one.Add(old.Value());
     if (isCovered(ImagesOf(one, turned.Images)) && !wasCovered(old.Value())) return false;
   }
-  if (_Parting.IsNull() && !_Request.IsAdding && !StandsOnGround(turned, iWall)) return false;
+  if (_Parting.IsNull() && !_Request.IsAdding) {
+    FacesAlong solid(_Shape, _Request.Pull, *_FacesForLines);
+    if (!HasStoodOnGround(iWall, turned.Leaning, _Way.Pull, solid)) return false;
+  }
   FollowImages(_SinceTurns, turned.Images);
   Follow(turned.Shape, turned.Images, leaning, turned.Sides);
   TopTools_MapOfShape& beside = _BesideTurned.emplace_back(iOrigin, TopTools_MapOfShape()).second;
   for (const NewSurface& flank : turned.Flanks) beside.Add(flank.Face);
   return true;
-}
-
-bool MouldDrafter::StandsOnGround(const TurnedWall& iTurned, const TopoDS_Face& iWall) const {
-  FacesAlong solid(_Shape, _Request.Pull, *_FacesForLines);
-  const gp_Pln wall = BRepAdaptor_Surface(iWall, false).Plane();
-  double with = 0, without = 0;  // ground: what is taken
-  for (const TopoDS_Shape& face : iTurned.Leaning) {
-    int places = 0;
-    double depth = 0;
-    bool isFounded = false;
-    AnyPlaceIfNarrow(TopoDS::Face(face), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
-      const gp_Vec out = (iNormal - _Way.Pull * (iNormal * _Way.Pull)).Normalized();
-      const gp_Vec normal(wall.Axis().Direction());
-      const double way = gp_Vec(iPoint, wall.Location()) * normal / (out * normal);
-      ++places;
-      depth += way;
-      isFounded = isFounded || solid.Meet(iPoint.Translated(out * (way + Apart)), -Far, -Apart);
-      return false;
-    });
-    if (places > 0) (isFounded ? with : without) += AreaOf(face) * depth / places;
-  }
-  return without < with;
 }
 
 TopTools_MapOfShape MouldDrafter::FindFacesOfWalls() const {

@@ -235,9 +235,6 @@ class MouldDrafter {
   // The wall may be a piece of what it was before others turned.
   bool Turn(const TopoDS_Face& iWall, const TopoDS_Face& iOrigin);
 
-  // Whether the greater part of what is taken from a wall lies over something, counting whole faces.
-  bool StandsOnGround(const TurnedWall& iTurned, const TopoDS_Face& iWall) const;
-
   TopTools_MapOfShape FindFacesOfWalls() const;
 
   // What is left of walls by now.

@@ -8,6 +8,10 @@
 #include <cmath>
 #include <iterator>
 
+#include "lean/DraftCells.h"
+#include "lean/FeatureStrips.h"
+#include "lean/MouldSkin.h"
+#include "lean/WedgeBlock.h"
 #include "offset/MovedSheet.h"
 
 namespace {
@@ -170,4 +174,25 @@ bool CarriesFeature(const TopoDS_Face& iWall, const TopTools_IndexedDataMapOfSha
 
 bool StandsOnFeature(const TopoDS_Face& iWall, const TopTools_IndexedDataMapOfShapeListOfShape& iOwners, const gp_Vec& iPull) {
   return HasNeighbour(iWall, iOwners, iPull, 0.5);  // not on a wall that leans
+}
+
+bool HasStoodOnGround(const TopoDS_Face& iWall, const TopTools_ListOfShape& iLeaning, const gp_Vec& iPull, FacesAlong& ioBefore) {
+  const std::pair<gp_Pnt, gp_Vec> wall = PlaceWithin(iWall);  // and its normal
+  double with = 0, without = 0;                               // ground: what is taken
+  for (const TopoDS_Shape& face : iLeaning) {
+    if (face.ShapeType() != TopAbs_FACE) continue;  // a wall that has shrunk to an edge
+    int places = 0;
+    double depth = 0;
+    bool isFounded = false;
+    AnyPlaceIfNarrow(TopoDS::Face(face), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+      const gp_Vec out = (iNormal - iPull * (iNormal * iPull)).Normalized();
+      const double way = gp_Vec(iPoint, wall.first) * wall.second / (out * wall.second);
+      ++places;
+      depth += way;
+      isFounded = isFounded || ioBefore.Meet(iPoint.Translated(out * (way + Apart)), -Far, -Apart);
+      return false;
+    });
+    if (places > 0) (isFounded ? with : without) += AreaOf(face) * depth / places;
+  }
+  return without <= with;
 }

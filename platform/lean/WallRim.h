@@ -1,10 +1,13 @@
 #pragma once
 
 #include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
+#include <TopTools_ListOfShape.hxx>
 #include <TopoDS_Face.hxx>
 #include <vector>
 
 #include "lean/DraftStrip.h"
+
+class FacesAlong;
 
 // What a flat wall's draft follows from, whoever makes it. It hangs from the wall's rim: the upper one to add matter, the foot to
 // remove it. Where most of that is straight the wall keeps this line, also a slanting one, and is a plane.
@@ -20,3 +23,5 @@ bool IsArch(const TopoDS_Face& iWall, const DraftWay& iWay);
 bool CarriesFeature(const TopoDS_Face& iWall, const TopTools_IndexedDataMapOfShapeListOfShape& iOwners, const gp_Vec& iPull);
 // Whether the wall stands on something, if only in part.
 bool StandsOnFeature(const TopoDS_Face& iWall, const TopTools_IndexedDataMapOfShapeListOfShape& iOwners, const gp_Vec& iPull);
+// Whether the greater part of what a flat wall has lost by leaning lay over something of the solid before, counting whole faces.
+bool HasStoodOnGround(const TopoDS_Face& iWall, const TopTools_ListOfShape& iLeaning, const gp_Vec& iPull, FacesAlong& ioBefore);

@@ -879,6 +879,17 @@ TEST(MouldDraft, SteepBevelsAreNoGround) {
   EXPECT_TRUE(DraftForMould(solid, {Up, Angle, false}).Shape.IsNull());
 }
 
+// All round a panel on a thin plate there is a rim of the plate, with nothing below but over the panel. Were it to lean from its
+// lowest place on, the plate would lose its upper part.
+TEST(MouldDraft, RimsRoundPanelsLeanOverThemAlone) {
+  constexpr double rim = 1, width = 60;
+  const TopoDS_Shape solid =
+      Fuse(MakeBox({-width / 2, 0, 0}, {width / 2, 2, 30}), MakeBox({-width / 2 + rim, -2, rim}, {width / 2 - rim, 1, 30 - rim}));
+  const MouldDraft drafted = DraftForMould(solid, {Up, Angle, false});
+  const double loss = drafted.Shape.IsNull() ? 0 : VolumeOf(solid) - VolumeOf(drafted.Shape);
+  EXPECT_LT(loss, Lean * rim * rim * width / 2);
+}
+
 // The slab has no ground, but a ledge on one side. So that side leans, and no other one. Of a thin slab it has room to do so over
 // the ledge alone; then both ends of what goes lean, too: with the way up, the section grows on three sides by the slope.
 TEST(MouldDraft, WallsLeanOverLedges) {
