@@ -76,12 +76,9 @@ class WallLeaner {
       area += all.back().Area;
     }
     std::vector<Group> left = all;
-    const auto haveLeaned = [this](const Group& iGroup) { return HaveLeaned(iGroup.Walls); };
-    if (all.size() > 1 && !TouchRounds() && LeanMost(all)) std::erase_if(left, haveLeaned);
-    for (const std::vector<Group>& meeting : FindMeeting(left)) {
-      for (const Group& group : meeting) _Meeting.insert(group.Walls.begin(), group.Walls.end());
-      if (iMeetFirst && Lean(meeting)) std::erase_if(left, haveLeaned);
-    }
+    if (all.size() > 1 && !TouchRounds() && LeanMost(all))
+      std::erase_if(left, [this](const Group& iGroup) { return HaveLeaned(iGroup.Walls); });
+    if (iMeetFirst) LeanMeeting(left);
     if (!left.empty()) {
       _HasLeftWalls = false;
       const auto rest = std::ranges::find_if(left, [&](const Group& iGroup) { return iGroup.Area < large * area; });
@@ -120,8 +117,8 @@ class WallLeaner {
 
   // Large ones that could have leaned with steps beside them, but have waited for others in vain.
   std::set<int> FindWaiting() const { return FindLargeLeft(_Waiting); }
-  // Whether large ones still stand that meet others up to their rims.
-  bool HasLeftMeeting() const { return !FindLargeLeft(_Meeting).empty(); }
+  // Whether large ones still stand beside those that have leaned together first.
+  bool HasLeftBeside() const { return !FindLargeLeft(_Beside).empty(); }
 
  private:
   std::set<int> FindLargeLeft(std::set<int> iWalls) const {
@@ -458,6 +455,17 @@ class WallLeaner {
       });
     return touch;
   }
+  // Those that meet up to their rims lean together, and go from the list.
+  void LeanMeeting(std::vector<Group>& ioGroups) {
+    std::vector<Group> leaning;
+    for (const std::vector<Group>& meeting : FindMeeting(ioGroups))
+      if (Lean(meeting)) leaning.insert(leaning.end(), meeting.begin(), meeting.end());
+    std::erase_if(ioGroups, [this](const Group& iGroup) { return HaveLeaned(iGroup.Walls); });
+    for (const Group& group : ioGroups)
+      if (std::ranges::any_of(leaning, [&](const Group& iOther) { return Touch(group, iOther); }))
+        _Beside.insert(group.Walls.begin(), group.Walls.end());
+  }
+
   // Several at a time that meet along edges up to their rims: they do so at their new places, too.
   std::vector<std::vector<Group>> FindMeeting(std::vector<Group> iGroups) const {
     std::vector<std::vector<Group>> found;
@@ -1122,7 +1130,7 @@ class WallLeaner {
   std::set<int> _Guarded, _Hurried;
   std::set<int> _WithoutGround;  // which stay, see HaveNoGround
   std::set<int> _Waiting;        // all that have
-  std::set<int> _Meeting;        // up to their rims
+  std::set<int> _Beside;         // see HasLeftBeside
   FaceMaps _Maps;
   const TopoDS_Shape _Start;
   std::shared_ptr<Overhangs> _Former;  // of that
@@ -1139,7 +1147,7 @@ static double AreaOfAll(const TopTools_MapOfShape& iFaces) {
 struct LeaningAttempt {
   LeaningWalls Result;
   std::set<int> Waiting;
-  bool HasLeftMeeting = false;
+  bool HasLeftBeside = false;
 };
 
 // Walls may come to stand over others that lean later. Where those don't, they are guarded next time, and all in the end.
@@ -1154,7 +1162,7 @@ static LeaningAttempt LeanAndWait(const WallLeaner& iStart, const std::set<int>&
     std::set<int> covered = leaner.FindCovered();
     if (const double gain = AreaOfAll(result.Leaning) - leaner.GetAreaOf(covered); gain > most) {
       most = gain;
-      best = {result, leaner.FindWaiting(), leaner.HasLeftMeeting()};
+      best = {result, leaner.FindWaiting(), leaner.HasLeftBeside()};
     }
     const std::size_t known = guarded.size();
     guarded.merge(covered);
@@ -1172,7 +1180,7 @@ LeaningWalls LeanWalls(const TopoDS_Shape& iSolids, const TopTools_MapOfShape& i
     const LeaningAttempt other = LeanAndWait(start, iHurried, false);
     if (AreaOfAll(other.Result.Leaning) > AreaOfAll(best.Result.Leaning)) best = other;
   };
-  if (best.HasLeftMeeting) tryOther({});
+  if (best.HasLeftBeside) tryOther({});
   // It takes as long again, which pays where matter is added above a parting: there steps end on something.
   if (!best.Waiting.empty() && iWay.MayHurry && iWay.IsAdding() && iIsAboveParting) tryOther(best.Waiting);
   return best.Result;
