@@ -9,6 +9,7 @@
 
 namespace {
 
+constexpr double MostGap = 10;        // in slacks, that counts of what edges miss their faces by: more would hide short edges
 constexpr double SamePlane = 1e-6;    // mm
 constexpr double LongestCorner = 12;  // in ways: sharper ones end nowhere
 constexpr double Farther = 1.02;      // between the places where a ridge's turn is known
@@ -64,7 +65,7 @@ void FreePlaces::ReadFaces(const ZorBody&, const MovedSkin& iSkin) {
     face.Still.Move = 0;
     face.Way = face.Reach = std::abs(moved.Sheet.Move);
     face.Sheet = number;
-    face.Deviation = std::max(1.5 * moved.Deviation, moved.Gap);  // more between the places where it is measured
+    face.Deviation = std::max(1.5 * moved.Deviation, std::min(moved.Gap, MostGap * _Slack));  // more between measured places
     if (moved.Sheet.Move < 0) _Side = -1;
     if (moved.Sheet.Move == 0) _HasStill = true;
     _Longest = std::max(_Longest, face.Way);
