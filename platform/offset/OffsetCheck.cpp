@@ -82,6 +82,13 @@ std::vector<gp_Pnt> TakeFacePoints(const TopoDS_Face& iFace, TopTools_MapOfShape
   return samples;
 }
 
+// Whether hardly anything is left: a hair where two faces are a little farther apart than both move. It is of no use, and who
+// sees a result would believe that there is one.
+bool IsCrumb(const TopoDS_Shape& iOld, const TopoDS_Shape& iNew) {
+  constexpr double least = 1e-5, precision = 1e-2;
+  return FindVolume(iNew, precision) < least * FindVolume(iOld, precision);
+}
+
 // The engine leaves faces all but endless where they miss their neighbours.
 bool StaysNear(const TopoDS_Shape& iOld, double iWay, const TopoDS_Shape& iNew) {
   Bnd_Box allowed, box;
@@ -174,6 +181,7 @@ void JudgeOffset(const ZorBody* iBody, const FaceMoves& iMoves, MovedFacesResult
   const ZorSkinFindings skins = JudgeSkin(iBody, iMoves, ioResult);
   if (ioResult.Shape.IsNull()) return;
   ioResult.RunsFar = skins.RunsFar;
+  if (isClosed && skins.Growth && *skins.Growth < 0 && IsCrumb(old, ioResult.Shape)) return refuse("nothing left", FacesIn(old));
   if (isClosed && iVolumeSlack < 1 && !HasSweptVolume(old, iMoves, ioResult, iVolumeSlack, skins.Growth))
     refuse("volume", FacesIn(old));
 }

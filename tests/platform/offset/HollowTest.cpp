@@ -206,6 +206,14 @@ TEST_F(Hollow, APlateAsThickAsItsWallIsRefused) {
   EXPECT_EQ(ErrorOf([&] { hollow.Run(); }), "TopOpInInvalidOperator");
 }
 
+// In its corner alone the plate is a little thicker than two walls: there is room for a grain.
+TEST_F(Hollow, ACavityForAGrainIsRefused) {
+  constexpr double wall = 1, block = 2 * wall + 0.2;
+  const TopoDS_Shape plate = Fuse(MakeBox({0, 0, 0}, {40, 40, 1.5}), MakeBox({0, 0, 0}, {block, block, block}));
+  ZorShellOperator hollow(ZorCreateBodyFromShape(Factory, plate), nullptr, -wall, 0);
+  EXPECT_EQ(ErrorOf([&] { hollow.Run(); }), "TopOpInInvalidOperator");
+}
+
 // Round edges go on from the open face smoothly, where its wall steps; holes grow into each other within the wall.
 TEST_F(Hollow, OpeningsMayHaveRoundEdgesAndHolesMayMeet) {
   const TopoDS_Shape box = MakeBox({0, 0, 0}, {40, 40, 20});
