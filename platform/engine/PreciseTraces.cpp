@@ -305,7 +305,14 @@ class Meeting {
 
 bool IsStraight(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace) {
   double from = 0, to = 0;
-  return Geom2dAdaptor_Curve(BRep_Tool::CurveOnSurface(iEdge, iFace, from, to)).GetType() == GeomAbs_Line;
+  const Handle(Geom2d_Curve) trace = BRep_Tool::CurveOnSurface(iEdge, iFace, from, to);
+  return !trace.IsNull() && Geom2dAdaptor_Curve(trace).GetType() == GeomAbs_Line;
+}
+
+// Whether free curves alone draw an edge, in space and on its faces.
+bool IsFree(const TopoDS_Edge& iEdge, const TopTools_ListOfShape& iFaces) {
+  return BRepAdaptor_Curve(iEdge).GetType() == GeomAbs_BSplineCurve &&
+         std::ranges::none_of(iFaces, [&](const TopoDS_Shape& iFace) { return IsStraight(iEdge, TopoDS::Face(iFace)); });
 }
 
 // Lets an edge run where both faces meet in one of those ways, if that isn't farther than iMostWay from it.
@@ -421,21 +428,24 @@ TopoDS_Shape DrawTracesPrecisely(const TopoDS_Shape& iShape) {
     for (const TopoDS_Shape& end : PartsOfKind(edge, TopAbs_VERTEX)) ends.Add(end);
     if (faces(i).Extent() != 2 || BRep_Tool::IsClosed(edge) || BRepAdaptor_Curve(edge).GetType() != GeomAbs_BSplineCurve)
       continue;
-    const auto isStraight = [&](const TopoDS_Shape& iFace) { return IsStraight(edge, TopoDS::Face(iFace)); };
     drawn.emplace_back(edge);
-    const bool isMeeting =
-        std::ranges::any_of(faces(i), isStraight)
-            ? DrawMeeting(edge, faces(i), {Meeting::Kind::Fixed}, mostWay, mostOff)
-            : DrawMeeting(edge, faces(i), {Meeting::Kind::Crossing, Meeting::Kind::Touching}, mostWay, mostOff);
+    const bool isMeeting = IsFree(edge, faces(i))
+                               ? DrawMeeting(edge, faces(i), {Meeting::Kind::Crossing, Meeting::Kind::Touching}, mostWay, mostOff)
+                               : DrawMeeting(edge, faces(i), {Meeting::Kind::Fixed}, mostWay, mostOff);
     if (!isMeeting) drawn.pop_back();
   }
   if (ends.IsEmpty()) return iShape;
+  const auto isValid = [&] {
+    for (TopTools_MapOfShape::Iterator end(ends); end.More(); end.Next()) {
+      const TopoDS_Vertex& vertex = TopoDS::Vertex(end.Value());
+      Handle(BRep_TVertex)::DownCast(vertex.TShape())->Tolerance(FindNeed(vertex, edges.FindFromKey(vertex)));
+    }
+    return BRepCheck_Analyzer(copy).IsValid();
+  };
+  if (isValid()) return copy;
+  if (drawn.empty()) return iShape;
   TakeBackUnfit(std::move(drawn), {}, faces, edges);
-  for (TopTools_MapOfShape::Iterator end(ends); end.More(); end.Next()) {
-    const TopoDS_Vertex& vertex = TopoDS::Vertex(end.Value());
-    Handle(BRep_TVertex)::DownCast(vertex.TShape())->Tolerance(FindNeed(vertex, edges.FindFromKey(vertex)));
-  }
-  return BRepCheck_Analyzer(copy).IsValid() ? copy : iShape;
+  return isValid() ? copy : iShape;
 }
 
 void DrawMeetingsPrecisely(const TopoDS_Shape& ioNew, const TopoDS_Shape& iOld) {
@@ -454,7 +464,8 @@ void DrawMeetingsPrecisely(const TopoDS_Shape& ioNew, const TopoDS_Shape& iOld) 
         !BRep_Tool::SameParameter(edge) || !BRep_Tool::SameRange(edge))
       continue;
     drawn.emplace_back(edge);
-    if (!DrawMeeting(edge, faces(i), {Meeting::Kind::Crossing}, way * tolerance, tolerance / way) &&
+    const auto draw = [&](Meeting::Kind iKind) { return DrawMeeting(edge, faces(i), {iKind}, way * tolerance, tolerance / way); };
+    if (!draw(Meeting::Kind::Crossing) && !(IsFree(edge, faces(i)) && draw(Meeting::Kind::Touching)) &&
         !Redraw(edge, faces(i), Aim::Tolerance))
       drawn.pop_back();
   }

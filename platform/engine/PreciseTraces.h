@@ -2,6 +2,8 @@
 
 #include <TopoDS_Shape.hxx>
 
+#include "system/ZorExport.h"
+
 // A file tells how rough it is, often by far too much, and readers draw an edge on the surfaces beside it no better than that.
 // Where the edge bends strongly they miss it by more than they tell. Areas and volumes then go wrong, and the next file differs
 // from the first one. Here such edges come back on their surfaces as precisely as they can be there, with the tolerances that
@@ -10,5 +12,6 @@ TopoDS_Shape DrawTracesPrecisely(const TopoDS_Shape& iShape);
 
 // Where surfaces meet, the engine's intersections and sewing draw edges no better than some 1e-4, and one such edge spoils a
 // whole file: its readers draw everything as roughly as the average. Here edges that only the new shape has come to lie on both
-// surfaces, with the tolerances that they then need. Edges that can't, as along surfaces that only touch, stay as they are.
-void DrawMeetingsPrecisely(const TopoDS_Shape& ioNew, const TopoDS_Shape& iOld);
+// surfaces, with the tolerances that they then need. Along surfaces that only touch they stay where they are, but free curves get
+// places enough where they bend.
+ZorPlatformAPI void DrawMeetingsPrecisely(const TopoDS_Shape& ioNew, const TopoDS_Shape& iOld);

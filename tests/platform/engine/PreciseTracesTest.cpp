@@ -1,0 +1,62 @@
+#include "engine/PreciseTraces.h"
+
+#include <gtest/gtest.h>
+
+#include <BRepBuilderAPI_MakeEdge.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakeVertex.hxx>
+#include <BRepBuilderAPI_MakeWire.hxx>
+#include <BRep_Builder.hxx>
+#include <Geom_BSplineCurve.hxx>
+#include <TColStd_Array1OfInteger.hxx>
+#include <TColStd_Array1OfReal.hxx>
+#include <TColgp_Array1OfPnt.hxx>
+#include <TopExp.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Compound.hxx>
+#include <TopoDS_Face.hxx>
+#include <cmath>
+#include <gp_Pln.hxx>
+
+#include "support/Solids.h"
+
+// A hyperbola between two faces of one plane hardly gives its ends any parameters. Quick integrals, which look at few places of
+// an edge, miss a good part of both faces.
+TEST(PreciseTraces, FreeEdgesBetweenFacesThatTouchGetPlacesWhereTheyBend) {
+  constexpr double weight = 200, rough = 1e-4;
+  TColgp_Array1OfPnt poles(1, 3);
+  poles(1) = gp_Pnt(0, 0, 0);
+  poles(2) = gp_Pnt(5, 5, 0);
+  poles(3) = gp_Pnt(10, 0, 0);
+  TColStd_Array1OfReal weights(1, 3), knots(1, 2);
+  weights.Init(1);
+  weights(2) = weight;
+  knots(1) = 0;
+  knots(2) = 1;
+  TColStd_Array1OfInteger multiplicities(1, 2);
+  multiplicities.Init(3);
+  const TopoDS_Edge border = BRepBuilderAPI_MakeEdge(new Geom_BSplineCurve(poles, weights, knots, multiplicities, 2));
+  const TopoDS_Vertex start = TopExp::FirstVertex(border), end = TopExp::LastVertex(border);
+  const TopoDS_Vertex top = BRepBuilderAPI_MakeVertex(gp_Pnt(5, 10, 0));
+  const gp_Pln plane(gp::XOY());
+  const TopoDS_Face below = BRepBuilderAPI_MakeFace(
+      plane, BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(start, end), TopoDS::Edge(border.Reversed())).Wire());
+  const TopoDS_Face above = BRepBuilderAPI_MakeFace(
+      plane, BRepBuilderAPI_MakeWire(border, BRepBuilderAPI_MakeEdge(end, top), BRepBuilderAPI_MakeEdge(top, start)).Wire());
+  const BRep_Builder make;
+  TopoDS_Compound both, none;
+  make.MakeCompound(none);
+  make.MakeCompound(both);
+  make.Add(both, below);
+  make.Add(both, above);
+  make.UpdateEdge(border, rough);
+  for (const TopoDS_Vertex& corner : {start, end}) make.UpdateVertex(corner, rough);
+
+  const double root = std::sqrt(weight * weight - 1);
+  const double area = 25 * weight * (weight - std::acosh(weight) / root) / (root * root);
+  EXPECT_GT(std::abs(AreaOf(below) - area), 0.1);
+  DrawMeetingsPrecisely(both, none);
+  EXPECT_TRUE(IsValid(both));
+  EXPECT_NEAR(AreaOf(below), area, 1e-3);
+  EXPECT_NEAR(AreaOf(above), 50 - area, 1e-3);
+}
