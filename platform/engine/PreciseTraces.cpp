@@ -24,6 +24,7 @@
 #include <TColgp_HArray1OfPnt2d.hxx>
 #include <TopExp.hxx>
 #include <TopTools_DataMapOfShapeInteger.hxx>
+#include <TopTools_DataMapOfShapeReal.hxx>
 #include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopTools_ListOfShape.hxx>
@@ -369,17 +370,24 @@ struct OldEdge {
   BRep_ListOfCurveRepresentation Curves;
 };
 
-// Edges that don't go with their neighbours come back. Old vertices stay as they are.
+// Edges that don't go with their neighbours come back, and their ends become as wide again as faces may need them. Old vertices
+// stay as they are.
 void TakeBackUnfit(std::vector<OldEdge> iDrawn, const TopTools_IndexedMapOfShape& iOld,
                    const TopTools_IndexedDataMapOfShapeListOfShape& iFaces,
                    const TopTools_IndexedDataMapOfShapeListOfShape& iEdges) {
+  TopTools_DataMapOfShapeReal former, least;  // tolerances of ends; the latter grow where edges come back
+  for (const OldEdge& edge : iDrawn)
+    for (const TopoDS_Shape& end : PartsOfKind(edge.Edge, TopAbs_VERTEX)) {
+      former.Bind(end, BRep_Tool::Tolerance(TopoDS::Vertex(end)));
+      least.Bind(end, 0);
+    }
   const auto fitEnds = [&](const TopoDS_Edge& iEdge) {
     bool fit = true;
     for (const TopoDS_Shape& end : PartsOfKind(iEdge, TopAbs_VERTEX)) {
       const TopoDS_Vertex& vertex = TopoDS::Vertex(end);
       const double need = FindNeed(vertex, iEdges.FindFromKey(vertex));
       if (!iOld.Contains(vertex))
-        Handle(BRep_TVertex)::DownCast(vertex.TShape())->Tolerance(need);
+        Handle(BRep_TVertex)::DownCast(vertex.TShape())->Tolerance(std::max(need, least(vertex)));
       else
         fit = fit && need <= (1 + 2e-2) * BRep_Tool::Tolerance(vertex);
     }
@@ -400,7 +408,10 @@ void TakeBackUnfit(std::vector<OldEdge> iDrawn, const TopTools_IndexedMapOfShape
       (isFit ? fit : unfit).push_back(edge);
     }
     if (unfit.empty()) return;
-    for (const OldEdge& edge : unfit) edge.BringBack();
+    for (const OldEdge& edge : unfit) {
+      edge.BringBack();
+      for (const TopoDS_Shape& end : PartsOfKind(edge.Edge, TopAbs_VERTEX)) least.Bind(end, former(end));
+    }
     for (const OldEdge& edge : unfit) fitEnds(edge.Edge);
     iDrawn = std::move(fit);
   }

@@ -6,12 +6,16 @@
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepBuilderAPI_MakeWire.hxx>
+#include <BRepPrimAPI_MakePrism.hxx>
 #include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
 #include <Geom_BSplineCurve.hxx>
+#include <Geom_BezierCurve.hxx>
 #include <TColStd_Array1OfInteger.hxx>
 #include <TColStd_Array1OfReal.hxx>
 #include <TColgp_Array1OfPnt.hxx>
 #include <TopExp.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
 #include <TopoDS_Face.hxx>
@@ -59,4 +63,28 @@ TEST(PreciseTraces, FreeEdgesBetweenFacesThatTouchGetPlacesWhereTheyBend) {
   EXPECT_TRUE(IsValid(both));
   EXPECT_NEAR(AreaOf(below), area, 1e-3);
   EXPECT_NEAR(AreaOf(above), 50 - area, 1e-3);
+}
+
+// An arch leaves a corner nearly along a straight edge, and crosses that within the wide corner.
+TEST(PreciseTraces, LeaveCornersWideWhereFacesNeedThat) {
+  constexpr double wide = 0.2, crossing = wide / 2, rough = 1e-5;
+  const gp_Pnt corner, side(2, 0, 0), top(2, 2 * (2 - crossing), 0);
+  TColgp_Array1OfPnt poles(1, 3);
+  poles(1) = corner;
+  poles(2) = gp_Pnt(1, -crossing, 0);
+  poles(3) = top;
+  BRepBuilderAPI_MakeWire border(BRepBuilderAPI_MakeEdge(corner, side), BRepBuilderAPI_MakeEdge(side, top),
+                                 BRepBuilderAPI_MakeEdge(new Geom_BezierCurve(poles)));
+  const TopoDS_Shape solid = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(border.Wire(), true), gp_Vec(0, 0, 1)).Shape();
+  TopTools_IndexedMapOfShape cells;
+  TopExp::MapShapes(solid, cells);
+  const BRep_Builder make;
+  for (int i = 1; i <= cells.Extent(); ++i)
+    if (cells(i).ShapeType() == TopAbs_VERTEX && BRep_Tool::Pnt(TopoDS::Vertex(cells(i))).X() < wide)
+      make.UpdateVertex(TopoDS::Vertex(cells(i)), wide);
+    else if (cells(i).ShapeType() == TopAbs_EDGE)
+      make.UpdateEdge(TopoDS::Edge(cells(i)), rough);
+  ASSERT_TRUE(IsValid(solid));
+  DrawMeetingsPrecisely(solid, {});
+  EXPECT_TRUE(IsValid(solid));
 }
