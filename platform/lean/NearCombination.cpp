@@ -5,6 +5,7 @@
 #include <BRepAlgoAPI_Cut.hxx>
 #include <BRepAlgoAPI_Fuse.hxx>
 #include <BRepBndLib.hxx>
+#include <BRepCheck_Shell.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
@@ -61,6 +62,13 @@ bool IsBorder(const TopoDS_Shape& iFace) {
   return iFace.Orientation() == TopAbs_FORWARD || iFace.Orientation() == TopAbs_REVERSED;
 }
 
+// Not so where faces that lie on each other haven't been found to be one.
+bool LooksOutwards(const TopoDS_Shape& iSolid) {
+  for (TopExp_Explorer shell(iSolid, TopAbs_SHELL); shell.More(); shell.Next())
+    if (BRepCheck_Shell(TopoDS::Shell(shell.Current())).Orientation() != BRepCheck_NoError) return false;
+  return true;
+}
+
 class NearCombiner {
  public:
   NearCombiner(const TopoDS_Shape& iSolid, const TopTools_ListOfShape& iSmall, bool iIsAdding, double iMostCrumbs)
@@ -78,6 +86,7 @@ class NearCombiner {
     NearCombination result;
     result.Shape = MakeSolid(faces, old);
     if (result.Shape.IsNull()) return result;
+    if (!LooksOutwards(result.Shape)) return CombineWhole();
     TopTools_IndexedMapOfShape corners;
     TopExp::MapShapes(_Solid, TopAbs_VERTEX, corners);
     for (const TopoDS_Shape& solid : _Small) TopExp::MapShapes(solid, TopAbs_VERTEX, corners);

@@ -5,8 +5,11 @@
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
+#include <BRep_Builder.hxx>
 #include <TopExp.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
+#include <TopoDS_Shell.hxx>
+#include <TopoDS_Solid.hxx>
 #include <numbers>
 
 #include "support/Solids.h"
@@ -66,4 +69,23 @@ TEST(NearCombination, VoidsAreFilled) {
   const TopoDS_Shape made = CombineNear(solids(1), small, true).Shape;
   ASSERT_FALSE(made.IsNull());
   EXPECT_NEAR(VolumeOf(made), 1064, 1e-6);
+}
+
+// As a face does that the engine hasn't found to be one with another on which it lies.
+TEST(NearCombination, IsSoundOrNoneWhereAFaceLooksInwards) {
+  const BRep_Builder make;
+  TopoDS_Shell skin;
+  make.MakeShell(skin);
+  const TopTools_IndexedMapOfShape faces = FacesOf(BoxAt(0, 0, 0, 40, 20, 10));
+  for (int k = 1; k <= faces.Extent(); ++k) make.Add(skin, k == 2 ? faces(k).Reversed() : faces(k));
+  skin.Closed(true);
+  TopoDS_Solid plate;
+  make.MakeSolid(plate);
+  make.Add(plate, skin);
+  TopTools_ListOfShape small;
+  small.Append(BoxAt(-2, 5, 5, 4, 10, 2));
+  for (const bool isAdding : {true, false}) {
+    const TopoDS_Shape made = CombineNear(plate, small, isAdding).Shape;
+    EXPECT_TRUE(made.IsNull() || BRepCheck_Analyzer(made).IsValid());
+  }
 }
