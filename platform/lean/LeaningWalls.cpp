@@ -59,22 +59,12 @@ class WallLeaner {
   LeaningWalls Run(const std::set<int>& iGuarded, const std::set<int>& iHurried, bool iMeetFirst) {
     _Guarded = iGuarded;
     _Hurried = iHurried;
-    LeaveCovered();
-    const std::vector<std::vector<int>> groups = FindGroups();
-    LeanAboutRims(groups);
-    std::vector<double> pivots;
-    for (const std::vector<int>& group : groups) pivots.push_back(FindPivot(group));
-    AlignPivots(groups, pivots);
+    const std::vector<Group> all = FindGroupsToLean();
     // All at one go: then they meet at their new places. Else large ones one after the other, since they may fail, and the rest,
     // such as many holes, together; also where they touch rounds, as these places are found more exactly then.
     constexpr double large = 0.02;  // of all walls' area
     double area = 0;
-    std::vector<Group> all;
-    for (std::size_t k = 0; k < groups.size(); ++k) {
-      all.push_back({groups[k], pivots[k], 0});
-      for (const int wall : groups[k]) all.back().Area += AreaOf(_Walls[wall].Face);
-      area += all.back().Area;
-    }
+    for (const Group& group : all) area += group.Area;
     std::vector<Group> left = all;
     if (all.size() > 1 && !TouchRounds() && LeanMost(all))
       std::erase_if(left, [this](const Group& iGroup) { return HaveLeaned(iGroup.Walls); });
@@ -88,7 +78,7 @@ class WallLeaner {
     LeanHidden();
     LeanWithNeighbours(all);
     LeanWithSteps();
-    LeanLeavingCorners(groups);
+    LeanLeavingCorners(all);
     LeanRounds();
     _Result.HasLeftWalls = _HasLeftWalls && _CouldLean;
     return _Result;
@@ -117,8 +107,16 @@ class WallLeaner {
 
   // Large ones that could have leaned with steps beside them, but have waited for others in vain.
   std::set<int> FindWaiting() const { return FindLargeLeft(_Waiting); }
-  // Whether large ones still stand beside those that have leaned together first.
-  bool HasLeftBeside() const { return !FindLargeLeft(_Beside).empty(); }
+  // Large ones that still stand beside those that have leaned together first.
+  std::set<int> FindLeftBeside() const { return FindLargeLeft(_Beside); }
+  // Whether any of these leans before all others.
+  bool LeanFirst(const std::set<int>& iWalls) {
+    return std::ranges::any_of(FindGroupsToLean(), [&](const Group& iGroup) {
+      if (std::ranges::none_of(iGroup.Walls, [&](int iWall) { return iWalls.contains(iWall); })) return false;
+      LeanTogether(std::span(&iGroup, 1));
+      return HaveLeaned(iGroup.Walls);
+    });
+  }
 
  private:
   std::set<int> FindLargeLeft(std::set<int> iWalls) const {
@@ -466,6 +464,21 @@ class WallLeaner {
         _Beside.insert(group.Walls.begin(), group.Walls.end());
   }
 
+  std::vector<Group> FindGroupsToLean() {
+    LeaveCovered();
+    const std::vector<std::vector<int>> groups = FindGroups();
+    LeanAboutRims(groups);
+    std::vector<double> pivots;
+    for (const std::vector<int>& group : groups) pivots.push_back(FindPivot(group));
+    AlignPivots(groups, pivots);
+    std::vector<Group> found;
+    for (std::size_t k = 0; k < groups.size(); ++k) {
+      found.push_back({groups[k], pivots[k], 0});
+      for (const int wall : groups[k]) found.back().Area += AreaOf(_Walls[wall].Face);
+    }
+    return found;
+  }
+
   // Several at a time that meet along edges up to their rims: they do so at their new places, too.
   std::vector<std::vector<Group>> FindMeeting(std::vector<Group> iGroups) const {
     std::vector<std::vector<Group>> found;
@@ -643,10 +656,10 @@ class WallLeaner {
   }
 
   // Walls for which there is no other way, with corners of their own beside those of faces that stay.
-  void LeanLeavingCorners(const std::vector<std::vector<int>>& iGroups) {
+  void LeanLeavingCorners(const std::vector<Group>& iGroups) {
     _LeavesCorners = true;
-    for (const std::vector<int>& group : iGroups)
-      for (const int wall : group) {
+    for (const Group& group : iGroups)
+      for (const int wall : group.Walls) {
         if (HaveLeaned({wall})) continue;
         const Group alone{{wall}, FindPivotInLine(wall), 0};
         Lean(std::span(&alone, 1));
@@ -1130,7 +1143,7 @@ class WallLeaner {
   std::set<int> _Guarded, _Hurried;
   std::set<int> _WithoutGround;  // which stay, see HaveNoGround
   std::set<int> _Waiting;        // all that have
-  std::set<int> _Beside;         // see HasLeftBeside
+  std::set<int> _Beside;         // see FindLeftBeside
   FaceMaps _Maps;
   const TopoDS_Shape _Start;
   std::shared_ptr<Overhangs> _Former;  // of that
@@ -1147,7 +1160,7 @@ static double AreaOfAll(const TopTools_MapOfShape& iFaces) {
 struct LeaningAttempt {
   LeaningWalls Result;
   std::set<int> Waiting;
-  bool HasLeftBeside = false;
+  std::set<int> LeftBeside;
 };
 
 // Walls may come to stand over others that lean later. Where those don't, they are guarded next time, and all in the end.
@@ -1162,7 +1175,7 @@ static LeaningAttempt LeanAndWait(const WallLeaner& iStart, const std::set<int>&
     std::set<int> covered = leaner.FindCovered();
     if (const double gain = AreaOfAll(result.Leaning) - leaner.GetAreaOf(covered); gain > most) {
       most = gain;
-      best = {result, leaner.FindWaiting(), leaner.HasLeftBeside()};
+      best = {result, leaner.FindWaiting(), leaner.FindLeftBeside()};
     }
     const std::size_t known = guarded.size();
     guarded.merge(covered);
@@ -1180,7 +1193,7 @@ LeaningWalls LeanWalls(const TopoDS_Shape& iSolids, const TopTools_MapOfShape& i
     const LeaningAttempt other = LeanAndWait(start, iHurried, false);
     if (AreaOfAll(other.Result.Leaning) > AreaOfAll(best.Result.Leaning)) best = other;
   };
-  if (best.HasLeftBeside) tryOther({});
+  if (!best.LeftBeside.empty() && WallLeaner(start).LeanFirst(best.LeftBeside)) tryOther({});
   // It takes as long again, which pays where matter is added above a parting: there steps end on something.
   if (!best.Waiting.empty() && iWay.MayHurry && iWay.IsAdding() && iIsAboveParting) tryOther(best.Waiting);
   return best.Result;
