@@ -32,11 +32,16 @@ std::optional<PlaceOnFace> FindPlaceOn(const TopoDS_Face& iFace, const TopoDS_Fa
 bool LiesOnPlane(const TopoDS_Edge& iEdge, const TopoDS_Face& iPlane) {
   constexpr int steps = 6;
   constexpr double share = 0.9;
-  const gp_Pln plane = BRepAdaptor_Surface(iPlane, false).Plane();
+  const BRepAdaptor_Surface plane(iPlane, false);
   const BRepAdaptor_Curve curve(iEdge);
-  const double low = curve.FirstParameter(), length = curve.LastParameter() - low;
-  for (int i = 0; i <= steps; i++)
-    if (plane.Distance(curve.Value(low + i * length / steps)) > share * BRep_Tool::Tolerance(iEdge)) return false;
+  double low = 0, high = 0;
+  const Handle(Geom2d_Curve) image = BRep_Tool::CurveOnSurface(iEdge, iPlane, low, high);
+  if (image.IsNull()) return false;
+  for (int i = 0; i <= steps; i++) {
+    const double param = low + i * (high - low) / steps;
+    const gp_Pnt2d place = image->Value(param);
+    if (plane.Value(place.X(), place.Y()).Distance(curve.Value(param)) > share * BRep_Tool::Tolerance(iEdge)) return false;
+  }
   return true;
 }
 

@@ -18,7 +18,8 @@ struct PlaceOnFace {
 // it stands for, or a part of itself.
 std::optional<PlaceOnFace> FindPlaceOn(const TopoDS_Face& iFace, const TopoDS_Face& iOther);
 
-// Well within the edge's tolerance. Planes need no curve of an edge, but may lie a hair's breadth beside it.
+// Well within the edge's tolerance. Planes need no curve of an edge, but may lie a hair's breadth beside it, as may what the
+// engine draws there instead.
 bool LiesOnPlane(const TopoDS_Edge& iEdge, const TopoDS_Face& iPlane);
 
 // A cell that isn't in a shape, but lies there in pieces with nothing between them.

@@ -69,7 +69,8 @@ class Exchange {
     for (TopExp_Explorer edge(iResult, TopAbs_EDGE); edge.More() && !hasInnerEdges; edge.Next())
       hasInnerEdges = edge.Current().Orientation() == TopAbs_INTERNAL;
     if (hasInnerEdges && BRepCheck_Analyzer(iResult).IsValid()) return true;
-    bool isSound = !LeaveMissedVertices(ioLeft) && !hasInnerEdges;
+    if (LeaveMissedVertices(ioLeft)) return false;  // the faces there may be sound with their own
+    bool isSound = !hasInnerEdges;
     for (TopExp_Explorer each(_Shape, TopAbs_FACE); each.More(); each.Next()) {
       const TopoDS_Shape face = ImageOf(each.Current());
       if (face.IsNull() || face.ShapeType() != TopAbs_FACE || _Known.Contains(face)) continue;

@@ -1,15 +1,19 @@
 #include "cut/ZorKeptCells.h"
 
 #include <BRepBuilderAPI_Copy.hxx>
+#include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepBuilderAPI_MakeSolid.hxx>
+#include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepBuilderAPI_Sewing.hxx>
+#include <BRepPrimAPI_MakeCone.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <GC_MakeArcOfCircle.hxx>
 #include <Geom_BezierSurface.hxx>
 #include <Geom_Plane.hxx>
 #include <TColgp_Array2OfPnt.hxx>
@@ -38,6 +42,15 @@ class KeptCells : public Operators {
     return kept;
   }
 };
+
+// Corners beyond a place along x go there, and are wide enough for edges that end where they were.
+void PutBack(const TopoDS_Shape& ioShape, double iPlace, double iWay) {
+  for (TopExp_Explorer each(ioShape, TopAbs_VERTEX); each.More(); each.Next())
+    if (gp_Pnt place = BRep_Tool::Pnt(TopoDS::Vertex(each.Current())); place.X() > iPlace) {
+      place.SetX(iPlace);
+      BRep_Builder().UpdateVertex(TopoDS::Vertex(each.Current()), place, 2 * iWay);
+    }
+}
 
 // Lines where they lean by 5 degrees cut the round faces, and so the borders of the flat ones.
 TEST_F(KeptCells, PiecesOfUntouchedCellsAreJoined) {
@@ -173,14 +186,33 @@ TEST_F(KeptCells, CornersStayWhereEdgesEndBesideThem) {
   ZorBody* const solid = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {20, 10, 10}));
   BRepBuilderAPI_MakePolygon foot(gp_Pnt(0, 0, 0), gp_Pnt(20, 0, 0), gp_Pnt(20 + beside, 10, 0), gp_Pnt(0, 10, 0), true);
   const TopoDS_Shape shape = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(foot.Wire()), gp_Vec(0, 0, 10)).Shape();
-  for (TopExp_Explorer each(shape, TopAbs_VERTEX); each.More(); each.Next()) {
-    const TopoDS_Vertex& corner = TopoDS::Vertex(each.Current());
-    if (gp_Pnt place = BRep_Tool::Pnt(corner); place.X() > 20) {
-      place.SetX(20);
-      BRep_Builder().UpdateVertex(corner, place, 2 * beside);
-    }
-  }
+  PutBack(shape, 20, beside);
   CountKept(shape, solid, 1e-4);
+}
+
+// Beside such a corner a round wall isn't sound, until the corner stays. Its other edge comes back all the same.
+TEST_F(KeptCells, RoundWallsGoBackBesideCornersThatStay) {
+  constexpr double beside = 1.5e-7;
+  const auto make = [](double iBeside) {
+    const gp_Pnt corners[] = {{0, 0, 0}, {20, 0, 0}, {20 + iBeside, 10, 0}, {0, 10, 0}};
+    BRepBuilderAPI_MakeWire foot(BRepBuilderAPI_MakeEdge(GC_MakeArcOfCircle(corners[1], gp_Pnt(22, 5, 0), corners[2]).Value()));
+    for (const int k : {2, 3, 0}) foot.Add(BRepBuilderAPI_MakeEdge(corners[k], corners[(k + 1) % 4]));
+    return BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(foot.Wire()), gp_Vec(0, 0, 10)).Shape();
+  };
+  const TopoDS_Shape shape = make(beside);
+  PutBack(shape, 20, beside);
+  EXPECT_EQ(CountKept(shape, ZorCreateBodyFromShape(Factory, make(0)), 1e-4), 2);
+}
+
+// A cone cut beside its axis ends in hyperbolas that look straight. The engine draws them but roughly on other planes than their
+// own.
+TEST_F(KeptCells, FlatWallsGetNoHyperbolas) {
+  constexpr double beside = 2e-4;
+  const TopoDS_Shape cone = BRepPrimAPI_MakeCone(gp_Ax2(gp_Pnt(), gp::DX()), 0, 4, 4);
+  ZorBody* const solid =
+      ZorCreateBodyFromShape(Factory, Cut(Cut(cone, MakeBox({0, -9, beside}, {9, 9, 9})), MakeBox({0, -9, -9}, {1, 9, 9})));
+  BRepBuilderAPI_MakePolygon top(gp_Pnt(1, -1, beside), gp_Pnt(1, 1, beside), gp_Pnt(4, 4, beside), gp_Pnt(4, -4, beside), true);
+  EXPECT_EQ(CountKept(BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(top.Wire()), gp_Vec(0, 0, -3)), solid), 0);
 }
 
 }  // namespace
