@@ -69,33 +69,64 @@ double WallOutline::DistanceOf(const gp_Pnt& iPoint) const {
   return nearest->Normal * (point - nearest->Point);
 }
 
+Handle(Geom_BSplineSurface)
+    RuledBetween(const Geom_BSplineCurve& iFirst, const Geom_BSplineCurve& iSecond, double iLow, double iHigh) {
+  TColgp_Array2OfPnt poles(1, iFirst.NbPoles(), 1, 2);
+  for (int pole = 1; pole <= iFirst.NbPoles(); ++pole) {
+    poles(pole, 1) = iFirst.Pole(pole);
+    poles(pole, 2) = iSecond.Pole(pole);
+  }
+  TColStd_Array1OfReal across(1, 2);
+  across(1) = iLow;
+  across(2) = iHigh;
+  TColStd_Array1OfInteger ends(1, 2);
+  ends.Init(2);
+  return new Geom_BSplineSurface(poles, iFirst.Knots(), across, iFirst.Multiplicities(), ends, iFirst.Degree(), 1);
+}
+
+// Through each so many of the points, with parameters on both sides of zero.
+static Handle(Geom_BSplineCurve) Interpolate(const std::vector<gp_Pnt>& iPoints, std::size_t iStride, double iLength) {
+  const int last = static_cast<int>((iPoints.size() - 1) / iStride);
+  const Handle(TColStd_HArray1OfReal) params = new TColStd_HArray1OfReal(1, last + 1);
+  const Handle(TColgp_HArray1OfPnt) points = new TColgp_HArray1OfPnt(1, last + 1);
+  for (int k = 0; k <= last; ++k) {
+    params->SetValue(k + 1, iLength * (double(k) / last - 0.5));
+    points->SetValue(k + 1, iPoints[k * iStride]);
+  }
+  GeomAPI_Interpolate interpolation(points, params, false, 1e-9);
+  interpolation.Perform();
+  return interpolation.IsDone() ? interpolation.Curve() : nullptr;
+}
+static bool Meets(const Geom_BSplineCurve& iCurve, const std::vector<gp_Pnt>& iPoints) {
+  constexpr double exact = 1e-7;
+  const double first = iCurve.FirstParameter(), step = (iCurve.LastParameter() - first) / (iPoints.size() - 1.);
+  for (std::size_t k = 0; k < iPoints.size(); ++k)
+    if (iCurve.Value(first + k * step).Distance(iPoints[k]) > exact) return false;
+  return true;
+}
+
+// What bends little gets few knots: it is cut in a fraction of the time then.
 Handle(Geom_Surface) WallOutline::LeanFrom(double iPivot, double iLowest, double iHighest, double iTangent) const {
-  constexpr double least = 0.2;  // of the length that any piece had
-  const int count = static_cast<int>(_Places.size());
+  constexpr double least = 0.2;           // of the length that any piece had
+  constexpr double further = 3;           // in ways of the wall: neighbours may meet its new place beyond its ends
+  constexpr std::size_t mostPlaces = 32;  // from knot to knot
   const std::array heights{std::min(iLowest, iPivot) - 1, std::max(iHighest, iPivot) + 1};
-  const Handle(TColStd_HArray1OfReal) params = new TColStd_HArray1OfReal(1, count);
-  for (int k = 1; k <= count; ++k) params->SetValue(k, _Length * ((k - 1.) / (count - 1) - 0.5));
-  std::array<Handle(Geom_BSplineCurve), 2> rims;
-  for (int rim = 0; rim < 2; ++rim) {
-    const double way = iTangent * (heights[rim] - iPivot);
-    const Handle(TColgp_HArray1OfPnt) points = new TColgp_HArray1OfPnt(1, count);
-    for (int k = 0; k < count; ++k) {
-      points->SetValue(k + 1, gp_Pnt(_Places[k].Point - _Places[k].Normal * way + _Pull.XYZ() * heights[rim]));
+  std::array<std::vector<gp_Pnt>, 2> rims;
+  for (int rim = 0; rim < 2; ++rim)
+    for (std::size_t k = 0; k < _Places.size(); ++k) {
+      const double way = iTangent * (heights[rim] - iPivot);
+      rims[rim].emplace_back(_Places[k].Point - _Places[k].Normal * way + _Pull.XYZ() * heights[rim]);
       if (k == 0) continue;
       const gp_XYZ before = _Places[k].Point - _Places[k - 1].Point;
-      if (gp_Vec(points->Value(k), points->Value(k + 1)).XYZ() * before < least * before.SquareModulus()) return {};
+      if (gp_Vec(rims[rim][k - 1], rims[rim][k]).XYZ() * before < least * before.SquareModulus()) return {};
     }
-    GeomAPI_Interpolate interpolation(points, params, false, 1e-9);
-    interpolation.Perform();
-    if (!interpolation.IsDone()) return {};
-    rims[rim] = interpolation.Curve();
+  Handle(Geom_BSplineCurve) low, high;
+  for (std::size_t stride = mostPlaces; stride > 0; stride /= 2) {
+    low = Interpolate(rims[0], stride, _Length);
+    high = Interpolate(rims[1], stride, _Length);
+    if (low.IsNull() || high.IsNull()) return {};
+    if (Meets(*low, rims[0]) && Meets(*high, rims[1])) break;
   }
-  TColgp_Array2OfPnt poles(1, rims[0]->NbPoles(), 1, 2);
-  for (int rim = 0; rim < 2; ++rim)
-    for (int pole = 1; pole <= rims[0]->NbPoles(); ++pole) poles(pole, rim + 1) = rims[rim]->Pole(pole);
-  TColStd_Array1OfReal levels(1, 2);
-  TColStd_Array1OfInteger ends(1, 2);
-  for (int rim = 0; rim < 2; ++rim) levels(rim + 1) = heights[rim] - _Height;
-  ends.Init(2);
-  return new Geom_BSplineSurface(poles, rims[0]->Knots(), levels, rims[0]->Multiplicities(), ends, rims[0]->Degree(), 1);
+  const double way = iTangent * std::max(iHighest - iPivot, iPivot - iLowest);
+  return ExtendSurface(RuledBetween(*low, *high, heights[0] - _Height, heights[1] - _Height), further * way);
 }

@@ -105,14 +105,14 @@ class WallsOnWedges {
       std::vector<TopoDS_Face> pieces;
       for (const NewSurface& other : _Walls)
         if (AreSamePlane(wall.Surface, other.Surface)) pieces.push_back(TopoDS::Face(other.Face));
-      auto block = WedgeBlock::Find(pieces, wall.Surface, _Maps, side, iReach);
+      auto block = WedgeBlock::Find(pieces, wall.Surface, _Maps, _Way.Pull, side, iReach);
       if (block && iEnding == WedgeEnding::OnFloor)
-        block = WedgeBlock::Find(pieces, wall.Surface, _Maps, side, FindReachToFloor(pieces, *block));
+        block = WedgeBlock::Find(pieces, wall.Surface, _Maps, _Way.Pull, side, FindReachToFloor(pieces, *block));
       if (!block) return {};
       _Blocks.push_back({wall.Surface, *block});
       if (block->GetDepth() < Touching) continue;
       if (iEnding == WedgeEnding::Straight) {
-        if (block->GetAxis() || !CutStraight(pieces, GeomAdaptor_Surface(wall.Surface).Plane())) return {};
+        if (block->GetRulings() || !CutStraight(pieces, GeomAdaptor_Surface(wall.Surface).Plane())) return {};
         continue;
       }
       WedgeEnds ends = FindWedgeEnds(pieces, *block, _Maps, _Walls, _Way, iEnding);
@@ -130,7 +130,7 @@ class WallsOnWedges {
   // Whether a wall comes to stand beyond the border of its ground.
   bool LeavesGround(const NewSurface& iWall) const {
     const TopoDS_Face& wall = TopoDS::Face(iWall.Face);
-    const auto block = WedgeBlock::Find({wall}, iWall.Surface, _Maps, 1, WedgeBlock::Near);
+    const auto block = WedgeBlock::Find({wall}, iWall.Surface, _Maps, _Way.Pull, 1, WedgeBlock::Near);
     bool leaves = false;
     VisitEdges(wall, [&](const TopoDS_Edge& iEdge) {
       for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge))
@@ -385,8 +385,10 @@ class WallsOnWedges {
         double u = 0, v = 0;
         if (surface.GetType() == GeomAbs_Plane)
           ElSLib::Parameters(surface.Plane(), iPlace, u, v);
-        else
+        else if (surface.GetType() == GeomAbs_Cone)
           ElSLib::Parameters(surface.Cone(), iPlace, u, v);
+        else
+          ShapeAnalysis_Surface(_Walls[k].Surface).ValueOfUV(iPlace, 1e-7).Coord(u, v);
         return surface.Value(u, v).Distance(iPlace);
       };
       const WedgeBlock& block = *FindBlockOf(_Walls[k]);
@@ -594,8 +596,8 @@ class WallsOnWedges {
       for (const TopoDS_Shape& image : imagesOf(face)) added.Add(image);
     added.Subtract(kept);
     // Those look down, which keeps them in a mould, as narrow ones under a rib hardly do.
-    const bool areFlat =
-        _Way.IsAdding() && std::ranges::none_of(_Blocks, [](const auto& iBlock) { return iBlock.second.GetAxis().has_value(); });
+    const bool areFlat = _Way.IsAdding() &&
+                         std::ranges::none_of(_Blocks, [](const auto& iBlock) { return iBlock.second.GetRulings().has_value(); });
     const double mostLedges = areFlat ? 0.01 : 2.5e-3;
     constexpr double level = 0.999;  // what slopes down comes from a border of the wall that does
     double steps = 0, steep = 0, ledges = 0, idle = 0;

@@ -2,11 +2,15 @@
 
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
+#include <BRepBuilderAPI_MakeSolid.hxx>
+#include <BRepBuilderAPI_Sewing.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <BRepPrimAPI_MakeRevol.hxx>
 #include <BRepTools.hxx>
 #include <BRep_Tool.hxx>
 #include <GeomAdaptor_Surface.hxx>
+#include <Geom_BSplineCurve.hxx>
+#include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <algorithm>
 #include <array>
@@ -16,6 +20,7 @@
 
 #include "lean/DraftCells.h"
 #include "lean/MouldSkin.h"
+#include "lean/WallOutline.h"
 #include "offset/MovedSheet.h"
 
 Handle(Geom_Surface) PlainSurfaceOf(const TopoDS_Face& iFace) {
@@ -51,6 +56,7 @@ struct WedgeSection {
   TopoDS_Face Face;
   TopoDS_Edge Back, Foot;  // at the wall, and across the far end
 };
+
 // From where the surfaces meet, with one more corner or none, to their far ends.
 WedgeSection MakeSection(std::span<const gp_Pnt> iToWall, const gp_Pnt& iAtWall, const gp_Pnt& iAtNew) {
   BRepBuilderAPI_MakePolygon border;
@@ -66,7 +72,7 @@ WedgeSection MakeSection(std::span<const gp_Pnt> iToWall, const gp_Pnt& iAtWall,
 }  // namespace
 
 std::optional<WedgeBlock> WedgeBlock::Find(const std::vector<TopoDS_Face>& iPieces, const Handle(Geom_Surface) & iNew,
-                                           const FaceMaps& iMaps, double iSide, double iReach) {
+                                           const FaceMaps& iMaps, const gp_Vec& iPull, double iSide, double iReach) {
   WedgeBlock block;
   const GeomAdaptor_Surface from(PlainSurfaceOf(iPieces[0])), to(iNew);
   for (const TopoDS_Face& face : iPieces)
@@ -87,7 +93,9 @@ std::optional<WedgeBlock> WedgeBlock::Find(const std::vector<TopoDS_Face>& iPiec
     gp_Vec normal;
     VisitBorders(iPieces[0], [&](const WallBorder& iBorder) { normal = iBorder.Normal; });
     if (block.BetweenPlanes(from.Plane(), to.Plane(), normal)) return block;
-  } else if (to.GetType() == GeomAbs_Cone && block.BetweenRounds(from, to.Cone(), iPieces[0])) {
+  } else if (to.GetType() == GeomAbs_Cone) {
+    if (block.BetweenRounds(from, to.Cone(), iPieces[0])) return block;
+  } else if (block.BetweenOutlines(iPieces[0], *iNew, iPull)) {
     return block;
   }
   return {};
@@ -172,6 +180,7 @@ bool WedgeBlock::IsBeside(const gp_Pnt& iPoint) const {
 bool WedgeBlock::BetweenRounds(const GeomAdaptor_Surface& iFrom, const gp_Cone& iTo, const TopoDS_Face& iWall) {
   constexpr double least = 1e-3, whole = 2 * std::numbers::pi;
   _Axis = iTo.Axis();
+  _Rulings = gp_Vec(_Axis->Direction());
   const gp_Vec way(_Axis->Direction());
   const auto heightOf = [origin = _Axis->Location(), way](const gp_Pnt& iPoint) { return gp_Vec(origin, iPoint) * way; };
   const std::optional<Radius> from = RadiusAlong(iFrom, *_Axis);
@@ -222,5 +231,64 @@ bool WedgeBlock::BetweenRounds(const GeomAdaptor_Surface& iFrom, const gp_Cone& 
   _FarSides = ring.Generated(section.Foot);
   _FarSides.Append(ring.FirstShape());
   _FarSides.Append(ring.LastShape());
+  return true;
+}
+
+// Their curves run along the wall's outline, each at its own distance from that.
+bool WedgeBlock::BetweenOutlines(const TopoDS_Face& iWall, const Geom_Surface& iNew, const gp_Vec& iPull) {
+  const std::shared_ptr<const WallOutline> outline = WallOutline::Find(iWall, iPull);
+  if (!outline) return false;
+  _Rulings = iPull;
+  const auto heightOf = [iPull](const gp_Pnt& iPoint) { return iPull * gp_Vec(iPoint.XYZ()); };
+  const gp_Pnt middle = iNew.Value(0, 0);
+  const double ahead = outline->DistanceOf(middle), slope = outline->DistanceOf(iNew.Value(0, 1)) - ahead;  // outwards
+  if (slope > -1e-9) return false;
+  const double tip = heightOf(middle) - ahead / slope;
+  const auto belowTip = [=, side = _Side](const gp_Pnt& iPoint) { return side * (tip - heightOf(iPoint)); };
+  _DepthAt = [=](const gp_Pnt& iPoint) { return -slope * belowTip(iPoint); };
+  _OutwardOf = [=](const gp_Pnt& iPoint) { return outline->DistanceOf(iPoint); };
+  SetDepth();
+  double low = 0;
+  for (const gp_Pnt& point : _Border) {
+    if (_DepthAt(point) < -10 * Touching) return false;  // it crosses the wall
+    low = std::max(low, belowTip(point));
+  }
+  for (const gp_Pnt& point : _Beside) low = std::max(low, belowTip(point));
+  // Within the matter the leaning surface is as far from the outline beyond its tip.
+  const double foot = tip - _Side * (low + _Margin), beyond = tip - _Side * _Overlap / slope;
+  const Handle(Geom_Surface) leaning =
+      outline->LeanFrom(tip, std::min({tip, foot, beyond}), std::max({tip, foot, beyond}), -slope);
+  if (leaning.IsNull()) return false;
+  const Handle(Geom_Surface) wide = ExtendSurface(leaning, _Margin);
+  const auto curveAt = [&, level = heightOf(leaning->Value(0, 0))](double iHeight) {
+    return Handle(Geom_BSplineCurve)::DownCast(wide->VIso(iHeight - level));
+  };
+  const Handle(Geom_BSplineCurve) atWall = curveAt(beyond);
+  atWall->Translate(iPull * (foot - beyond));
+  return SewBetween(*curveAt(tip), *atWall, *curveAt(foot));
+}
+
+bool WedgeBlock::SewBetween(const Geom_BSplineCurve& iTip, const Geom_BSplineCurve& iAtWall, const Geom_BSplineCurve& iAtNew) {
+  constexpr double precision = 1e-7;
+  const auto faceBetween = [](const Geom_BSplineCurve& iFirst, const Geom_BSplineCurve& iSecond) {
+    return BRepBuilderAPI_MakeFace(RuledBetween(iFirst, iSecond, 0, 1), precision).Face();
+  };
+  const auto triangle = [](const gp_Pnt& iFirst, const gp_Pnt& iSecond, const gp_Pnt& iThird) {
+    return BRepBuilderAPI_MakeFace(BRepBuilderAPI_MakePolygon(iFirst, iSecond, iThird, true).Wire(), true).Face();
+  };
+  const TopoDS_Face back = faceBetween(iTip, iAtWall);
+  const std::array farSides{faceBetween(iAtWall, iAtNew), triangle(iTip.StartPoint(), iAtWall.StartPoint(), iAtNew.StartPoint()),
+                            triangle(iTip.EndPoint(), iAtWall.EndPoint(), iAtNew.EndPoint())};
+  BRepBuilderAPI_Sewing sewing(Touching);
+  sewing.Add(back);
+  sewing.Add(faceBetween(iTip, iAtNew));
+  for (const TopoDS_Face& side : farSides) sewing.Add(side);
+  sewing.Perform();
+  const TopExp_Explorer shell(sewing.SewedShape(), TopAbs_SHELL);
+  if (!shell.More() || !BRep_Tool::IsClosed(shell.Current())) return false;
+  _Shape = BRepBuilderAPI_MakeSolid(TopoDS::Shell(shell.Current())).Solid();
+  if (VolumeInside(_Shape) < 0) _Shape.Reverse();
+  _Back = TopoDS::Face(sewing.Modified(back));
+  for (const TopoDS_Face& side : farSides) _FarSides.Append(sewing.Modified(side));
   return true;
 }

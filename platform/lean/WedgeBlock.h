@@ -2,6 +2,7 @@
 
 #include <BRepAdaptor_Curve.hxx>
 #include <GeomAdaptor_Surface.hxx>
+#include <Geom_BSplineCurve.hxx>
 #include <TopTools_ListOfShape.hxx>
 #include <TopoDS_Edge.hxx>
 #include <TopoDS_Face.hxx>
@@ -28,9 +29,10 @@ class WedgeBlock {
   // How much further it goes than the wall, in ways of that. Neighbours that slant by up to 70 degrees meet the new surface
   // before the nearest end, and those that slant by up to 89 before the farthest.
   static constexpr double Near = 3, Growth = 5, Far = 75;
-  // Of the pieces of a plane, or of a cylinder or cone that keeps its axis. Sides: 1 for a wedge outside the matter, else -1.
+  // Of the pieces of a plane, of a cylinder or cone that keeps its axis, or of a free-form wall that stands upright. Sides: 1 for
+  // a wedge outside the matter, else -1.
   static std::optional<WedgeBlock> Find(const std::vector<TopoDS_Face>& iPieces, const Handle(Geom_Surface) & iNew,
-                                        const FaceMaps& iMaps, double iSide, double iReach);
+                                        const FaceMaps& iMaps, const gp_Vec& iPull, double iSide, double iReach);
 
   const TopoDS_Shape& GetShape() const { return _Shape; }
   const TopoDS_Face& GetBack() const { return _Back; }  // at the wall
@@ -41,7 +43,8 @@ class WedgeBlock {
   double DepthAt(const gp_Pnt& iPoint) const { return _DepthAt(iPoint); }
   double FindWayBeside(const gp_Pnt& iPoint) const;  // to the farthest end of what goes on smoothly from the wall
   double OutwardOf(const gp_Pnt& iPoint) const { return _OutwardOf(iPoint); }  // from the wall's surface
-  const std::optional<gp_Ax1>& GetAxis() const { return _Axis; }               // of a round wall
+  const std::optional<gp_Vec>& GetRulings() const { return _Rulings; }         // along which a wall is straight that isn't flat
+  bool IsFree() const { return _Rulings && !_Axis; }
   // Whether a round wall lies at this place, seen from its axis.
   bool IsBeside(const gp_Pnt& iPoint) const;
 
@@ -54,6 +57,8 @@ class WedgeBlock {
   };
   static std::optional<Radius> RadiusAlong(const GeomAdaptor_Surface& iSurface, const gp_Ax1& iAxis);
   bool BetweenRounds(const GeomAdaptor_Surface& iFrom, const gp_Cone& iTo, const TopoDS_Face& iWall);
+  bool BetweenOutlines(const TopoDS_Face& iWall, const Geom_Surface& iNew, const gp_Vec& iPull);
+  bool SewBetween(const Geom_BSplineCurve& iTip, const Geom_BSplineCurve& iAtWall, const Geom_BSplineCurve& iAtNew);
   double TurnOf(const gp_Pnt& iPoint) const;  // from the middle of a round wall
 
   TopoDS_Shape _Shape;
@@ -63,7 +68,8 @@ class WedgeBlock {
   double _Side = 1, _Reach = Near, _Depth = 0, _Margin = 0;
   double _Overlap = 0;  // with the wall, as the engine may stumble over faces that lie on each other
   std::function<double(const gp_Pnt&)> _DepthAt, _OutwardOf;
-  std::optional<gp_Ax1> _Axis;
+  std::optional<gp_Vec> _Rulings;
+  std::optional<gp_Ax1> _Axis;           // of a round wall
   gp_Vec _Middle;                        // from the axis to the middle of a round wall
   double _FirstTurn = 0, _LastTurn = 0;  // of its borders
 };

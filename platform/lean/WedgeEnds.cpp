@@ -40,7 +40,8 @@ class WedgeEndFinder {
     TopTools_MapOfShape pieces;
     for (const TopoDS_Face& piece : iPieces) pieces.Add(piece);
     for (const TopoDS_Face& piece : iPieces) EndAtBorders(piece, pieces, iBlock);
-    for (const auto& [face, points] : _Neighbours) Extend(face, points);
+    for (const auto& [face, points] : _Neighbours)
+      if (!EndsOutline(face, iBlock)) Extend(face, points);
     return _Found;
   }
 
@@ -61,14 +62,14 @@ class WedgeEndFinder {
     };
     for (const TopoDS_Edge& edge : straight) {
       const gp_Vec normal = BorderAt(edge, iWall, 0.5)->Normal;
-      if (iBlock.GetAxis() && RunsRound(edge, iWall, gp_Vec(iBlock.GetAxis()->Direction())))
+      if (iBlock.GetRulings() && RunsRound(edge, iWall, *iBlock.GetRulings()))
         throw Standard_Failure("a round wall would end with a level step");
       const Handle(Geom_Surface) plane = FindPlaneBeside(edge, iWall);
       if (_Ending == WedgeEnding::AtFeatures && !plane.IsNull() && LieOnOneSide(iPieces, plane)) {
         AppendWhole(plane, iBlock);
         continue;
       }
-      if (iBlock.GetAxis() || !AppendCylinder(edge, iWall)) AppendSwept(edge, normal, plane);
+      if (iBlock.GetRulings() || !AppendCylinder(edge, iWall)) AppendSwept(edge, normal, plane);
       // Beside others than such ones it goes on.
       for (TopExp_Explorer end(edge, TopAbs_VERTEX); end.More(); end.Next())
         if (!std::ranges::all_of(around.FindFromKey(end.Current()), isStraight))
@@ -88,6 +89,16 @@ class WedgeEndFinder {
         }
       });
     return low > -Touching || high < Touching;
+  }
+  // A plane along a free-form wall's rulings does so all across the block, as high as that may be.
+  bool EndsOutline(const TopoDS_Face& iFace, const WedgeBlock& iBlock) {
+    const Handle(Geom_Surface) surface = PlainSurfaceOf(iFace);
+    const GeomAdaptor_Surface adaptor(surface);
+    if (!iBlock.IsFree() || adaptor.GetType() != GeomAbs_Plane ||
+        std::abs(gp_Vec(adaptor.Plane().Axis().Direction()) * *iBlock.GetRulings()) > SmoothCorner)
+      return false;
+    AppendWhole(surface, iBlock);
+    return true;
   }
   // All across the block, so that it doesn't go on through what is open in the plane, such as a bore at the foot of the wall.
   void AppendWhole(const Handle(Geom_Surface) & iPlane, const WedgeBlock& iBlock) {
@@ -137,7 +148,7 @@ class WedgeEndFinder {
     }
     _Found.HasFeatures = _Found.HasFeatures || rise > smooth;
     const bool endsAtFeatures = _Ending == WedgeEnding::AtFeatures;
-    if (rise > smooth && (!endsAtFeatures || !iBlock.GetAxis())) return endsAtFeatures;
+    if (rise > smooth && (!endsAtFeatures || !iBlock.GetRulings())) return endsAtFeatures;
     if (_Side < 0 && rise < -smooth && narrowing > smooth) {
       _Found.NarrowFeatures.Add(iNext);
       // The feature itself ends the wedge where that overlaps with the wall. Its foot gets wider along the pull by the angle.

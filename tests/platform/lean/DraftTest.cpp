@@ -20,6 +20,7 @@
 #include <BRepPrimAPI_MakeCone.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
+#include <BRepPrimAPI_MakeRevol.hxx>
 #include <BRepPrimAPI_MakeSphere.hxx>
 #include <BRepPrimAPI_MakeTorus.hxx>
 #include <BRepPrimAPI_MakeWedge.hxx>
@@ -1351,19 +1352,20 @@ TEST(MouldDraft, WallsLeanIntoBores) {
   ExpectAllLean(drafted.Shape, [](const gp_Pnt&) { return true; });
 }
 
+static TopoDS_Edge MakeCurve(const std::vector<gp_Pnt>& iPoints) {
+  const Handle(TColgp_HArray1OfPnt) points = new TColgp_HArray1OfPnt(1, static_cast<int>(iPoints.size()));
+  for (int k = 1; k <= points->Upper(); ++k) points->SetValue(k, iPoints[k - 1]);
+  GeomAPI_Interpolate curve(points, false, 1e-6);
+  curve.Perform();
+  return BRepBuilderAPI_MakeEdge(curve.Curve()).Edge();
+}
+
 // Its strokes bend either way, and a little where they go on into each other.
 TEST(MouldDraft, WallsOfCurvedLettersLean) {
-  const auto stroke = [](const std::vector<gp_Pnt>& iPoints) {
-    const Handle(TColgp_HArray1OfPnt) points = new TColgp_HArray1OfPnt(1, static_cast<int>(iPoints.size()));
-    for (int k = 1; k <= points->Upper(); ++k) points->SetValue(k, iPoints[k - 1]);
-    GeomAPI_Interpolate curve(points, false, 1e-6);
-    curve.Perform();
-    return BRepBuilderAPI_MakeEdge(curve.Curve()).Edge();
-  };
   const gp_Pnt foot(0, 0, 10), bend(7, 4, 10), top(0, 9, 10), innerTop(0, 7.5, 10), innerFoot(0, 1.5, 10);
-  BRepBuilderAPI_MakeWire letter(stroke({foot, {4, 0.5, 10}, bend}), stroke({bend, {5.5, 8, 10}, top}),
+  BRepBuilderAPI_MakeWire letter(MakeCurve({foot, {4, 0.5, 10}, bend}), MakeCurve({bend, {5.5, 8, 10}, top}),
                                  BRepBuilderAPI_MakeEdge(top, innerTop));
-  letter.Add(stroke({innerTop, {4, 6.5, 10}, {5.3, 4, 10}, {3.2, 2, 10}, innerFoot}));
+  letter.Add(MakeCurve({innerTop, {4, 6.5, 10}, {5.3, 4, 10}, {3.2, 2, 10}, innerFoot}));
   letter.Add(BRepBuilderAPI_MakeEdge(innerFoot, foot));
   const TopoDS_Shape pocket = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(letter.Wire()).Face(), gp_Vec(0, 0, 5)).Shape();
   const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp_Pnt(0, 0, 5), Up), -100, 100, -100, 100);
@@ -1374,6 +1376,44 @@ TEST(MouldDraft, WallsOfCurvedLettersLean) {
     EXPECT_TRUE(IsValid(drafted.Shape));
     ExpectAllLean(drafted.Shape, [](const gp_Pnt& iPoint) { return iPoint.Z() > 5; });
   }
+}
+
+// Leaning ones meet beyond the ends of a hollow one.
+TEST(MouldDraft, CurvedWallsLeanBesideFlatOnes) {
+  const gp_Pnt foot(0, 0, -8), bend(0, 5, -8), top(0, 15, -8), back(20, 15, -8), corner(20, 0, -8);
+  BRepBuilderAPI_MakeWire outline(BRepBuilderAPI_MakeEdge(foot, bend), MakeCurve({bend, {2, 10, -8}, top}));
+  for (const auto& [from, to] : {std::pair(top, back), std::pair(back, corner), std::pair(corner, foot)})
+    outline.Add(BRepBuilderAPI_MakeEdge(from, to));
+  const TopoDS_Shape solid =
+      Divide(BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire()).Face(), gp_Vec(0, 0, 16)).Shape());
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(solid, {Up, Angle, true, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  ExpectAllLean(drafted.Shape, [](const gp_Pnt& iPoint) { return iPoint.Z() > 0; });
+}
+
+// A pad below half a barrel, whose side goes on smoothly into that. What leans ends on the barrel.
+TEST(MouldDraft, CurvedWallsLeanBelowDomes) {
+  constexpr double angle = M_PI / 180, thickness = 2;
+  const gp_Pnt low(8.7, 0, 0), high(6.4, 0, 20);
+  BRepBuilderAPI_MakeWire section(MakeCurve({low, {9, 0, 7}, {8.3, 0, 14}, high}),
+                                  BRepBuilderAPI_MakeEdge(high, gp_Pnt(0, 0, 20)),
+                                  BRepBuilderAPI_MakeEdge(gp_Pnt(0, 0, 20), gp::Origin()));
+  section.Add(BRepBuilderAPI_MakeEdge(gp::Origin(), low));
+  const TopoDS_Face half = BRepBuilderAPI_MakeFace(section.Wire());
+  const TopoDS_Shape barrel = BRepPrimAPI_MakeRevol(half, gp::OZ(), M_PI).Shape(),
+                     below = BRepPrimAPI_MakePrism(half, gp_Vec(0, -thickness, 0)).Shape(),
+                     pad = Cut(below, Fuse(MakeBox({-1, -5, -1}, {10, 1, 6}), MakeBox({-1, -5, 15}, {10, 1, 21})));
+  const TopoDS_Shape solid = Divide(Fuse(barrel, pad));
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp_Pnt(0, -thickness, 0), gp::DY()), -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(solid, {gp::DY(), angle, false, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  const std::vector<TopoDS_Face> side =
+      FindWalls(drafted.Shape, [](const gp_Pnt& iPoint) { return iPoint.Y() < 0 && iPoint.X() > 6; });
+  ASSERT_EQ(side.size(), 1U);
+  EXPECT_NEAR(FindPointInside(side[0])->Outwards.Y(), std::sin(angle), 1e-6);
 }
 
 // As those of real parts are.
