@@ -1,8 +1,14 @@
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Geom2d_Line.hxx>
+#include <GeomConvert_ApproxCurve.hxx>
+#include <Geom_BSplineCurve.hxx>
 #include <Geom_BSplineSurface.hxx>
+#include <Geom_Hyperbola.hxx>
 #include <Geom_OffsetSurface.hxx>
+#include <Geom_SurfaceOfLinearExtrusion.hxx>
+#include <Geom_SurfaceOfRevolution.hxx>
+#include <Geom_TrimmedCurve.hxx>
 #include <TColStd_Array1OfReal.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Shell.hxx>
@@ -56,6 +62,27 @@ Handle(Geom_Surface) OpenSpline(const Handle(Geom_Surface) & iSurface, const Par
   return offset.IsNull() ? Handle(Geom_Surface)(part) : new Geom_OffsetSurface(part, offset->Offset(), true);
 }
 
+// Who reads a file looks at the ends of what is offset: those of an endless hyperbola lie beyond all numbers. A spline with its
+// parameters takes its place as far as the face needs it.
+Handle(Geom_Surface) EndHyperbola(const Handle(Geom_Surface) & iSurface, const ParamBox& iBox) {
+  constexpr double room = 3;  // its points lie ten times as far out there
+  constexpr int mostPieces = 200, degree = 8;
+  const auto offset = Handle(Geom_OffsetSurface)::DownCast(iSurface);
+  const auto swept = offset.IsNull() ? nullptr : Handle(Geom_SweptSurface)::DownCast(offset->BasisSurface());
+  if (swept.IsNull() || !swept->BasisCurve()->IsKind(STANDARD_TYPE(Geom_Hyperbola))) return iSurface;
+  const auto turned = Handle(Geom_SurfaceOfRevolution)::DownCast(swept);
+  const double low = turned.IsNull() ? iBox.LowU : iBox.LowV, high = turned.IsNull() ? iBox.HighU : iBox.HighV;
+  const GeomConvert_ApproxCurve spline(new Geom_TrimmedCurve(swept->BasisCurve(), low - room, high + room), LeastTolerance / 10,
+                                       GeomAbs_C2, mostPieces, degree);
+  if (!spline.IsDone()) return iSurface;
+  Handle(Geom_Surface) ended;
+  if (turned.IsNull())
+    ended = new Geom_SurfaceOfLinearExtrusion(spline.Curve(), swept->Direction());
+  else
+    ended = new Geom_SurfaceOfRevolution(spline.Curve(), turned->Axis());
+  return new Geom_OffsetSurface(ended, offset->Offset(), true);
+}
+
 }  // namespace
 
 TopoDS_Shape MovedSkin::Build() {
@@ -102,7 +129,7 @@ void MovedSkin::LimitSurfaces() {
     if (GeomAdaptor_Surface(_Surfaces[face].Surface).GetType() == GeomAbs_Torus)  // one with tips has got a place of its own
       _Surfaces[face].ShiftV -= 2 * M_PI * std::floor(box.LowV / (2 * M_PI) + slack);
     else if (!Faces[face].Sheet.IsElementary())
-      _Surfaces[face].Surface = OpenSpline(_Surfaces[face].Surface, box);
+      _Surfaces[face].Surface = EndHyperbola(OpenSpline(_Surfaces[face].Surface, box), box);
   }
 }
 

@@ -12,6 +12,7 @@
 #include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepBuilderAPI_Sewing.hxx>
+#include <BRepBuilderAPI_Transform.hxx>
 #include <BRepClass3d_SolidClassifier.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRepLib.hxx>
@@ -28,6 +29,7 @@
 #include <Geom_BSplineSurface.hxx>
 #include <Geom_BezierCurve.hxx>
 #include <Geom_Circle.hxx>
+#include <Geom_Hyperbola.hxx>
 #include <Geom_OffsetSurface.hxx>
 #include <TColStd_Array1OfReal.hxx>
 #include <TopExp.hxx>
@@ -154,6 +156,22 @@ TEST_F(Thick, WallsSweptFromSplinesMeetTheirNeighbours) {
   const double slope = std::atan(2.), border = 20 + std::sqrt(500.) + 5 * std::log(2 + std::sqrt(5.));
   const double corners = 2 * std::tan((M_PI - slope) / 2), area = 400 / 3. + border + corners + slope;
   EXPECT_NEAR(VolumeOf(Offset(body, 1)), 12 * area, 1e-4 * 12 * area);
+}
+
+// As on a cone that a plane cuts along its axis. What is offset from an endless hyperbola would spoil the whole file.
+TEST_F(Thick, WallsSweptFromHyperbolasComeBackFromFiles) {
+  const Handle(Geom_Curve) arch = new Geom_Hyperbola(gp::XOY(), 10, 5);
+  BRepBuilderAPI_MakeWire outline(BRepBuilderAPI_MakeEdge(arch, -1, 1), BRepBuilderAPI_MakeEdge(arch->Value(1), arch->Value(-1)));
+  gp_Trsf slope;  // a roof whose ridge ends in a corner, which won't lie on all four moved faces
+  slope.SetRotation(gp_Ax1(arch->Value(1).Translated({0, 0, 10}), gp_Dir(1, 1, 0)), 0.03);
+  const TopoDS_Shape solid = Cut(BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline), gp_Vec(0, 0, 10)),
+                                 BRepBuilderAPI_Transform(MakeBox({-50, -50, 10}, {50, 50, 20}), slope).Shape());
+  const TopoDS_Shape grown = ZorGetShapeOfBody(Offset(Enter(solid), 1));
+  const std::string path = testing::TempDir() + "hyperbola.stp";
+  ASSERT_TRUE(WriteStepFile(grown, path));
+  const TopoDS_Shape read = ReadStepFile(path);
+  EXPECT_TRUE(IsValid(read));
+  EXPECT_NEAR(::VolumeOf(read), ::VolumeOf(grown), 1e-4 * ::VolumeOf(grown));
 }
 
 // An oval pit is a spline: made anew, it would be another one.
