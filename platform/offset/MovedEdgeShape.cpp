@@ -19,7 +19,7 @@ namespace {
 
 constexpr double ExactDistance = 2e-7;  // mm, of samples from the line or circle that they make
 constexpr double LeastGap = 1e-7;
-constexpr int FirstPieces = 4, MostPieces = 128;
+constexpr int FirstPieces = 4, MostPieces = 128, MostInBends = 1024;
 
 }  // namespace
 
@@ -151,16 +151,20 @@ void MovedEdgeShape::SettleEnds() {
   if (Touches(_Samples[last])) SlopeFromNext(_Samples[last], _Samples[last - 1], _Samples[last - 2]);
 }
 
-// Divides the pieces that lie too far from the faces, and no others: curves of many pieces take the engine long ever after.
+// Divides the pieces that lie too far from the faces, and no others: curves of many pieces take the engine long ever after. Short
+// ones only where the edge bends so tightly that they would miss the faces by much.
 bool MovedEdgeShape::FitPieces(bool iFitsCurve) {
-  const double narrow = 1.5 * (_High - _Low) / MostPieces;
+  const double length = 1.5 * (_High - _Low), narrow = length / MostPieces, narrowest = length / MostInBends;
   for (TakeSamples();; SettleEnds()) {
     const std::vector<Sample> taken = _Samples;
     if (!iFitsCurve) FollowCurve();
     if (!IsRising()) return false;
     FitCubics(iFitsCurve);
     std::vector<char> isRough(taken.size());
-    for (std::size_t i = 0; i + 1 < taken.size(); i++) isRough[i] = taken[i + 1].Param - taken[i].Param > narrow && IsRough(i);
+    for (std::size_t i = 0; i + 1 < taken.size(); i++) {
+      const double piece = taken[i + 1].Param - taken[i].Param;
+      isRough[i] = piece > narrowest && IsRough(i, piece > narrow ? _Skin._Moves.Tolerance / 10 : 10 * _Skin._Moves.Tolerance);
+    }
     if (std::ranges::find(isRough, 1) == isRough.end()) return true;
     _Samples.clear();
     for (std::size_t i = 0; i < taken.size(); i++) {
@@ -171,12 +175,11 @@ bool MovedEdgeShape::FitPieces(bool iFitsCurve) {
 }
 
 // Whether more samples would bring a piece nearer to the faces. At the samples themselves it may miss them, as corners do.
-bool MovedEdgeShape::IsRough(std::size_t iPiece) const {
+bool MovedEdgeShape::IsRough(std::size_t iPiece, double iAllowed) const {
   constexpr double more = 1.5;
   const double atEnds = std::max(MeasureGap(iPiece, 0), MeasureGap(iPiece, 1));
-  return std::ranges::any_of(std::array{0.2, 0.5, 0.8}, [&](double iRatio) {
-    return MeasureGap(iPiece, iRatio) > std::max(_Skin._Moves.Tolerance / 10, more * atEnds);
-  });
+  return std::ranges::any_of(std::array{0.2, 0.5, 0.8},
+                             [&](double iRatio) { return MeasureGap(iPiece, iRatio) > std::max(iAllowed, more * atEnds); });
 }
 
 // Two new surfaces that meet in an edge may touch each other at its end: places beside that are uncertain.

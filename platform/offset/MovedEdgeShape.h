@@ -35,7 +35,7 @@ class MovedEdgeShape {
   void TakeSamples();
   void SettleEnds();
   bool FitPieces(bool iFitsCurve);  // or follows it
-  bool IsRough(std::size_t iPiece) const;
+  bool IsRough(std::size_t iPiece, double iAllowed) const;
   bool Touches(const Sample& iSample) const;
   bool IsSmoothAt(const Sample& iSample, double iAngle) const;
   bool StraightenTouching();

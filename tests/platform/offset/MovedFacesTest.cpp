@@ -6,6 +6,7 @@
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepBuilderAPI_MakeSolid.hxx>
+#include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepBuilderAPI_Sewing.hxx>
 #include <BRepBuilderAPI_Transform.hxx>
 #include <BRepFilletAPI_MakeChamfer.hxx>
@@ -13,9 +14,13 @@
 #include <BRepLib.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
+#include <BRepPrimAPI_MakePrism.hxx>
 #include <BRepTools_ReShape.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <GeomConvert.hxx>
+#include <Geom_BSplineCurve.hxx>
+#include <Geom_BezierCurve.hxx>
 #include <Geom_Plane.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
@@ -196,6 +201,23 @@ TEST(MovedFaces, ShortBordersVanishBesideNewSurfaces) {
     EXPECT_TRUE(IsValid(moved.Shape)) << angle;
     EXPECT_NEAR(VolumeOf(moved.Shape), VolumeOf(Cut(solid, beyond)), 1e-3) << angle;
   }
+}
+
+// What stands on a parabola so slender that its wall turns back within a thousandth of its length.
+TEST(MovedFaces, EdgesFollowTightBends) {
+  constexpr double width = 2, height = 100, way = 0.1, rise = 4 * height / width;
+  TColgp_Array1OfPnt poles(1, 3);
+  poles(1) = {-width / 2, 0, 0};
+  poles(2) = {0, 2 * height, 0};
+  poles(3) = {width / 2, 0, 0};
+  const TopoDS_Edge arch = BRepBuilderAPI_MakeEdge(GeomConvert::CurveToBSplineCurve(new Geom_BezierCurve(poles))),
+                    foot = BRepBuilderAPI_MakeEdge(poles(3), poles(1));
+  const TopoDS_Face outline = BRepBuilderAPI_MakeFace(BRepBuilderAPI_MakeWire(arch, foot));
+  const MovedFacesResult moved = Move(BRepPrimAPI_MakePrism(outline, gp_Vec(0, 0, 10)), way);
+  ASSERT_FALSE(moved.Shape.IsNull()) << moved.Reason;
+  const double border = width + width / 2 * (std::sqrt(1 + rise * rise) + std::asinh(rise) / rise);
+  const double slope = std::atan(rise), corners = slope + 2 * std::tan((M_PI - slope) / 2);
+  EXPECT_NEAR(VolumeOf(moved.Shape), (10 + 2 * way) * (width * height * 2 / 3 + border * way + corners * way * way), 1e-2);
 }
 
 // Faces that stay may have a slit, which bounds nothing, from one border to another.
