@@ -101,7 +101,11 @@ void TouchingFiller::PerformFF(const Message_ProgressRange& iRange) {
   myIterator = some;
   BOPDS_VectorOfInterfFF& found = myDS->InterfFF();
   if (!some->Left.IsEmpty()) found.SetIncrement(some->Left.Length());  // without one it can't grow
+  // Lines between splines are checked place by place, each time under one lock for all threads: together they take several times
+  // as long as one after the other.
+  const bool runsParallel = std::exchange(myRunParallel, false);
   BOPAlgo_PaveFiller::PerformFF(iRange);
+  myRunParallel = runsParallel;
   for (const BOPDS_Pair& pair : some->Left) {
     int face, other;
     pair.Indices(face, other);
