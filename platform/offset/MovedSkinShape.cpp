@@ -25,6 +25,7 @@ namespace {
 
 constexpr double LeastTolerance = 1e-7;  // mm
 constexpr double ToleranceSlack = 1.01;  // of tolerances over what was measured
+constexpr double SmallGap = 500;         // in the moves' tolerance, with which a whole skin still closes
 
 double ToleranceOf(const MovedEdge& iEdge) {
   double tolerance = 0;
@@ -143,7 +144,7 @@ bool MovedSkin::MakeVertices() {
     tolerance = std::max(tolerance, ToleranceSlack * vertex.Miss);
     if (!vertex.Origins.empty() && (!IsGrownAt(number) || (_Moves.Surface && vertex.Now.IsEqual(vertex.Old, LeastTolerance))))
       tolerance = std::max(tolerance, BRep_Tool::Tolerance(TopoDS::Vertex(vertex.Origins.front())));
-    if (Misses(number)) {
+    if (Misses(number) && (KeepsRest() || vertex.Miss > SmallGap * _Moves.Tolerance)) {
       Refuse("corner", {});
       for (const int face : FacesAt(number)) Blamed.push_back(face);
       return false;

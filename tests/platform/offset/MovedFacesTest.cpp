@@ -22,6 +22,7 @@
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BezierCurve.hxx>
 #include <Geom_Plane.hxx>
+#include <ShapeFix_ShapeTolerance.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
@@ -274,4 +275,31 @@ TEST(MovedFaces, OtherSurfacesMayLeaveCorners) {
   ASSERT_FALSE(moved.Shape.IsNull()) << moved.Reason;
   EXPECT_TRUE(IsValid(moved.Shape));
   EXPECT_NEAR(VolumeOf(moved.Shape), 12500. / 9, 1e-3);
+}
+
+// The two halves of a lid lie at slightly different heights, as in files of little precision. Their corners close all the same.
+TEST(MovedFaces, SmallGapsStayClosed) {
+  constexpr double gap = 0.008, offset = 0.05;
+  const std::vector<std::vector<gp_Pnt>> outlines = {
+      {{0, 0, 0}, {0, 1, 0}, {2, 1, 0}, {2, 0, 0}},
+      {{0, 0, 0}, {0, 0, 1}, {0, 1, 1}, {0, 1, 0}},
+      {{2, 0, 0}, {2, 1, 0}, {2, 1, 1 + gap}, {2, 0, 1 + gap}},
+      {{0, 0, 1}, {1, 0, 1}, {1, 1, 1}, {0, 1, 1}},
+      {{1, 0, 1 + gap}, {2, 0, 1 + gap}, {2, 1, 1 + gap}, {1, 1, 1 + gap}},
+      {{0, 0, 0}, {2, 0, 0}, {2, 0, 1 + gap}, {1, 0, 1 + gap / 2}, {0, 0, 1}},
+      {{0, 1, 0}, {0, 1, 1}, {1, 1, 1 + gap / 2}, {2, 1, 1 + gap}, {2, 1, 0}},
+  };
+  BRepBuilderAPI_Sewing sewing(2 * gap);
+  for (const std::vector<gp_Pnt>& outline : outlines) {
+    BRepBuilderAPI_MakePolygon border;
+    for (const gp_Pnt& corner : outline) border.Add(corner);
+    border.Close();
+    sewing.Add(BRepBuilderAPI_MakeFace(border.Wire()));
+  }
+  sewing.Perform();
+  const TopoDS_Shape solid = BRepBuilderAPI_MakeSolid(TopoDS::Shell(sewing.SewedShape()));
+  ShapeFix_ShapeTolerance().SetTolerance(solid, 1e-7);  // as who reads a file believes it
+  const MovedFacesResult moved = Move(solid, offset);
+  ASSERT_FALSE(moved.Shape.IsNull()) << moved.Reason;
+  EXPECT_TRUE(IsValid(moved.Shape));
 }
