@@ -1,5 +1,7 @@
 #include "offset/MovedSkin.h"
 
+#include <BRepAdaptor_Curve.hxx>
+#include <BRepAdaptor_Surface.hxx>
 #include <BRepTools.hxx>
 #include <BRepTools_WireExplorer.hxx>
 #include <BRepTopAdaptor_FClass2d.hxx>
@@ -19,6 +21,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "engine/ZorShapeParts.h"
 #include "stream/ZorWatchedRun.h"
 
 namespace {
@@ -39,6 +42,32 @@ std::vector<TopoDS_Edge> OrderedEdges(const TopoDS_Wire& iWire, const TopoDS_Fac
   edges.clear();
   for (TopoDS_Iterator edge(iWire); edge.More(); edge.Next()) edges.push_back(TopoDS::Edge(edge.Value()));
   return edges;
+}
+
+// A face as it leaves one of its edges.
+struct Leaf {
+  int Face;
+  gp_Dir Into, Out;  // the face, the matter
+  // The turn about the edge to another face, through the matter or through the space beside it.
+  double FindTurn(const Leaf& iOther, bool iIsOutwards) const {
+    const double turn = std::atan2((iIsOutwards ? Out : -Out) * iOther.Into, Into * iOther.Into);
+    return turn > 0 ? turn : turn + 2 * M_PI;
+  }
+};
+
+// A little way into the face, since two of them may touch each other along their edge.
+Leaf LeaveEdge(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, int iNumber, double iWay) {
+  double low = 0, high = 0;
+  gp_XY place = BRep_Tool::CurveOnSurface(iEdge, iFace, low, high)->Value((low + high) / 2).XY();
+  const BRepAdaptor_Surface surface(iFace, false);
+  gp_Pnt point;
+  gp_Vec du, dv, along;
+  surface.D1(place.X(), place.Y(), point, du, dv);
+  BRepAdaptor_Curve(iEdge).D1((low + high) / 2, point, along);
+  const gp_Vec normal = du ^ dv, out = iFace.Orientation() == TopAbs_REVERSED ? -normal : normal;
+  const gp_Vec into = gp_Vec(gp_Dir(iEdge.Orientation() == TopAbs_REVERSED ? along ^ out : out ^ along)) * iWay;
+  place += gp_XY((into ^ dv) * normal, (du ^ into) * normal) / normal.SquareMagnitude();
+  return {iNumber, gp_Vec(point, surface.Value(place.X(), place.Y())), out};
 }
 
 }  // namespace
@@ -82,6 +111,7 @@ MovedSkin::MovedSkin(const TopoDS_Shape& iSkin, const FaceMoves& iMoves)
     face.Sheet.Move = iMoves.Offset(face.Old);
     _Reach = std::max(_Reach, std::abs(face.Sheet.Move));
   }
+  if (_IsSolid && !KeepsRest()) PartTouchingEdges(iSkin, faces);
   for (int face = 0; face < std::ssize(Faces); face++) {
     ZorGoOn();
     ReadSurface(Faces[face]);
@@ -233,8 +263,37 @@ void MovedSkin::CheckCurvature(int iFace, const ParamBox& iBox) {
   if (tight > 0 && tight < all && !face.Sheet.HasTip()) Refuse("curvature", {iFace}, OffsetRefusal::Curved);
 }
 
+// Where a solid touches itself along an edge, that becomes two: between faces with space between them if they move there, else
+// between those with matter between them.
+void MovedSkin::PartTouchingEdges(const TopoDS_Shape& iSolid, const TopTools_IndexedMapOfShape& iFaces) {
+  constexpr double aside = 0.01;
+  TopTools_IndexedDataMapOfShapeListOfShape neighbours;
+  TopExp::MapShapesAndAncestors(iSolid, TopAbs_EDGE, TopAbs_FACE, neighbours);
+  for (int i = 1; i <= neighbours.Extent(); i++) {
+    if (neighbours(i).Extent() != 4) continue;
+    std::vector<Leaf> leaves;
+    double way = 0;
+    for (const TopoDS_Shape& shape : neighbours(i)) {
+      const int face = iFaces.FindIndex(shape) - 1;
+      for (const TopoDS_Edge& edge : EdgesIn(shape))
+        if (edge.IsSame(neighbours.FindKey(i))) leaves.push_back(LeaveEdge(edge, Faces[face].Old, face, aside * _Reach));
+      way += Faces[face].Sheet.Move;
+    }
+    if (leaves.size() != 4) continue;
+    const auto next = std::min_element(leaves.begin() + 1, leaves.end(), [&](const Leaf& iOne, const Leaf& iOther) {
+      return leaves.front().FindTurn(iOne, way > 0) < leaves.front().FindTurn(iOther, way > 0);
+    });
+    const int edge = _EdgeNumbers.Find(neighbours.FindKey(i));
+    for (const Leaf& leaf : leaves)
+      if (leaf.Face != leaves.front().Face && leaf.Face != next->Face)
+        _PartedEdges[{edge, leaf.Face}] = static_cast<int>(Edges.size());
+    Edges.push_back(MovedEdge(Edges[edge]));
+  }
+}
+
 // Where a skin touches itself along an edge, that counts twice. Beside new surfaces such places mostly stay.
-int MovedSkin::FindFreeEdge(int iEdge) {
+int MovedSkin::FindFreeEdge(int iEdge, int iFace) {
+  if (const auto parted = _PartedEdges.find({iEdge, iFace}); parted != _PartedEdges.end()) return parted->second;
   if (!_Moves.Surface || Edges[iEdge].Sides[1].Face < 0) return iEdge;
   if (const auto known = _EdgeTwins.find(iEdge); known != _EdgeTwins.end()) return known->second;
   MovedEdge twin = Edges[iEdge];
@@ -267,7 +326,7 @@ void MovedSkin::ReadLoops(int iFace, const TopTools_IndexedMapOfShape& iEdges) {
     std::vector<int> slits;
     for (const TopoDS_Edge& shape : OrderedEdges(TopoDS::Wire(wire.Value()), old)) {
       if (shape.Orientation() > TopAbs_REVERSED) continue;  // a slit
-      const int number = FindFreeEdge(iEdges.FindIndex(shape) - 1);
+      const int number = FindFreeEdge(iEdges.FindIndex(shape) - 1, iFace);
       MovedEdge& edge = Edges[number];
       if (edge.IsPole && face.IsRecognised && !face.Sheet.IsPole(Vertices[edge.Ends[0]].Old)) continue;  // of the spline alone
       if (edge.Sides[1].Face >= 0) Refuse("edge of more than two faces", {iFace});

@@ -126,7 +126,8 @@ class MovedSkin {
   void ReadEdges(const TopTools_IndexedMapOfShape& iEdges, const TopTools_IndexedMapOfShape& iVertices);
   void ReadSurface(MovedFace& ioFace);
   Handle(Geom_Surface) Recognise(const MovedFace& iFace, const Handle(Geom_Surface) & iSurface, const ParamBox& iBox) const;
-  int FindFreeEdge(int iEdge);
+  void PartTouchingEdges(const TopoDS_Shape& iSolid, const TopTools_IndexedMapOfShape& iFaces);
+  int FindFreeEdge(int iEdge, int iFace);
   void ReadLoops(int iFace, const TopTools_IndexedMapOfShape& iEdges);
   void CloseSlit(int iEdge, std::vector<std::vector<MovedUse>>& ioLoops);
   void CheckCurvature(int iFace, const ParamBox& iBox);
@@ -196,7 +197,9 @@ class MovedSkin {
   gp_XYZ FindRay(int iEdge, int iVertex) const;
   int CountHollows(int iVertex) const;
   bool OpenCorner(int iVertex);
-  bool OpenEar(int iVertex, int iEar);
+  bool HalveCorner(int iVertex);
+  bool PartCorner(int iVertex, int iFirst, int iCount);
+  void PartBorder(const Corner& iFirst, const Corner& iSecond);
   bool TurnLedge(int iVertex, int iLedge);
   double RateEar(int iVertex, int iEar) const;
   double RateLedge(int iVertex, int iLedge) const;
@@ -242,9 +245,10 @@ class MovedSkin {
   FaceMoves _Moves;
   bool _IsSolid;
   bool _IsSettled = false;
-  double _Reach;                                // the longest way
-  TopTools_DataMapOfShapeInteger _EdgeNumbers;  // of the old ones
-  std::map<int, int> _EdgeTwins;                // of edges between more than two faces
+  double _Reach;                                    // the longest way
+  TopTools_DataMapOfShapeInteger _EdgeNumbers;      // of the old ones
+  std::map<int, int> _EdgeTwins;                    // of edges between more than two faces
+  std::map<std::pair<int, int>, int> _PartedEdges;  // for an edge on a face, the one that stands for it there
   int _Opened = 0;
   std::vector<MovedSheet::MovedSurface> _Surfaces;
   std::vector<double> _VertexTolerances;

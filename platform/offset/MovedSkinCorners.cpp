@@ -150,27 +150,34 @@ bool MovedSkin::GuideBetweenEnds(MovedEdge& ioEdge) {
   return true;
 }
 
-// One face of the ring leaves to a corner of its own with its neighbours; a new edge between those two joins both corners.
-bool MovedSkin::OpenEar(int iVertex, int iEar) {
+// Some of the ring, one after another, leave to a corner of their own with their neighbours; a new edge between those two joins
+// both corners. Where they are the same face its border parts there.
+bool MovedSkin::PartCorner(int iVertex, int iFirst, int iCount) {
   const std::vector<Corner> ring = CornersAt(iVertex);
   const int count = static_cast<int>(ring.size());
-  if (count < 4) return false;
-  const Corner &before = ring[(iEar + count - 1) % count], &ear = ring[iEar], &after = ring[(iEar + 1) % count];
-  if (before.Face == after.Face) return false;
-  const std::set<int> leaving = {LoopOf(ear)[ear.In].Edge, LoopOf(ear)[ear.Out].Edge};
+  if (count < iCount + 3) return false;
+  const Corner &before = ring[(iFirst + count - 1) % count], &after = ring[(iFirst + iCount) % count];
+  if (before.Face == after.Face && iCount == 1) return false;
+  std::set<int> leaving, left{before.Face, after.Face}, staying = left;
+  for (int i = 0; i < count; i++) {
+    const Corner& corner = ring[(iFirst + i) % count];
+    (i < iCount ? left : staying).insert(corner.Face);
+    if (i < iCount) leaving.insert({LoopOf(corner)[corner.In].Edge, LoopOf(corner)[corner.Out].Edge});
+  }
   const int fresh = AddVertexAt(iVertex), number = static_cast<int>(Edges.size());
   for (const int edge : leaving)
     for (int& end : Edges[edge].Ends)
       if (end == iVertex) end = fresh;
-  std::map<int, gp_XY>& places = Vertices[fresh].Places;
-  std::erase_if(places, [&](const auto& iPlace) {
-    return iPlace.first != before.Face && iPlace.first != ear.Face && iPlace.first != after.Face;
-  });
-  Vertices[iVertex].Places.erase(ear.Face);
+  std::erase_if(Vertices[fresh].Places, [&](const auto& iPlace) { return !left.contains(iPlace.first); });
+  std::erase_if(Vertices[iVertex].Places, [&](const auto& iPlace) { return !staying.contains(iPlace.first); });
   for (const int vertex : {iVertex, fresh}) {
     Vertices[vertex].Now = Vertices[vertex].Old;  // where all faces met was a compromise
     Solve(vertex);
     if (_Moves.LeavesCorners && !IsGrownAt(vertex)) Refine(vertex);
+  }
+  if (before.Face == after.Face) {
+    PartBorder(before, after);
+    return true;
   }
 
   MovedEdge edge;
@@ -188,6 +195,23 @@ bool MovedSkin::OpenEar(int iVertex, int iEar) {
   }
   _Star.clear();
   return true;
+}
+
+// Each of two corners of a face goes on as the other one did: one loop becomes two, or two become one.
+void MovedSkin::PartBorder(const Corner& iFirst, const Corner& iSecond) {
+  std::vector<MovedUse>&first = LoopOf(iFirst), &second = LoopOf(iSecond);
+  std::ranges::rotate(first, first.begin() + iFirst.Out);
+  if (iFirst.Loop != iSecond.Loop) {
+    std::ranges::rotate(second, second.begin() + iSecond.Out);
+    first.insert(first.end(), second.begin(), second.end());
+    second.clear();
+    return;
+  }
+  const int count = static_cast<int>(first.size());
+  const auto rest = first.begin() + (iSecond.In - iFirst.Out + count) % count + 1;
+  const std::vector<MovedUse> loop(rest, first.end());
+  first.erase(rest, first.end());
+  Faces[iFirst.Face].Loops.push_back(loop);
 }
 
 // Two faces on either side of a ledge that ends in a corner may change places: the ledge then gets a small underside, on the same
@@ -270,7 +294,7 @@ bool MovedSkin::TurnLedge(int iVertex, int iLedge) {
 
 double MovedSkin::RateEar(int iVertex, int iEar) const {
   MovedSkin trial(*this);
-  if (!trial.OpenEar(iVertex, iEar)) return std::numeric_limits<double>::infinity();
+  if (!trial.PartCorner(iVertex, iEar, 1)) return std::numeric_limits<double>::infinity();
   const bool isQuad = CornersAt(iVertex).size() == 4;
   const int fresh = static_cast<int>(trial.Vertices.size()) - 1;
   const MovedVertex &first = trial.Vertices[iVertex], &second = trial.Vertices[fresh];
@@ -295,9 +319,28 @@ double MovedSkin::RateLedge(int iVertex, int iLedge) const {
   return Crossed * crossed + length / _Reach + (miss > HighestMiss() ? Unusable : 0);
 }
 
+// Where parts of a solid touch along an edge that ends there, each of them may get a whole corner.
+bool MovedSkin::HalveCorner(int iVertex) {
+  const int count = static_cast<int>(CornersAt(iVertex).size());
+  for (int leaving = 2; leaving <= count / 2 - 1; leaving++)
+    for (int first = 0; first < count; first++) {
+      MovedSkin trial(*this);
+      if (!trial.PartCorner(iVertex, first, leaving) || trial.Misses(iVertex) ||
+          trial.Misses(static_cast<int>(trial.Vertices.size()) - 1))
+        continue;
+      *this = trial;
+      return true;
+    }
+  return false;
+}
+
 bool MovedSkin::OpenCorner(int iVertex) {
   const int count = static_cast<int>(CornersAt(iVertex).size());
   if (count < 4) return false;
+  if (HalveCorner(iVertex)) {
+    _Opened++;
+    return true;
+  }
   struct Best {
     double Rating = Unusable;
     int Choice = -1;
@@ -311,7 +354,7 @@ bool MovedSkin::OpenCorner(int iVertex) {
   // Of four corners two opposite ears are the same.
   if (const int ear = findBest(count == 4 ? 2 : count, &MovedSkin::RateEar); ear >= 0) {
     _Opened++;
-    return OpenEar(iVertex, ear);
+    return PartCorner(iVertex, ear, 1);
   }
   if (count != 4) return false;
   const int ledge = findBest(4, &MovedSkin::RateLedge);

@@ -52,7 +52,7 @@ bool MovedSkin::OpenTip(int iVertex) {
   const auto tip = std::ranges::find(ring, face, &Corner::Face);
   if (ring.size() < 4 || tip == ring.end()) return false;
   MovedSkin trial(*this);
-  if (!trial.OpenEar(iVertex, static_cast<int>(tip - ring.begin()))) return false;
+  if (!trial.PartCorner(iVertex, static_cast<int>(tip - ring.begin()), 1)) return false;
   *this = trial;
   _Opened++;
   return true;

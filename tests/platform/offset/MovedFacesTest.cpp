@@ -303,3 +303,21 @@ TEST(MovedFaces, SmallGapsStayClosed) {
   ASSERT_FALSE(moved.Shape.IsNull()) << moved.Reason;
   EXPECT_TRUE(IsValid(moved.Shape));
 }
+
+// Two blocks that touch along an edge grow together there, or part from each other.
+TEST(MovedFaces, PartsThatTouchAlongAnEdgeGrowTogetherOrPart) {
+  constexpr double a = 10, height = 4;
+  const TopoDS_Shape blocks = Fuse(MakeBox({0, 0, 0}, {a, a, height}), MakeBox({a, a, 0}, {2 * a, 2 * a, height}));
+  BRep_Builder builder;
+  TopoDS_Shell skin;
+  builder.MakeShell(skin);
+  for (TopExp_Explorer face(blocks, TopAbs_FACE); face.More(); face.Next()) builder.Add(skin, face.Current());
+  const TopoDS_Shape solid = BRepBuilderAPI_MakeSolid(skin);
+  for (const double offset : {0.5, -0.5}) {
+    const MovedFacesResult moved = Move(solid, offset);
+    ASSERT_FALSE(moved.Shape.IsNull()) << moved.Reason;
+    EXPECT_TRUE(IsValid(moved.Shape));
+    const double common = offset > 0 ? 4 * offset * offset : 0;
+    EXPECT_NEAR(VolumeOf(moved.Shape), (2 * std::pow(a + 2 * offset, 2) - common) * (height + 2 * offset), 1e-6);
+  }
+}
