@@ -76,10 +76,7 @@ Handle(Geom2d_Curve) DrawTrace(const TopoDS_Edge& iEdge, const TopoDS_Face& iFac
   return trace;
 }
 
-// Whether an edge tells a tolerance beyond the finest one, or would need it.
-bool IsRough(const TopoDS_Edge& iEdge, const TopTools_ListOfShape& iFaces) {
-  if (BRep_Tool::Degenerated(iEdge) || !BRep_Tool::SameParameter(iEdge) || !BRep_Tool::SameRange(iEdge)) return false;
-  if (BRep_Tool::Tolerance(iEdge) > 1.5 * Precision::Confusion()) return true;
+bool MissesItsFaces(const TopoDS_Edge& iEdge, const TopTools_ListOfShape& iFaces) {
   return std::ranges::any_of(iFaces, [&](const TopoDS_Shape& iFace) {
     const TopoDS_Face& face = TopoDS::Face(iFace);
     if (BRep_Tool::Surface(face)->IsKind(STANDARD_TYPE(Geom_Plane))) return false;
@@ -87,6 +84,12 @@ bool IsRough(const TopoDS_Edge& iEdge, const TopTools_ListOfShape& iFaces) {
     const Handle(Geom2d_Curve) trace = BRep_Tool::CurveOnSurface(iEdge, face, from, to);
     return !trace.IsNull() && MeasureGap(iEdge, face, trace) > 10 * Precision::Confusion();
   });
+}
+
+// Whether an edge tells a tolerance beyond the finest one, or would need it.
+bool IsRough(const TopoDS_Edge& iEdge, const TopTools_ListOfShape& iFaces) {
+  if (BRep_Tool::Degenerated(iEdge) || !BRep_Tool::SameParameter(iEdge) || !BRep_Tool::SameRange(iEdge)) return false;
+  return BRep_Tool::Tolerance(iEdge) > 1.5 * Precision::Confusion() || MissesItsFaces(iEdge, iFaces);
 }
 
 // Asked to draw every trace that can be better, or to settle for the tolerance that it needs. True when something has changed.
@@ -435,7 +438,8 @@ TopoDS_Shape DrawTracesPrecisely(const TopoDS_Shape& iShape) {
   constexpr double mostWay = 1e-5, mostOff = 1e-6;  // farther off, edges would leave their corners
   for (const int i : rough) {
     const TopoDS_Edge edge = TopoDS::Edge(faces.FindKey(i).Oriented(TopAbs_FORWARD));
-    if (!Redraw(edge, faces(i), Aim::Traces)) continue;
+    // No trace follows an edge whose speed leaps: that one needs other parameters.
+    if (!Redraw(edge, faces(i), Aim::Traces) && !MissesItsFaces(edge, faces(i))) continue;
     for (const TopoDS_Shape& end : PartsOfKind(edge, TopAbs_VERTEX)) ends.Add(end);
     if (faces(i).Extent() != 2 || BRep_Tool::IsClosed(edge) || BRepAdaptor_Curve(edge).GetType() != GeomAbs_BSplineCurve)
       continue;

@@ -21,6 +21,7 @@
 #include <Bnd_Box.hxx>
 #include <GProp_GProps.hxx>
 #include <Geom2d_BSplineCurve.hxx>
+#include <Geom_BSplineCurve.hxx>
 #include <Geom_BezierCurve.hxx>
 #include <Geom_CylindricalSurface.hxx>
 #include <TColgp_Array1OfPnt.hxx>
@@ -373,6 +374,47 @@ TEST(ShapeImport, TightBendsGetTheirShareOfRoughEdges) {
   GProp_GProps quick;
   BRepGProp::VolumeProperties(shape, quick);
   EXPECT_NEAR(quick.Mass(), VolumeOf(shape), 1e-3);
+}
+
+// Two halves of a cylinder, with a straight edge between them that is drawn as a free curve whose speed leaps: no trace follows
+// it, and quick integrals miss a good part of both halves.
+TEST(ShapeImport, StraightEdgesWhoseSpeedLeapsBecomePrecise) {
+  constexpr double radius = 5, height = 10;
+  const gp_Circ circle(gp::XOY(), radius);
+  BRepBuilderAPI_MakeWire outline(BRepBuilderAPI_MakeEdge(circle, 0, M_PI), BRepBuilderAPI_MakeEdge(circle, M_PI, 2 * M_PI));
+  const TopoDS_Shape solid = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire()), gp_Vec(0, 0, height)).Shape();
+  TopTools_IndexedDataMapOfShapeListOfShape faces;
+  TopExp::MapShapesAndUniqueAncestors(solid, TopAbs_EDGE, TopAbs_FACE, faces);
+  int straight = 1;
+  while (BRepAdaptor_Curve(TopoDS::Edge(faces.FindKey(straight))).GetType() != GeomAbs_Line) straight++;
+  const TopoDS_Edge edge = TopoDS::Edge(faces.FindKey(straight));
+
+  constexpr double places[] = {0, 0.1 * height, height}, parameters[] = {0, 0.63 * height, height};
+  TColStd_Array1OfReal knots(1, 3);
+  TColStd_Array1OfInteger multiplicities(1, 3);
+  TColgp_Array1OfPnt points(1, 3);
+  double from = 0, to = 0;
+  const Handle(Geom_Curve) line = BRep_Tool::Curve(edge, from, to);
+  for (int i = 1; i <= 3; i++) {
+    knots(i) = parameters[i - 1];
+    multiplicities(i) = i == 2 ? 1 : 2;
+    points(i) = line->Value(places[i - 1]);
+  }
+  BRep_Builder().UpdateEdge(edge, new Geom_BSplineCurve(points, knots, multiplicities, 1), 1e-7);
+  for (const TopoDS_Shape& shape : faces(straight)) {
+    const TopoDS_Face& face = TopoDS::Face(shape);
+    const Handle(Geom2d_Curve) trace = BRep_Tool::CurveOnSurface(edge, face, from, to);
+    TColgp_Array1OfPnt2d feet(1, 3);
+    for (int i = 1; i <= 3; i++) feet(i) = trace->Value(places[i - 1]);
+    BRep_Builder().UpdateEdge(edge, new Geom2d_BSplineCurve(feet, knots, multiplicities, 1), face, 1e-7);
+    DrawRoughly(edge, face, 8, 1e-7);
+  }
+  const TestFactory factory = MakeFactory();
+  const TopoDS_Shape shape = ZorGetShapeOfBody(ZorCreateBodyFromShape(factory.get(), solid));
+  EXPECT_TRUE(IsValid(shape));
+  GProp_GProps quick;
+  BRepGProp::VolumeProperties(shape, quick);
+  EXPECT_NEAR(quick.Mass(), M_PI * radius * radius * height, 1e-3);
 }
 
 // An edge of the box in three pieces, of which the middle one has no length: it goes.
