@@ -62,7 +62,9 @@ void SkinComparison::Judge(const ZorAskedFillet& iAsked) {
   const auto hasRoom = [&](const ZorMathPoint& iCentre, double iRadius) {
     return _Old.GetDistance(iCentre, iRadius) >= iRadius - 0.01 * _Unit - _Sag;
   };
-  for (const Place& place : _Old.Spread(_Size / 30, 6)) {
+  constexpr double dense = 0.5;  // radii: so near to each other places also show what is lost of a thin fin's corner
+  for (const Place& place : _Old.Spread(std::min(_Size / 30, dense * radii.Largest), 24)) {
+    if (_NewBody.Contains(place.Face)) continue;
     const double far = _New.GetDistance(place.Point);
     if (far <= tolerance || iAsked.MayVanish.Locate(place.Face) > 0) continue;
     if (!edges.Holds(place.Point, far)) Blame("skin is lost away from edges", place, far);

@@ -308,7 +308,9 @@ TEST(SkinJudge, MissesTheMeshWhereBordersNearlyTouch) {
 TEST(SkinJudge, Fillets) {
   const TestFactory factory = MakeFactory();
   const TopoDS_Shape box = MakeBox({0, 0, 0}, {40, 30, 10}), drilled = Cut(box, MakeCylinder({20, 15, -1}, 6, 20)),
-                     flanged = Fuse(box, MakeBox({-5, -5, 0}, {45, 35, 0.8}));
+                     flanged = Fuse(box, MakeBox({-5, -5, 0}, {45, 35, 0.8})),
+                     fin = BRepPrimAPI_MakeWedge(gp_Ax2({20, 30, 10}, -gp::DY(), gp::DX()), 0.08, 4, 30, 0).Shape(),
+                     finned = Fuse(box, fin), clipped = Cut(finned, MakeBox({15, -1, 12.5}, {25, 1.5, 15}));
   const ZorAskedFillet two{2, 2};
   const char *const away = "skin is lost away from edges", *const touched = "skin is lost that a ball touches",
                     *const dome = "there is new skin away from edges", *const room = "there is new skin where a ball has room";
@@ -318,6 +320,7 @@ TEST(SkinJudge, Fillets) {
                                  {"too large a radius", box, RoundAll(box, 4.9), two, {touched, room}},
                                  {"too small a radius", box, RoundAll(box, 0.9), two, {}},  // leaves more than it should
                                  {"a flange that vanishes", flanged, box, {ZorAskedFillet{0.5, 0.5}}, {away}},
+                                 {"a thin fin without its corner", finned, clipped, two, {touched}},
                                  {"a lid that becomes a dome", box, Fuse(box, MakeSphere({20, 15, 0}, 13)), two, {dome}}});
 }
 
