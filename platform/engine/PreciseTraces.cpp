@@ -436,18 +436,23 @@ TopoDS_Shape DrawTracesPrecisely(const TopoDS_Shape& iShape) {
   TopTools_MapOfShape ends;
   std::vector<OldEdge> drawn;
   constexpr double mostWay = 1e-5, mostOff = 1e-6;  // farther off, edges would leave their corners
+  const auto drawMeeting = [&](const TopoDS_Edge& iEdge, const TopTools_ListOfShape& iFaces) {
+    if (iFaces.Extent() != 2 || BRep_Tool::IsClosed(iEdge) || BRepAdaptor_Curve(iEdge).GetType() != GeomAbs_BSplineCurve)
+      return false;
+    drawn.emplace_back(iEdge);
+    const bool isMeeting = IsFree(iEdge, iFaces)
+                               ? DrawMeeting(iEdge, iFaces, {Meeting::Kind::Crossing, Meeting::Kind::Touching}, mostWay, mostOff)
+                               : DrawMeeting(iEdge, iFaces, {Meeting::Kind::Fixed}, mostWay, mostOff);
+    if (!isMeeting) drawn.pop_back();
+    return isMeeting;
+  };
   for (const int i : rough) {
     const TopoDS_Edge edge = TopoDS::Edge(faces.FindKey(i).Oriented(TopAbs_FORWARD));
+    const bool isRedrawn = Redraw(edge, faces(i), Aim::Traces);
     // No trace follows an edge whose speed leaps: that one needs other parameters.
-    if (!Redraw(edge, faces(i), Aim::Traces) && !MissesItsFaces(edge, faces(i))) continue;
-    for (const TopoDS_Shape& end : PartsOfKind(edge, TopAbs_VERTEX)) ends.Add(end);
-    if (faces(i).Extent() != 2 || BRep_Tool::IsClosed(edge) || BRepAdaptor_Curve(edge).GetType() != GeomAbs_BSplineCurve)
-      continue;
-    drawn.emplace_back(edge);
-    const bool isMeeting = IsFree(edge, faces(i))
-                               ? DrawMeeting(edge, faces(i), {Meeting::Kind::Crossing, Meeting::Kind::Touching}, mostWay, mostOff)
-                               : DrawMeeting(edge, faces(i), {Meeting::Kind::Fixed}, mostWay, mostOff);
-    if (!isMeeting) drawn.pop_back();
+    const bool isMeeting = (isRedrawn || MissesItsFaces(edge, faces(i))) && drawMeeting(edge, faces(i));
+    if (isRedrawn || isMeeting)
+      for (const TopoDS_Shape& end : PartsOfKind(edge, TopAbs_VERTEX)) ends.Add(end);
   }
   if (ends.IsEmpty()) return iShape;
   const auto isValid = [&] {
