@@ -3,6 +3,7 @@
 #include <TopExp.hxx>
 #include <TopoDS_Iterator.hxx>
 #include <deque>
+#include <map>
 #include <set>
 
 #include "cut/TrimSewRun.h"
@@ -33,20 +34,21 @@ void TrimSewRun::ChoosePieces() {
   std::deque<int> settled;                               // the next ones first, so that answers meet halfway
   std::vector<bool> isPassed(_Faces.size(), false);
   bool isFine = true;
-  // Each answer is known by the vertex that it comes from. Of those that disagree the wrong one does so with most.
+  // Each answer is known by the vertex that it comes from. Of those that disagree the wrong one does so with most, and hardly any
+  // agrees with it.
   TopTools_IndexedMapOfShape sources;
   std::vector<int> sourceOf(_Pieces.size(), 0);
-  std::vector<std::set<int>> disagreeing;
+  std::map<int, std::set<int>> agreeing, disagreeing;  // by source
   const auto settle = [&](int iPiece, Fate iFate, int iSource) {
     if (_Pieces[iPiece].Lot == Fate::Open) {
       _Pieces[iPiece].Lot = iFate;
       sourceOf[iPiece] = iSource;
       settled.push_back(iPiece);
-    } else if (_Pieces[iPiece].Lot != iFate) {
-      isFine = false;
-      disagreeing.resize(sources.Extent() + 1);
-      disagreeing[iSource].insert(sourceOf[iPiece]);
-      disagreeing[sourceOf[iPiece]].insert(iSource);
+    } else if (const bool isAgreeing = _Pieces[iPiece].Lot == iFate; !isAgreeing || sourceOf[iPiece] != iSource) {
+      isFine = isFine && isAgreeing;
+      std::map<int, std::set<int>>& others = isAgreeing ? agreeing : disagreeing;
+      others[iSource].insert(sourceOf[iPiece]);
+      others[sourceOf[iPiece]].insert(iSource);
     }
   };
   const auto spread = [&] {
@@ -139,9 +141,10 @@ void TrimSewRun::ChoosePieces() {
   Refuse("sides disagree", TopoDS_Shape());
   for (const Border& border : _Borders) _Result.Refused.push_back(border.Shape);
   if (disagreeing.empty() || !_Result.Places.empty()) return;
-  const std::size_t most = std::ranges::max(disagreeing, {}, &std::set<int>::size).size();
-  for (std::size_t source = 1; source < disagreeing.size(); source++)
-    if (disagreeing[source].size() == most) _Result.Places.push_back(PointOf(sources(static_cast<int>(source))));
+  const auto doubtOf = [&](const auto& iOf) { return int(iOf.second.size()) - int(agreeing[iOf.first].size()); };
+  const int most = doubtOf(*std::ranges::max_element(disagreeing, {}, doubtOf));
+  for (const auto& of : disagreeing)
+    if (doubtOf(of) == most) _Result.Places.push_back(PointOf(sources(of.first)));
 }
 
 void TrimSewRun::ReadOutline(TargetFace& ioFace) {

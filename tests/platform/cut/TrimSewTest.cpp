@@ -158,6 +158,31 @@ TEST(TrimAndSew, RefusalNamesCellsOfTheTool) {
   for (const TopoDS_Shape& refused : result.Refused) EXPECT_TRUE(cells.Contains(refused));
 }
 
+// Five corners of a box are cut off. Two of the skins look the other way, as if the box were to go and its corners to stay: they
+// are to blame, and not those of the others that disagree with both.
+TEST(TrimAndSew, RefusalTellsThePlaceOfTheSkinThatIsWrong) {
+  const std::vector<gp_Pnt> wrong = {{0, 10, 0}, {10, 0, 10}}, right = {{0, 0, 0}, {10, 0, 0}, {0, 0, 10}};
+  TopoDS_Compound tool;
+  BRep_Builder().MakeCompound(tool);
+  const auto cutOff = [&](const gp_Pnt& iCorner, bool iIsOutwards) {
+    std::vector<gp_Pnt> border(3, iCorner);
+    border[0].SetX(std::abs(iCorner.X() - 1));
+    border[1].SetY(std::abs(iCorner.Y() - 1));
+    border[2].SetZ(std::abs(iCorner.Z() - 1));
+    const gp_Vec normal = gp_Vec(border[0], border[1]).Crossed(gp_Vec(border[0], border[2]));
+    const bool isOutwards = normal * gp_Vec(gp_Pnt(5, 5, 5), iCorner) > 0;
+    const TopoDS_Shape skin = MakeSkin(border);
+    BRep_Builder().Add(tool, isOutwards == iIsOutwards ? skin : skin.Reversed());
+  };
+  for (const gp_Pnt& corner : right) cutOff(corner, true);
+  for (const gp_Pnt& corner : wrong) cutOff(corner, false);
+  const TrimSewResult result = TrimAndSew(MakeBox({0, 0, 0}, {10, 10, 10}), tool, tolerance);
+  EXPECT_TRUE(result.Shape.IsNull());
+  EXPECT_FALSE(result.Places.empty());
+  for (const gp_Pnt& place : result.Places)
+    EXPECT_TRUE(std::ranges::any_of(wrong, [&](const gp_Pnt& iCorner) { return iCorner.Distance(place) < 2; }));
+}
+
 // A lid that is too large: the walls end it, or lines on it do.
 TEST(TrimAndSew, ToolMayReachBeyondItsBorder) {
   const TopoDS_Shape box = MakeBox({0, 0, 0}, {10, 10, 10});
