@@ -3,6 +3,7 @@
 #include <BRepAdaptor_Curve.hxx>
 #include <TopExp.hxx>
 #include <algorithm>
+#include <array>
 #include <utility>
 
 #include "round/ChainStrips.h"
@@ -22,7 +23,7 @@ bool HoldUps::FindAt(const std::vector<TipRef>& iCorner) {
       const Stretch first = isForward ? stretches.front() : stretches.back();  // from the corner on
       const bool isWhole = first.From == 0 && first.To == 1;
       if (!isWhole && (isForward ? first.From == 0 : first.To == 1) && !_Tried.Contains(_Solid.Net().GetEdge(edge)) &&
-          !IsPassedAt(chain, edge, isForward ? 0.2 * first.From + 0.8 * first.To : 0.8 * first.From + 0.2 * first.To)) {
+          !IsPassed(chain, edge, first)) {
         // The other strip finds its way through the rest as before.
         if (stretches.size() > 1)
           stretches = isForward ? std::vector<Stretch>{first, {stretches[1].From, 1}}
@@ -71,10 +72,13 @@ Division HoldUps::Take() {
   return std::exchange(_Found, {});
 }
 
-// Whether the strip lies where a ball would that grows at that place of the edge.
-bool HoldUps::IsPassedAt(const StripChain& iChain, int iEdge, double iRatio) const {
-  const BallStation ball =
-      BallRoller(_Solid.Net(), iChain.Radius, iChain.Of.Sign).StartAtEdge(_Solid.Net().BordersOf(iEdge)[0], iRatio);
-  const std::optional<StripSpot> spot = SpotBeside(_Solid, iChain, iEdge, iRatio);
-  return ball.IsGood() && spot && (spot->Point - ball.Centre).Magnitude() < 0.1 * iChain.Radius;
+// Whether the strip lies where a ball would that grows there, at both ends: past what stops it, it goes on for a while only.
+bool HoldUps::IsPassed(const StripChain& iChain, int iEdge, const Stretch& iStretch) const {
+  const BallRoller roller(_Solid.Net(), iChain.Radius, iChain.Of.Sign);
+  return std::ranges::none_of(std::array{0.2, 0.8}, [&](double iShare) {
+    const double ratio = (1 - iShare) * iStretch.From + iShare * iStretch.To;
+    const BallStation ball = roller.StartAtEdge(_Solid.Net().BordersOf(iEdge)[0], ratio);
+    const std::optional<StripSpot> spot = SpotBeside(_Solid, iChain, iEdge, ratio);
+    return ball.IsGood() && !(spot && (spot->Point - ball.Centre).Magnitude() < 0.1 * iChain.Radius);
+  });
 }

@@ -19,7 +19,7 @@ class HoldUps {
 
  private:
   bool IsWanted() const { return _View.Task.IsGainWanted && !_View.Task.HasVarying && _Kind.IsRolled(); }
-  bool IsPassedAt(const StripChain& iChain, int iEdge, double iRatio) const;
+  bool IsPassed(const StripChain& iChain, int iEdge, const Stretch& iStretch) const;
 
   const RoundingView _View;
   const StripKind& _Kind;

@@ -1488,6 +1488,22 @@ TEST(SolidRounder, RoundsCornersBehindWhatIsInTheWay) {
   EXPECT_TRUE(IsValid(rounded.Shape));
 }
 
+// A strip goes on for a while past the pocket that stops it, but not up to the corner. That is as round as the ball, which turns
+// on the spot there.
+TEST(SolidRounder, TurnsInRoundCornersFarBehindPockets) {
+  const double radius = 2, height = 8, length = 60;
+  const auto isUpright = [&](const gp_Pnt& iMiddle) { return iMiddle.Z() == height / 2; };
+  TopoDS_Shape plate = Round(MakeBox({0, 0, 0}, {length, 20, height}), radius, isUpright).Shape;
+  for (const double x : {16, 44}) plate = Cut(plate, MakeBox({x - 0.5, -1, 3}, {x + 0.5, 1, height - 1.5}));
+  const auto isOnRim = [&](const gp_Pnt& iMiddle) { return iMiddle.Z() == height; };
+  const RoundedSolid rounded = Round(plate, radius, isOnRim, true);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  int balls = 0;
+  for (TopExp_Explorer face(rounded.Shape, TopAbs_FACE); face.More(); face.Next())
+    balls += BRepAdaptor_Surface(TopoDS::Face(face.Current())).GetType() == GeomAbs_Sphere;
+  EXPECT_EQ(balls, 4);
+}
+
 // The foot of a tower like a snail's shell: both ends of its strip lie side by side, at a jog lower than the ball.
 TEST(SolidRounder, RimsMayComeBackBesideTheirStart) {
   const auto makeArc = [](double iMiddle, double iRadius, double iFrom) {
