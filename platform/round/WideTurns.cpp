@@ -12,12 +12,19 @@
 #include "round/ChainStrips.h"
 #include "round/TightTurns.h"
 
+// Also a floor that has stayed in parts.
+static bool IsOnePlane(const SharpSolid& iSolid, int iFace, int iOther) {
+  const auto surfaceOf = [&](int iOf) { return iSolid.Net().GetFace(iOf).Surface; };
+  if (surfaceOf(iFace)->GetType() != GeomAbs_Plane || surfaceOf(iOther)->GetType() != GeomAbs_Plane) return false;
+  const gp_Pln plane = surfaceOf(iFace)->Plane(), other = surfaceOf(iOther)->Plane();
+  return plane.Axis().IsParallel(other.Axis(), 1e-6) && plane.Distance(other.Location()) < 1e-6;
+}
+
 // The solid has no closed faces: four pieces, which begin and end at vertices of the rim or between them.
 static bool MakeDome(const SharpSolid& iSolid, const StripChain& iChain, StripCluster& ioCluster) {
   if (!iChain.IsClosed) return false;
-  int floor = -1;
   gp_Cylinder wall;
-  std::vector<int> walls;  // by edge
+  std::vector<int> walls, floors;  // by edge
   for (const int edge : iChain.Of.Edges) {
     int face = -1;
     if (RoomAt(iSolid, edge, iChain.Of.Sign, iChain.Radius, face) > 1e-3 ||
@@ -29,15 +36,15 @@ static bool MakeDome(const SharpSolid& iSolid, const StripChain& iChain, StripCl
     walls.push_back(face);
     for (const int border : iSolid.Net().BordersOf(edge))
       if (const int other = iSolid.Net().GetBorder(border).Face; other != face) {
-        if (floor >= 0 && other != floor) return false;
-        floor = other;
+        if (!IsOnePlane(iSolid, other, floors.empty() ? other : floors[0])) return false;
+        floors.push_back(other);
       }
   }
-  if (floor < 0 || iSolid.Net().GetFace(floor).Surface->GetType() != GeomAbs_Plane) return false;
-  const gp_Dir up = gp_Dir(iSolid.Net().Evaluate(floor, {}).Normal * iChain.Of.Sign);
+  if (floors.size() != walls.size()) return false;
+  const gp_Dir up = gp_Dir(iSolid.Net().Evaluate(floors[0], {}).Normal * iChain.Of.Sign);
   if (!up.IsParallel(wall.Axis().Direction(), 1e-6)) return false;
   const double radius = wall.Radius();
-  const gp_Pln plane = iSolid.Net().GetFace(floor).Surface->Plane();
+  const gp_Pln plane = iSolid.Net().GetFace(floors[0]).Surface->Plane();
   const double away = gp_Vec(wall.Location(), plane.Location()) * gp_Vec(up);
   const gp_Vec pole = gp_Vec(wall.Location().XYZ()) + gp_Vec(up) * away, centre = pole + gp_Vec(up) * radius;
   // The wall may end before, at an older fillet: the ball would meet that at an angle.
@@ -79,7 +86,7 @@ static bool MakeDome(const SharpSolid& iSolid, const StripChain& iChain, StripCl
         const TopoDS_Face face = MakeBallFace(centre, radius, iChain.Of.Sign, {arc, spoke.second, last.second});
         if (face.IsNull()) return false;
         ioCluster.Faces.push_back(face);
-        ioCluster.New.push_back({face, {iSolid.Net().GetFace(floor).Face, iSolid.Net().GetFace(walls[k]).Face}});
+        ioCluster.New.push_back({face, {iSolid.Net().GetFace(floors[k]).Face, iSolid.Net().GetFace(walls[k]).Face}});
         ioCluster.New.push_back({arc, {iSolid.Net().GetFace(walls[k]).Face}, 1});
       }
       last = spoke;

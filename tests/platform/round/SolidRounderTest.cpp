@@ -1504,6 +1504,23 @@ TEST(SolidRounder, TurnsInRoundCornersFarBehindPockets) {
   EXPECT_EQ(balls, 4);
 }
 
+// A bore as wide as the ball gets a round floor, also where that was made in two parts.
+TEST(SolidRounder, BoresAsWideAsTheBallGetRoundFloors) {
+  const double radius = 2, depth = 6;
+  TopoDS_Shape block = MakeBox({0, 0, 0}, {20, 20, 10});
+  for (const double turn : {0.0, M_PI}) {
+    const gp_Ax2 axes({10, 10, 10 - depth}, gp::DZ(), {std::cos(turn), std::sin(turn), 0});
+    block = Cut(block, BRepPrimAPI_MakeCylinder(axes, radius, 10, M_PI).Shape());
+  }
+  const auto isAtFloor = [&](const gp_Pnt& iMiddle) {
+    return std::abs(iMiddle.Z() - 10 + depth) < 1e-6 && iMiddle.Distance({10, 10, 10 - depth}) > 0.9 * radius;
+  };
+  const RoundedSolid rounded = Round(Divide(block), radius, isAtFloor, true);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  EXPECT_TRUE(rounded.Left.empty());
+  EXPECT_NEAR(VolumeOf(rounded.Shape) - VolumeOf(block), M_PI / 3 * std::pow(radius, 3), 1e-3);
+}
+
 // The foot of a tower like a snail's shell: both ends of its strip lie side by side, at a jog lower than the ball.
 TEST(SolidRounder, RimsMayComeBackBesideTheirStart) {
   const auto makeArc = [](double iMiddle, double iRadius, double iFrom) {
