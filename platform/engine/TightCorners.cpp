@@ -2,6 +2,7 @@
 
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepCheck_Analyzer.hxx>
+#include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Geom2d_Curve.hxx>
 #include <Geom_Curve.hxx>
@@ -9,6 +10,7 @@
 #include <TopExp.hxx>
 #include <TopTools_DataMapOfShapeInteger.hxx>
 #include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
 #include <TopTools_ListOfShape.hxx>
 #include <TopoDS.hxx>
 #include <algorithm>
@@ -127,6 +129,28 @@ bool HasMeltedCorners(const TopoDS_Shape& iShape, const std::vector<TopoDS_Shape
       return true;
   }
   return false;
+}
+
+void WidenToCorners(const TopoDS_Shape& ioShape, const TopoDS_Shape& iOld) {
+  constexpr double slack = 1.01;
+  TopTools_IndexedMapOfShape edges, old;
+  TopExp::MapShapes(ioShape, TopAbs_EDGE, edges);
+  TopExp::MapShapes(iOld, old);
+  for (int k = 1; k <= edges.Extent(); ++k) {
+    const TopoDS_Edge edge = TopoDS::Edge(edges(k).Oriented(TopAbs_FORWARD));
+    double range[2] = {0, 0}, gap = 0;
+    const Handle(Geom_Curve) curve = BRep_Tool::Curve(edge, range[0], range[1]);
+    const TopoDS_Vertex ends[2] = {TopExp::FirstVertex(edge), TopExp::LastVertex(edge)};
+    if (old.Contains(edge) || curve.IsNull() || ends[0].IsNull() || ends[1].IsNull()) continue;
+    for (const int end : {0, 1}) gap = std::max(gap, slack * BRep_Tool::Pnt(ends[end]).Distance(curve->Value(range[end])));
+    const auto mayCover = [&](const TopoDS_Vertex& iCorner) {
+      return BRep_Tool::Tolerance(iCorner) >= gap || !old.Contains(iCorner);
+    };
+    if (gap < Wide || gap <= BRep_Tool::Tolerance(edge) || !std::ranges::all_of(ends, mayCover)) continue;
+    const BRep_Builder make;
+    make.UpdateEdge(edge, gap);
+    for (const TopoDS_Vertex& corner : ends) make.UpdateVertex(corner, gap);
+  }
 }
 
 KeptCorners::KeptCorners(const TopoDS_Shape& iShape) {

@@ -18,6 +18,10 @@ ZorPlatformAPI void TightenCorners(const TopoDS_Shape& ioShape, const std::funct
 // such a corner end beside it, farther than any old one in its place is wide.
 ZorPlatformAPI bool HasMeltedCorners(const TopoDS_Shape& iShape, const std::vector<TopoDS_Shape>& iOld);
 
+// Meshes end edges in their corners. An edge that ends beside one, as it may where that is wide, must be wide enough itself, or
+// the engine calls it wrong once it has a mesh. Here such edges are widened, but for those that the old shape has.
+ZorPlatformAPI void WidenToCorners(const TopoDS_Shape& ioShape, const TopoDS_Shape& iOld);
+
 // Puts a shape's corners back as they were when it goes: others that have them, too, may need them wider.
 class ZorPlatformAPI KeptCorners {
  public:

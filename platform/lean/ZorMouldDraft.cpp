@@ -12,6 +12,7 @@
 #include <gp_Trsf.hxx>
 
 #include "engine/PreciseTraces.h"
+#include "engine/TightCorners.h"
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorEngineBridge.h"
 #include "judge/ZorSkinJudge.h"
@@ -99,6 +100,7 @@ ZorBody* ZorDraftForMould(ZorTopData* iTopData, ZorBody* iSolid, const ZorMouldD
     if (oHasFilledShadows) *oHasFilledShadows = drafted.HasFilledShadows;
     if (drafted.Shape.IsNull()) return;
     DrawMeetingsPrecisely(drafted.Shape, ShapeOf(iSolid));
+    WidenToCorners(drafted.Shape, ShapeOf(iSolid));
     ResultExpectation expectation;
     expectation.Dimension = 3;
     expectation.ClosedShells = true;

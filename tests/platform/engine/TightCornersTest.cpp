@@ -9,6 +9,7 @@
 #include <Geom_Line.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
+#include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Wire.hxx>
@@ -74,6 +75,20 @@ TEST(TightCorners, AreMeltedWhereTheirEdgesEndBesideThem) {
   EXPECT_TRUE(HasMeltedCorners(box, {before}));
   widen(before, 0.05);  // a rough one may stay so
   EXPECT_FALSE(HasMeltedCorners(box, {before}));
+}
+
+TEST(TightCorners, AreReachedByEdgesThatEndBesideThem) {
+  constexpr double aside = 0.05;
+  const TopoDS_Shape box = BRepPrimAPI_MakeBox(10, 20, 30).Shape();
+  TopTools_IndexedDataMapOfShapeListOfShape edges;
+  TopExp::MapShapesAndAncestors(box, TopAbs_VERTEX, TopAbs_EDGE, edges);
+  const TopoDS_Vertex& corner = TopoDS::Vertex(edges.FindKey(1));
+  BRep_Builder().UpdateVertex(corner, BRep_Tool::Pnt(corner).Translated({0, 0, aside}), 2 * aside);
+  const TopoDS_Shape known = edges(1).First();
+  WidenToCorners(box, known);
+  for (const TopoDS_Shape& edge : edges(1))
+    EXPECT_EQ(BRep_Tool::Tolerance(TopoDS::Edge(edge)) >= aside, !edge.IsSame(known));
+  EXPECT_TRUE(BRepCheck_Analyzer(box).IsValid());
 }
 
 // A solid that shares the corner may have another edge there, which ends elsewhere within the tolerance.
