@@ -52,12 +52,13 @@ bool FillsHollow(const MeshedSkin& iOld, const MeshedSkin::Place& iPlace, const 
   return iOld.IsInside(iPlace.Point + 2 * across) || iOld.IsInside(iPlace.Point + 2.5 * across);
 }
 
-// Whether that lies straight above the wall that a place is on. It doesn't at the corners of what fills a shadow.
+// Whether that lies straight above the face that a place is on. It doesn't at the corners of what fills a shadow, nor at the rim
+// of its foot.
 bool IsShadedStraight(const MeshedSkin& iOld, const MeshedSkin::Place& iPlace, const ZorMathDirection& iPull, double iTangent) {
-  constexpr double level = 0.5, outside = 0.2, inside = 1.6;  // the last two as parts of the lean
+  constexpr double outside = 0.2, inside = 1.6;  // as parts of the lean
   const ZorMathVector across = iPlace.Out - (iPlace.Out * iPull) * iPull;
   const auto isBelow = [&](double iPart) { return iOld.Look(iPlace.Point, iPull + iPart * iTangent * across) != 0; };
-  return across.Norm() < level || isBelow(outside) || isBelow(-inside);
+  return isBelow(outside) || isBelow(-inside);
 }
 
 // New planes that are nearly upright or level, but neither lean by the angle nor go on from an old one, nor lie on the parting: a
@@ -287,7 +288,7 @@ void SkinComparison::Judge(const ZorAskedDraft& iAsked) {
   const auto blame = [&](const char* iWhat, const Place& iPlace, double iLength) { Blame(iWhat, iPlace, iLength); };
   wrong.Tell(leastShare * area, blame);
   hollows.Tell(leastHollow * area, blame);
-  _HasFarCorners = cornerArea > leastShare * area;
+  _HasFarCorners = cornerArea > leastShare / 2 * area;
   _Held = heldArea / area;
   double coveredArea = 0;
   for (const Place& place : covered) coveredArea += place.Area;

@@ -313,7 +313,7 @@ ZorPersistentBody* Body::DraftWalls(ZorPersistentBody* iStart, ZorPersistentCell
     ZorSkinFindings findings;
     const std::vector<ZorSkinFault> faults = GetJudge().FindFaults(*drafted, false, &findings);
     if (filled) {
-      constexpr double few = 5e-3;
+      constexpr double few = 3e-2;  // of the skin, as what looks down is held then
       return faults.empty() && findings.Held < filled->Held + few ? TakeDraft(std::move(drafted), iStart, journal, ioJournal)
                                                                   : takeFilled();
     }
