@@ -4,10 +4,12 @@
 #include <BRepBndLib.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <BRepTools.hxx>
+#include <BRepTools_WireExplorer.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
 #include <GCPnts_AbscissaPoint.hxx>
+#include <GeomAdaptor_Surface.hxx>
 #include <Standard_Failure.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
@@ -18,6 +20,7 @@
 #include <TopoDS_Solid.hxx>
 #include <TopoDS_Wire.hxx>
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <optional>
 #include <utility>
@@ -35,11 +38,13 @@
 namespace {
 
 // What stands on faces or is sunk into them. Its faces hang together without passing an inner border, and begin at mouths: whole
-// inner borders of their hosts. Those may belong to other features, as the top of a boss with a bore does.
+// inner borders of their hosts. Those may belong to other features, as the top of a boss with a bore does. A feature may also
+// hang over an edge of its host: then its mouth goes on along that edge.
 struct WallFeature {
   struct Mouth {
     TopoDS_Face Host;
     TopoDS_Wire Border;
+    TopoDS_Face Beside = {};  // where the feature hangs over an edge: the host's neighbour there, which its border follows
   };
   std::vector<TopoDS_Shape> Faces;
   std::vector<Mouth> Mouths;
@@ -87,16 +92,18 @@ class WallWay {
 
 class FeatureFinder {
  public:
-  FeatureFinder(const FaceMaps& iMaps, const std::vector<WallWay>& iWalls) : _Maps(iMaps), _Ways(iWalls) {
-    for (const WallWay& wall : iWalls) _Walls.Add(wall.GetFace());
+  FeatureFinder(const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls, const std::vector<WallWay>& iWays)
+      : _Maps(iMaps), _Ways(iWays) {
+    for (const NewSurface& wall : iWalls) _Walls.Bind(wall.Face, wall.Surface);
     for (int face = 1; face <= iMaps.Faces.Extent(); ++face) CollectMouths(TopoDS::Face(iMaps.Faces(face)));
+    for (const NewSurface& wall : iWalls) CollectMouthsOverEdges(TopoDS::Face(wall.Face));
   }
 
   // With all that begins on their own faces.
   std::vector<WallFeature> Run() {
     std::vector<WallFeature> features;
     for (const WallFeature::Mouth& mouth : _Mouths)
-      if (_Walls.Contains(mouth.Host) || IsPassed(mouth)) {
+      if (_Walls.IsBound(mouth.Host) || !mouth.Beside.IsNull() || IsPassed(mouth)) {
         const std::vector<WallFeature> found = FindBehind(mouth);
         features.insert(features.end(), found.begin(), found.end());
       }
@@ -110,12 +117,84 @@ class FeatureFinder {
     const TopoDS_Wire outer = OuterWireOf(iFace);
     for (TopoDS_Iterator wire(iFace.Oriented(TopAbs_FORWARD)); wire.More(); wire.Next()) {
       if (wire.Value().IsSame(outer)) continue;
-      _Mouths.push_back({iFace, TopoDS::Wire(wire.Value())});
-      VisitEdges(wire.Value(), [&](const TopoDS_Edge& iEdge) {
-        if (!_MouthsOfEdge.IsBound(iEdge)) _MouthsOfEdge.Bind(iEdge, {});
-        _MouthsOfEdge.ChangeFind(iEdge).push_back(_Mouths.size() - 1);
-      });
+      AddMouth({iFace, TopoDS::Wire(wire.Value())});
     }
+  }
+
+  // Of features that stand on a flat neighbour of a wall, or on the wall itself, and hang over the edge between the two.
+  void CollectMouthsOverEdges(const TopoDS_Face& iWall) {
+    TopTools_MapOfShape neighbours;
+    VisitEdges(iWall, [&](const TopoDS_Edge& iEdge) {
+      if (const TopoDS_Shape next = FindBeyond(iEdge, iWall); !next.IsNull() && neighbours.Add(next)) {
+        CollectMouthsAlong(iWall, TopoDS::Face(next));
+        CollectMouthsAlong(TopoDS::Face(next), iWall);
+      }
+    });
+  }
+  TopoDS_Shape FindBeyond(const TopoDS_Shape& iEdge, const TopoDS_Shape& iFace) const {
+    for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge))
+      if (!next.IsSame(iFace)) return next;
+    return {};
+  }
+  static std::vector<TopoDS_Edge> OuterEdgesOf(const TopoDS_Face& iFace) {
+    std::vector<TopoDS_Edge> edges;
+    const TopoDS_Face face = TopoDS::Face(iFace.Oriented(TopAbs_FORWARD));
+    for (BRepTools_WireExplorer edge(OuterWireOf(face), face); edge.More(); edge.Next()) edges.push_back(edge.Current());
+    return edges;
+  }
+  // The host ends at its neighbour on both sides of the feature. Between those places the neighbour's border lies on the host's
+  // plane.
+  void CollectMouthsAlong(const TopoDS_Face& iBeside, const TopoDS_Face& iHost) {
+    const GeomAdaptor_Surface surface(BRep_Tool::Surface(iHost));
+    if (surface.GetType() != GeomAbs_Plane) return;
+    const auto liesOnHost = [&](const TopoDS_Edge& iEdge) {
+      return std::ranges::all_of(PointsOn(iEdge),
+                                 [&](const gp_Pnt& iPoint) { return surface.Plane().Distance(iPoint) < Touching; });
+    };
+    const std::vector<TopoDS_Edge> own = OuterEdgesOf(iBeside), hosts = OuterEdgesOf(iHost);
+    const auto isShared = [&](const TopoDS_Edge& iEdge) { return FindBeyond(iEdge, iBeside).IsSame(iHost); };
+    for (std::size_t first = 0; first < own.size(); ++first) {
+      if (isShared(own[first]) || !isShared(own[(first + own.size() - 1) % own.size()])) continue;
+      std::vector<TopoDS_Edge> bridge;
+      for (std::size_t k = first; bridge.size() < own.size() && !isShared(own[k]) && liesOnHost(own[k]); k = (k + 1) % own.size())
+        bridge.push_back(own[k]);
+      if (bridge.empty() || !isShared(own[(first + bridge.size()) % own.size()])) continue;
+      AddMouthOver(bridge, hosts, iHost, iBeside);
+    }
+  }
+  void AddMouthOver(const std::vector<TopoDS_Edge>& iBridge, const std::vector<TopoDS_Edge>& iHosts, const TopoDS_Face& iHost,
+                    const TopoDS_Face& iBeside) {
+    const auto cornerOf = [](const TopoDS_Edge& iEdge, bool iIsEnd) {
+      return iIsEnd ? TopExp::LastVertex(iEdge, true) : TopExp::FirstVertex(iEdge, true);
+    };
+    // The host's border runs there from one end of the bridge to the other.
+    const TopoDS_Vertex ends[] = {cornerOf(iBridge.front(), false), cornerOf(iBridge.back(), true)};
+    for (const int start : {0, 1}) {
+      const auto first = std::ranges::find_if(iHosts, [&](const TopoDS_Edge& iEdge) {
+        return cornerOf(iEdge, false).IsSame(ends[start]) && !FindBeyond(iEdge, iHost).IsSame(iBeside);
+      });
+      if (first == iHosts.end()) continue;
+      const BRep_Builder make;
+      TopoDS_Wire border;
+      make.MakeWire(border);
+      std::size_t k = first - iHosts.begin(), count = 0;
+      for (bool isLast = false; !isLast && count < iHosts.size(); k = (k + 1) % iHosts.size(), ++count) {
+        if (FindBeyond(iHosts[k], iHost).IsSame(iBeside)) return;
+        make.Add(border, iHosts[k]);
+        isLast = cornerOf(iHosts[k], true).IsSame(ends[1 - start]);
+      }
+      for (const TopoDS_Edge& edge : iBridge) make.Add(border, start == 0 ? edge.Reversed() : TopoDS_Shape(edge));
+      border.Closed(true);
+      AddMouth({iHost, border, iBeside});
+      return;
+    }
+  }
+  void AddMouth(const WallFeature::Mouth& iMouth) {
+    _Mouths.push_back(iMouth);
+    VisitEdges(iMouth.Border, [&](const TopoDS_Edge& iEdge) {
+      if (!_MouthsOfEdge.IsBound(iEdge)) _MouthsOfEdge.Bind(iEdge, {});
+      _MouthsOfEdge.ChangeFind(iEdge).push_back(_Mouths.size() - 1);
+    });
   }
 
   // By a wall beside its host.
@@ -134,7 +213,16 @@ class FeatureFinder {
     });
   }
 
-  // None where it reaches a wall, or is larger than its host: then that rather stands on it.
+  // What the host passes on its way, or covers, has got its surface.
+  bool IsOtherWall(const TopoDS_Shape& iFace, const WallFeature::Mouth& iMouth) const {
+    const Handle(Geom_Surface)* const own = _Walls.Seek(iFace);
+    return own && std::ranges::none_of(std::array{iMouth.Host, iMouth.Beside}, [&](const TopoDS_Face& iHost) {
+             const Handle(Geom_Surface)* const hosts = iHost.IsNull() ? nullptr : _Walls.Seek(iHost);
+             return hosts && *own == *hosts;
+           });
+  }
+
+  // None where it reaches another wall, or is larger than its host: then that rather stands on it.
   std::vector<WallFeature> FindBehind(const WallFeature::Mouth& iMouth) {
     std::vector<WallFeature> found;
     TopTools_MapOfShape own;
@@ -150,11 +238,11 @@ class FeatureFinder {
       TopTools_MapOfShape mouths;
       VisitEdges(mouth.Border, [&](const TopoDS_Edge& iEdge) {
         for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge))
-          if (!next.IsSame(mouth.Host)) add(next);
+          if (!next.IsSame(mouth.Host) && !next.IsSame(mouth.Beside)) add(next);
       });
       for (std::size_t k = 0; k < feature.Faces.size(); ++k) {
         const TopoDS_Shape face = feature.Faces[k];
-        if (_Walls.Contains(face) || SizeOf(face) > most) return {};
+        if (IsOtherWall(face, iMouth) || SizeOf(face) > most) return {};
         VisitEdges(face, [&](const TopoDS_Edge& iEdge) {
           const std::vector<std::size_t>* const ends = _MouthsOfEdge.Seek(iEdge);
           if (!ends) {
@@ -166,29 +254,35 @@ class FeatureFinder {
         });
       }
       if (feature.Faces.empty()) continue;
-      if (!std::ranges::all_of(feature.Mouths, [&](const WallFeature::Mouth& iOne) { return IsOnOneSide(feature, iOne.Host); }))
-        return {};
+      // What a wall covers only, such as countersinks, stays.
+      const bool isPassed =
+          std::ranges::any_of(feature.Faces, [this](const TopoDS_Shape& iFace) { return _Walls.IsBound(iFace); });
+      for (const WallFeature::Mouth& each : feature.Mouths)
+        if (const Sides sides = FindSides(feature, each.Host); sides.IsSunk && (sides.IsRaised || isPassed)) return {};
       found.push_back(feature);
     }
     _Done.Unite(own);
     return found;
   }
   // It may be raised here and sunk there, as a boss over a pocket. Then it encloses nothing with its mouth.
-  static bool IsOnOneSide(const WallFeature& iFeature, const TopoDS_Face& iHost) {
+  struct Sides {
+    bool IsRaised = false, IsSunk = false;
+  };
+  static Sides FindSides(const WallFeature& iFeature, const TopoDS_Face& iHost) {
     constexpr double least = 1e-3;
     const MovedSheet sheet = SheetOf(iHost);
-    bool isRaised = false, isSunk = false;
+    Sides sides;
     for (const TopoDS_Shape& face : iFeature.Faces)
       VisitEdges(face, [&](const TopoDS_Edge& iEdge) {
         for (const gp_Pnt& point : PointsOn(iEdge)) {
           gp_XY place = sheet.Middle;
           const MovedSheet::Foot foot = sheet.FindFoot(point.XYZ(), place);
           const double ahead = (point.XYZ() - foot.Point) * foot.Normal;
-          isRaised = isRaised || ahead > least;
-          isSunk = isSunk || ahead < -least;
+          sides.IsRaised = sides.IsRaised || ahead > least;
+          sides.IsSunk = sides.IsSunk || ahead < -least;
         }
       });
-    return !(isRaised && isSunk);
+    return sides;
   }
   static void SetLevels(std::vector<WallFeature>& ioFeatures) {
     const auto levelOf = [&](const TopoDS_Shape& iFace) {
@@ -209,7 +303,8 @@ class FeatureFinder {
 
   const FaceMaps& _Maps;
   const std::vector<WallWay>& _Ways;
-  TopTools_MapOfShape _Walls, _Done;
+  NCollection_DataMap<TopoDS_Shape, Handle(Geom_Surface), TopTools_ShapeMapHasher> _Walls;
+  TopTools_MapOfShape _Done;
   std::vector<WallFeature::Mouth> _Mouths;
   NCollection_DataMap<TopoDS_Shape, std::vector<std::size_t>, TopTools_ShapeMapHasher> _MouthsOfEdge;
 };
@@ -221,7 +316,7 @@ class BareWalls {
         _Maps(iMaps),
         _Walls(iWalls),
         _Ways(iWalls.begin(), iWalls.end()),
-        _Features(FeatureFinder(iMaps, _Ways).Run()) {}
+        _Features(FeatureFinder(iMaps, iWalls, _Ways).Run()) {}
 
   Resurfaced Run(const WallMover& iMover) {
     if (_Features.empty() || !Move(iMover)) return WithoutShape();
@@ -243,6 +338,38 @@ class BareWalls {
     return failed;
   }
 
+  bool IsOfFeature(const TopoDS_Shape& iFace) const {
+    return std::ranges::any_of(_Features, [&](const WallFeature& iFeature) {
+      return std::ranges::any_of(iFeature.Faces, [&](const TopoDS_Shape& iOwn) { return iOwn.IsSame(iFace); });
+    });
+  }
+
+  // Without the features that hang over its edges: there the border runs straight on along the neighbour's.
+  TopoDS_Wire FindBareBorder(const TopoDS_Face& iHost) const {
+    const BRep_Builder make;
+    TopTools_MapOfShape own, gone;
+    std::vector<TopoDS_Shape> bridges;
+    const TopoDS_Wire outer = OuterWireOf(iHost);
+    VisitEdges(outer, [&](const TopoDS_Edge& iEdge) { own.Add(iEdge); });
+    for (const WallFeature& feature : _Features)
+      for (const WallFeature::Mouth& mouth : feature.Mouths)
+        if (mouth.Host.IsSame(iHost) && !mouth.Beside.IsNull())
+          for (TopoDS_Iterator edge(mouth.Border); edge.More(); edge.Next()) {
+            if (own.Contains(edge.Value()))
+              gone.Add(edge.Value());
+            else
+              bridges.push_back(edge.Value().Reversed());
+          }
+    if (gone.IsEmpty()) return outer;
+    TopoDS_Wire bare;
+    make.MakeWire(bare);
+    for (TopoDS_Iterator edge(outer); edge.More(); edge.Next())
+      if (!gone.Contains(edge.Value())) make.Add(bare, edge.Value());
+    for (const TopoDS_Shape& edge : bridges) make.Add(bare, edge);
+    bare.Closed(true);
+    return bare;
+  }
+
   bool Move(const WallMover& iMover) {
     TopTools_MapOfShape patch, closed;
     const BRep_Builder make;
@@ -256,8 +383,10 @@ class BareWalls {
       for (const WallFeature::Mouth& mouth : feature.Mouths) {
         if (_Images.IsBound(mouth.Host)) continue;
         TopoDS_Shape bare = mouth.Host.EmptyCopied().Oriented(TopAbs_FORWARD);
-        for (TopoDS_Iterator wire(mouth.Host.Oriented(TopAbs_FORWARD)); wire.More(); wire.Next())
-          if (!closed.Contains(wire.Value())) make.Add(bare, wire.Value());
+        const TopoDS_Face host = TopoDS::Face(mouth.Host.Oriented(TopAbs_FORWARD));
+        const TopoDS_Wire outer = OuterWireOf(host);
+        for (TopoDS_Iterator wire(host); wire.More(); wire.Next())
+          if (!closed.Contains(wire.Value())) make.Add(bare, wire.Value().IsSame(outer) ? FindBareBorder(host) : wire.Value());
         bare.Orientation(mouth.Host.Orientation());
         _Images.Bound(mouth.Host, {})->Append(bare);
         if (patch.Add(mouth.Host)) make.Add(hosts, bare);
@@ -265,6 +394,7 @@ class BareWalls {
     const TopoDS_Shape bare = WithPatch(_Solid, patch, hosts, _Images);
     const FaceMaps maps(bare);
     std::vector<NewSurface> walls = _Walls;
+    std::erase_if(walls, [&](const NewSurface& iWall) { return IsOfFeature(iWall.Face); });
     for (NewSurface& wall : walls)
       if (const TopTools_ListOfShape* const image = _Images.Seek(wall.Face)) wall.Face = image->First();
     const Resurfaced moved = iMover(bare, maps, walls);
@@ -506,13 +636,34 @@ class BareWalls {
   std::vector<TopTools_MapOfShape> _Seams;  // borders of mouths that features have passed
 };
 
+// Of several that of all the walls, if they have one.
+TopoDS_Shape FindOwnSolid(const TopoDS_Shape& iSolids, const std::vector<NewSurface>& iWalls) {
+  for (TopExp_Explorer solid(iSolids, TopAbs_SOLID); solid.More(); solid.Next()) {
+    TopTools_IndexedMapOfShape faces;
+    TopExp::MapShapes(solid.Current(), TopAbs_FACE, faces);
+    if (std::ranges::all_of(iWalls, [&](const NewSurface& iWall) { return faces.Contains(iWall.Face); })) return solid.Current();
+  }
+  return {};
+}
+TopoDS_Compound WithSolid(const TopoDS_Shape& iSolids, const TopoDS_Shape& iOld, const TopoDS_Shape& iNew) {
+  const BRep_Builder make;
+  TopoDS_Compound all;
+  make.MakeCompound(all);
+  for (TopExp_Explorer solid(iSolids, TopAbs_SOLID); solid.More(); solid.Next())
+    make.Add(all, solid.Current().IsSame(iOld) ? iNew : solid.Current());
+  return all;
+}
+
 }  // namespace
 
 Resurfaced MoveBare(const TopoDS_Shape& iSolid, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls,
                     const WallMover& iMover) {
-  if (iSolid.ShapeType() != TopAbs_SOLID) return {};
+  const TopoDS_Shape own = FindOwnSolid(iSolid, iWalls);
+  if (own.IsNull()) return {};
   try {
-    return BareWalls(iSolid, iMaps, iWalls).Run(iMover);
+    Resurfaced moved = BareWalls(own, iMaps, iWalls).Run(iMover);
+    if (!moved.Shape.IsNull() && !own.IsSame(iSolid)) moved.Shape = WithSolid(iSolid, own, moved.Shape);
+    return moved;
   } catch (const Standard_Failure&) {
     return {};
   }

@@ -24,6 +24,7 @@
 #include <BRepPrimAPI_MakeSphere.hxx>
 #include <BRepPrimAPI_MakeTorus.hxx>
 #include <BRepPrimAPI_MakeWedge.hxx>
+#include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
 #include <GCPnts_AbscissaPoint.hxx>
@@ -44,6 +45,7 @@
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
+#include <TopoDS_Compound.hxx>
 #include <TopoDS_Vertex.hxx>
 #include <gp_Pln.hxx>
 
@@ -55,6 +57,7 @@
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorEngineBridge.h"
 #include "judge/ZorSkinJudge.h"
+#include "lean/BareWalls.h"
 #include "lean/GroundWedges.h"
 #include "lean/Isocline.h"
 #include "lean/MouldDraft.h"
@@ -1376,6 +1379,29 @@ TEST(MouldDraft, WallsOfCurvedLettersLean) {
     EXPECT_TRUE(IsValid(drafted.Shape));
     ExpectAllLean(drafted.Shape, [](const gp_Pnt& iPoint) { return iPoint.Z() > 5; });
   }
+}
+
+// A hook stands beside the edge of a wall and hangs over that. The wall comes forward past it, also in one of several solids.
+TEST(BareWalls, PassHooksOverTheirEdges) {
+  constexpr double length = 30, height = 20;
+  const TopoDS_Shape block = MakeBox({0, 0, 0}, {length, 10, height}), hook = MakeBox({length, -0.3, 5}, {length + 6, 1, 7}),
+                     solid = Fuse(block, hook);
+  const std::vector<TopoDS_Face> wall =
+      FindWalls(solid, [](const gp_Pnt& iPoint) { return std::abs(iPoint.Y()) < 1e-6 && iPoint.Z() > 0; });
+  ASSERT_EQ(wall.size(), 1U);
+  const Handle(Geom_Surface) leaning = new Geom_Plane(gp_Pnt(0, 0, height), gp_Dir(0, -1, Lean));
+  const BRep_Builder make;
+  TopoDS_Compound solids;
+  make.MakeCompound(solids);
+  make.Add(solids, solid);
+  make.Add(solids, MakeBox({0, 20, 0}, {length, 30, height}));
+  const auto move = [&](const TopoDS_Shape& iBare, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls) {
+    return PutOnWedges(iBare, iMaps, iWalls, DraftWay(Up, Angle, true), FewSteps);
+  };
+  const Resurfaced moved = MoveBare(solids, FaceMaps(solids), {{wall[0], leaning}}, move);
+  ASSERT_FALSE(moved.Shape.IsNull());
+  EXPECT_TRUE(IsValid(moved.Shape));
+  EXPECT_NEAR(VolumeOf(moved.Shape) - VolumeOf(solids), length * height * height * Lean / 2, 1e-6);
 }
 
 // Leaning ones meet beyond the ends of a hollow one.
