@@ -47,8 +47,8 @@ class StopEnd : public OneStripEnd {
 bool StopEnd::CutBack() {
   const double radius = _Chain.Radius;
   gp_Vec vertex = _Solid.PointOf(_Tip.Vertex);
-  // Between a short strip and the end of another one no more than a fin would be left.
-  constexpr double leastBeyondFin = 1.5;  // in radii
+  // Between a very short strip and the end of another one no more than a fin would be left.
+  constexpr double leastBeyondFin = 0.5;  // in radii
   if (_View.FindOpenEnd(_Tip.Vertex) && _Solid.LengthOf(_Chain.Of) < leastBeyondFin * radius) return false;
   std::vector<StripSpot> spots = FindSpots(vertex);
   if (spots.empty()) {  // the ball didn't get there

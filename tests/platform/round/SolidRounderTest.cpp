@@ -821,6 +821,15 @@ TEST(SolidRounder, LooksAgainBesideTheLastStrips) {
   EXPECT_EQ(MeasureEdges(rounded.Shape, [&](const gp_Pnt& iMiddle) { return iMiddle.Distance(rest) < 0.01; }), 0);
 }
 
+// Where another strip ended, but the next one can't go on from its last ball, that stops beside it, though it is short.
+TEST(SolidRounder, ShortStripsStopBesideTheEndsOfOthers) {
+  const gp_Pnt rest(3.371, -1.492, 8.94);
+  const RoundedSolid rounded = Round(
+      Divide(MakeRandomSolid(30029)), 0.7, [](const gp_Pnt&) { return true; }, true);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  EXPECT_EQ(MeasureEdges(rounded.Shape, [&](const gp_Pnt& iMiddle) { return iMiddle.Distance(rest) < 0.01; }), 0);
+}
+
 // Round the foot of a rib one corner of the strip would lie over a hole. Only there do the edges stay sharp.
 TEST(SolidRounder, ALostCornerLeavesTheOthers) {
   const double radius = 2, along = 8, wide = 1.2;
