@@ -1,3 +1,4 @@
+#include <TopExp.hxx>
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -23,7 +24,8 @@ class StopEnd : public OneStripEnd {
  private:
   bool CutBack();
   std::vector<StripSpot> FindSpots(const gp_Vec& iVertex) const;  // near it, on the strip's own side
-  bool IsInside(const StripSpot& iSpot) const;                    // with both contacts
+  bool PassesTip(const std::vector<StripSpot>& iSpots) const;
+  bool IsInside(const StripSpot& iSpot) const;  // with both contacts
   bool IsPassingOpening(const StripSpot& iSpot) const;
   bool IsBesideChain(const StripSpot& iSpot) const;
   StripSpot FindLastInside(const std::vector<StripSpot>& iSpots) const;
@@ -75,8 +77,21 @@ std::vector<StripSpot> StopEnd::FindSpots(const gp_Vec& iVertex) const {
   std::erase_if(spots, [&](const StripSpot& iSpot) { return (LengthFrom(_Chain.Way, iSpot, false) < start) == (_End == 1); });
   const auto awayFrom = [&](const StripSpot& iSpot) { return (iSpot.Point - iVertex).Magnitude(); };
   const double atStart = spots.empty() ? 0 : awayFrom(_End ? spots.front() : spots.back()) - 1e-6 * _Chain.Radius;
-  if (std::ranges::none_of(spots, [&](const StripSpot& iSpot) { return awayFrom(iSpot) < atStart; })) spots.clear();
+  const auto isNearer = [&](const StripSpot& iSpot) { return awayFrom(iSpot) < atStart; };
+  if (std::ranges::none_of(spots, isNearer) && !PassesTip(spots)) spots.clear();
   return spots;
+}
+
+// Whether the ball beside the edge's end lies on the way. Where that runs aslant to a short edge, no ball need be nearer to the
+// end than the one that set out.
+bool StopEnd::PassesTip(const std::vector<StripSpot>& iSpots) const {
+  if (_Chain.Way.IsFlat) return false;
+  const TopoDS_Edge& edge = _Solid.Net().GetEdge(_Tip.Edge);
+  const double ratio = _Solid.FindVertex(TopExp::FirstVertex(edge)) == _Tip.Vertex ? 0 : 1;
+  const BallStation ball =
+      BallRoller(_Solid.Net(), _Chain.Radius, _Chain.Of.Sign).StartAtEdge(_Solid.Net().BordersOf(_Tip.Edge)[0], ratio);
+  StripSpot spot;
+  return ball.IsGood() && NearestSpot(iSpots, ball.Centre, _Chain.Radius, spot) < 0.05 * _Chain.Radius;
 }
 
 bool StopEnd::IsInside(const StripSpot& iSpot) const {

@@ -797,6 +797,33 @@ TEST(SolidRounder, FindsRoomBetweenTwoObstacles) {
   }
 }
 
+// The same round a column on a slope, where the ball runs aslant to the edge. What is in the way touches it from above.
+TEST(SolidRounder, FindsRoomAslantToTheEdge) {
+  const double radius = 2, room = 0.25 * radius, column = 10, slope = 0.6, turn = 1.4;
+  const gp_Vec up(-std::sin(slope), 0, std::cos(slope)), rise(up.Z(), 0, -up.X());
+  const auto cornerAt = [&](double iAlong, double iAcross) { return gp_Pnt(0, iAcross, 0).Translated(rise * iAlong); };
+  const TopoDS_Face plane = MakePolygon({cornerAt(-40, -30), cornerAt(40, -30), cornerAt(40, 30), cornerAt(-40, 30)});
+  const auto raise = [&](double iHeight) { return BRepPrimAPI_MakePrism(plane, up * iHeight).Shape(); };
+  const double from = radius + room / 2, to = from + 9;
+  gp_Trsf turned;
+  turned.SetRotation(gp::OZ(), turn);
+  const TopoDS_Shape blocks = BRepBuilderAPI_Transform(
+      Fuse(MakeBox({5, -to, -30}, {column + 12, -from, 60}), MakeBox({5, from, -30}, {column + 12, to, 60})), turned);
+  const TopoDS_Shape below = BRepAlgoAPI_Common(MakeCylinder({0, 0, -60}, column + 5, 120), raise(0.3 * radius)).Shape();
+  const TopoDS_Shape around = Cut(Cut(blocks, MakeCylinder({0, 0, -60}, column + 0.3 * radius, 120)), below);
+  const TopoDS_Shape solid = Fuse(Fuse(raise(-10), around), MakeCylinder({0, 0, -2}, column, 40));
+  const auto isAtFoot = [&](const gp_Pnt& iMiddle) {
+    return std::abs(gp_Vec(iMiddle.XYZ()) * up) < 1e-6 && std::abs(std::hypot(iMiddle.X(), iMiddle.Y()) - column) < 1e-6;
+  };
+  const RoundedSolid rounded = Round(Divide(solid), radius, isAtFoot, true);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  const double near = column + 0.05 * radius, beside = turn - 0.1;  // the edge is that far round from the ball
+  const gp_Pnt between(near * std::cos(beside), near * std::sin(beside),
+                       near * std::cos(beside) * std::tan(slope) + 0.05 * radius);
+  EXPECT_GT(BRepExtrema_DistShapeShape(BRepBuilderAPI_MakeVertex(between), solid).Value(), 0);
+  EXPECT_EQ(BRepExtrema_DistShapeShape(BRepBuilderAPI_MakeVertex(between), rounded.Shape).Value(), 0);
+}
+
 // The same where the floor is in two pieces that meet just before the block: no more stays than the ball can't reach.
 TEST(SolidRounder, StripsGoOnFromWhereOthersStopped) {
   const double length = 60, radius = 2, block = 25;
