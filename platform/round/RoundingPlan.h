@@ -34,6 +34,7 @@ struct StripTip {
   bool IsShort = false;             // the strip ends before what shall close it
   bool IsRisky = false;             // a stop where the edge has nearly faded out, or next to other strips
   bool IsHalfway = false;           // a stop from which another strip goes on later
+  bool IsBeforeOther = false;       // a stop, as the place belongs to another strip from there on
   bool IsCut = false;               // its strip reaches beyond several faces, which end it together
   bool IsAtGap = false;             // beyond which the strip may run on along another chain
 };

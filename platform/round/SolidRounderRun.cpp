@@ -231,6 +231,8 @@ bool SolidRounderRun::SewReady(MadeClusters& ioMade) {
   if (ioMade.IsAnyChanged || !std::ranges::all_of(ready, isInTheWay)) std::erase_if(ready, isInTheWay);
   const auto isTooShort = [&](const StripCluster& iCluster) { return TakesMoreThanItBrings(iCluster); };
   if (ioMade.IsAnyChanged || !std::ranges::all_of(ready, isTooShort)) std::erase_if(ready, isTooShort);
+  const auto isHeldBack = [&](const StripCluster& iCluster) { return IsHeldBack(iCluster); };
+  if (ioMade.IsAnyChanged || !std::ranges::all_of(ready, isHeldBack)) std::erase_if(ready, isHeldBack);
   if (ready.empty()) return false;
   // Of those that want the same place the first one gets it.
   const auto lengthOf = [&](const StripCluster& iCluster) {
@@ -257,6 +259,15 @@ bool SolidRounderRun::TakesMoreThanItBrings(const StripCluster& iCluster) const 
            });
   };
   return _Solid.LengthOf(chain.Of) < shortest * chain.Radius && std::ranges::any_of(chain.Tips, isBesideLonger);
+}
+
+// On stretches one that stops before others gets farther when these are there. Before, with whole edges, they would take its
+// place.
+bool SolidRounderRun::IsHeldBack(const StripCluster& iCluster) const {
+  const bool isOfStretches = _Progress.Phase == RoundingPhase::StretchesToCorners || _Progress.Phase == RoundingPhase::Stretches;
+  return isOfStretches && std::ranges::any_of(iCluster.Chains, [&](int iChain) {
+           return std::ranges::any_of(_Plan.Chains[iChain].Tips, &StripTip::IsBeforeOther);
+         });
 }
 
 // Some of the faces that strips end on have to change first.

@@ -35,6 +35,7 @@ class SolidRounderRun {
   bool PartAtHoldUps();
   bool SewReady(MadeClusters& ioMade);
   bool TakesMoreThanItBrings(const StripCluster& iCluster) const;
+  bool IsHeldBack(const StripCluster& iCluster) const;
   bool PrepareCaps(const std::vector<StripCluster>& iClusters);
   bool PartStrip();
 

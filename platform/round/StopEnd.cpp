@@ -42,7 +42,6 @@ class StopEnd : public OneStripEnd {
 
   const RoundingView _View;  // for what lies beside it
   const StripKind& _Kind;
-  bool _IsBesideOther = false;  // the place belongs to another strip from there on
 };
 
 // Ends a strip before its contacts leave their faces, and before its tracks meet those of others.
@@ -65,7 +64,7 @@ bool StopEnd::CutBack() {
   const double end = LengthFrom(_Chain.Way, atVertex, _End == 1);
   const double back = std::max(LengthFrom(_Chain.Way, FindLastInside(spots), _End == 1), end - StepFrom(end));
   const double crossings = FindCrossings(spots, vertex);
-  _IsBesideOther = crossings > back;
+  _Tip.IsBeforeOther = crossings > back;
   return EndBehind(std::max(back, crossings));
 }
 
@@ -274,7 +273,7 @@ bool StopEnd::EndBehind(double iBack) {
 // has no more room, not from before it.
 bool StopEnd::EndAt(const StripPlace& iPlace, double iBack) {
   _Tip.Stop = StopSection{iPlace.Station, iPlace.Station.Along};
-  const bool mayLean = !_IsBesideOther && !_View.Progress.Upright.Contains(_Solid.GetVertex(_Tip.Vertex));
+  const bool mayLean = !_Tip.IsBeforeOther && !_View.Progress.Upright.Contains(_Solid.GetVertex(_Tip.Vertex));
   if (const std::optional<StopSection> leaning = mayLean ? Lean(iPlace.Station) : std::nullopt)
     if (const std::optional<StripPlace> beyond = PlaceAt(iBack - mostLean * StepFrom(iBack));
         beyond && beyond->Patch == iPlace.Patch) {

@@ -857,6 +857,15 @@ TEST(SolidRounder, ShortStripsStopBesideTheEndsOfOthers) {
   EXPECT_EQ(MeasureEdges(rounded.Shape, [&](const gp_Pnt& iMiddle) { return iMiddle.Distance(rest) < 0.01; }), 0);
 }
 
+// A strip that has to stop before another one is made after that: then it gets as far as there is room.
+TEST(SolidRounder, StripsThatStopBeforeOthersComeLater) {
+  const gp_Pnt end(-8.75, 0.99, 2.8);
+  const RoundedSolid rounded = Round(
+      Divide(MakeRandomSolid(90081)), 0.4, [](const gp_Pnt&) { return true; }, true);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  EXPECT_NEAR(MeasureEdges(rounded.Shape, [&](const gp_Pnt& iMiddle) { return iMiddle.Distance(end) < 0.1; }), 0.5, 0.1);
+}
+
 // Round the foot of a rib one corner of the strip would lie over a hole. Only there do the edges stay sharp.
 TEST(SolidRounder, ALostCornerLeavesTheOthers) {
   const double radius = 2, along = 8, wide = 1.2;
