@@ -375,6 +375,7 @@ class WedgesAtWall {
   }
   Place FindPlaceToTake(bool iOverAllGround) const {
     constexpr double better = 1.01;  // no deeper for less
+    constexpr double most = 0.5;     // share of its ground's width that both sides may add to a place
     std::vector<double> feet = FindLevels([](const Column& iColumn) { return iColumn.Ground; });
     std::ranges::reverse(feet);
     Place best;
@@ -388,6 +389,7 @@ class WedgesAtWall {
       };
       VisitRows(mayLean, [&](std::span<const Column> iRow) {
         Place place{iRow.front().From, iRow.back().To, foot, _Top + 1, -1e300};
+        if (2 * _Slope * (_Top - foot) > most * (place.To - place.From)) return;
         for (const Column& column : iRow) {
           place.Highest = std::max(place.Highest, column.Ground);
           place.Area += column.GetWidth() * std::max(0., column.Rim - std::max(foot, column.Ground));

@@ -86,8 +86,7 @@ TEST(TightCorners, AreReachedByEdgesThatEndBesideThem) {
   BRep_Builder().UpdateVertex(corner, BRep_Tool::Pnt(corner).Translated({0, 0, aside}), 2 * aside);
   const TopoDS_Shape known = edges(1).First();
   WidenToCorners(box, known);
-  for (const TopoDS_Shape& edge : edges(1))
-    EXPECT_EQ(BRep_Tool::Tolerance(TopoDS::Edge(edge)) >= aside, !edge.IsSame(known));
+  for (const TopoDS_Shape& edge : edges(1)) EXPECT_EQ(BRep_Tool::Tolerance(TopoDS::Edge(edge)) >= aside, !edge.IsSame(known));
   EXPECT_TRUE(BRepCheck_Analyzer(box).IsValid());
 }
 

@@ -171,6 +171,7 @@ TEST(GroundWedges, LeanOverBossesAlone) {
       {"letter, added", Fuse(block, letter), true, added(0.5 / Lean)},
       {"boss, removed", Fuse(block, boss), false, -taken(15)},
       {"sloping boss, removed", Fuse(block, sloping), false, behindSlope - taken(22)},
+      {"narrow boss, removed", Fuse(block, MakeBox({-2, -8, 5}, {2, 1, 15})), false, 0},
       {"under a roof, added", Fuse(Fuse(block, boss), roof), true, 0},
       {"under a roof, removed", Fuse(Fuse(block, boss), roof), false, 0},
       {"nothing sticks out", block, true, 0},
