@@ -241,6 +241,13 @@ MovedSheet::Foot MovedSheet::FindFoot(const gp_XYZ& iPoint, gp_XY& ioPlace) cons
   return {point.XYZ(), Normal(ioPlace)};
 }
 
+// On a round face of more than three quarters a point opposite to the middle hasn't passed the axis.
+gp_XY MovedSheet::FindPlace(const gp_XYZ& iPoint) const {
+  gp_XY beside = Middle, opposite = Middle + gp_XY(M_PI, 0);
+  const double miss = (FindFoot(iPoint, beside).Point - iPoint).Modulus();
+  return HasTip() && (FindFoot(iPoint, opposite).Point - iPoint).Modulus() < miss ? NextTo(opposite, Middle) : beside;
+}
+
 gp_XY MovedSheet::NextTo(const gp_XY& iPlace, const gp_XY& iOther) const {
   return {ShiftNextTo(iPlace.X(), iOther.X(), _PeriodU), ShiftNextTo(iPlace.Y(), iOther.Y(), _PeriodV)};
 }

@@ -50,6 +50,7 @@ class MovedSheet {
     gp_XYZ Point, Normal;
   };
   Foot FindFoot(const gp_XYZ& iPoint, gp_XY& ioPlace) const;
+  gp_XY FindPlace(const gp_XYZ& iPoint) const;                   // of a point that lies on it, from the middle on
   gp_XY NextTo(const gp_XY& iPlace, const gp_XY& iOther) const;  // shifted by whole periods
 
   // The moved surface; on some its second parameter is shifted. Null where the radius is used up.

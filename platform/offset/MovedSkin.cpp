@@ -88,6 +88,7 @@ Handle(Geom2d_Curve) LayOnSheet(const MovedSheet& iSheet, const MovedEdge& iEdge
       iSheet.FindFoot(iEdge.Curve->Value(iEdge.First + (iEdge.Last - iEdge.First) * iPole / count).XYZ(), place);
       poles(iPole) = place;
     };
+    place = iSheet.FindPlace(iEdge.Curve->Value((iEdge.First + iEdge.Last) / 2).XYZ());
     lay(count / 2);  // from the middle on, so that ends at poles follow
     const gp_XY middle = place;
     for (int i = count / 2 + 1; i <= count; i++) lay(i);

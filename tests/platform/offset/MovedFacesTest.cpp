@@ -7,12 +7,14 @@
 #include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepBuilderAPI_MakeSolid.hxx>
 #include <BRepBuilderAPI_MakeWire.hxx>
+#include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepBuilderAPI_Sewing.hxx>
 #include <BRepBuilderAPI_Transform.hxx>
 #include <BRepFilletAPI_MakeChamfer.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRepLib.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
+#include <BRepPrimAPI_MakeCone.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <BRepTools_ReShape.hxx>
@@ -319,5 +321,16 @@ TEST(MovedFaces, PartsThatTouchAlongAnEdgeGrowTogetherOrPart) {
     EXPECT_TRUE(IsValid(moved.Shape));
     const double common = offset > 0 ? 4 * offset * offset : 0;
     EXPECT_NEAR(VolumeOf(moved.Shape), (2 * std::pow(a + 2 * offset, 2) - common) * (height + 2 * offset), 1e-6);
+  }
+}
+
+// A cone may go round its axis by more than three quarters: what lies opposite to its middle hasn't passed the axis.
+TEST(MovedFaces, WideConesAreTheSameAsSplines) {
+  const TopoDS_Shape cone = BRepPrimAPI_MakeCone(10, 6, 5, 1.7 * M_PI).Shape();
+  for (const double offset : {0.5, -0.5}) {
+    const MovedFacesResult moved = Move(cone, offset), spline = Move(BRepBuilderAPI_NurbsConvert(cone, true).Shape(), offset);
+    ASSERT_FALSE(moved.Shape.IsNull() || spline.Shape.IsNull()) << moved.Reason << spline.Reason;
+    EXPECT_TRUE(IsValid(spline.Shape));
+    EXPECT_NEAR(VolumeOf(spline.Shape), VolumeOf(moved.Shape), 1e-3);
   }
 }
