@@ -3,7 +3,6 @@
 #include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_Copy.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
-#include <BRepClass3d_SolidClassifier.hxx>
 #include <BRepTools_ReShape.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
@@ -23,7 +22,6 @@
 #include <TopoDS_Solid.hxx>
 #include <algorithm>
 #include <cmath>
-#include <optional>
 #include <utility>
 
 #include "lean/DraftCells.h"
@@ -230,26 +228,29 @@ class WallsOnWedges {
   }
 
   // Behind the walls' borders, where the wedge has some depth.
-  std::vector<gp_Pnt> FindPlacesBehind(const std::vector<TopoDS_Face>& iPieces, const WedgeBlock& iBlock) const {
+  struct PlaceBehind {
+    gp_Pnt Point;
+    gp_Dir ToBack;  // of the block, which is near
+  };
+  std::vector<PlaceBehind> FindPlacesBehind(const std::vector<TopoDS_Face>& iPieces, const WedgeBlock& iBlock) const {
     constexpr double beside = 1e-2, behind = 1e-4;
     const double side = _Way.IsAdding() ? 1 : -1;
-    std::vector<gp_Pnt> places;
+    std::vector<PlaceBehind> places;
     for (const TopoDS_Face& piece : iPieces)
       VisitBorders(piece, [&](const WallBorder& iBorder) {
         const gp_Pnt place = iBorder.Point.Translated(iBorder.Inward * beside + iBorder.Normal * (side * behind));
-        if (iBlock.DepthAt(place) > 2 * behind) places.push_back(place);
+        if (iBlock.DepthAt(place) > 2 * behind) places.push_back({place, iBorder.Normal * -side});
       });
     return places;
   }
-  static bool HasAnyWithin(const TopoDS_Shape& iSolid, const std::vector<gp_Pnt>& iPlaces) {
+  static bool HasAnyWithin(const TopoDS_Shape& iSolid, const std::vector<PlaceBehind>& iPlaces) {
     Bnd_Box box;
     BRepBndLib::Add(iSolid, box);
-    std::optional<BRepClass3d_SolidClassifier> classifier;
-    return std::ranges::any_of(iPlaces, [&](const gp_Pnt& iPlace) {
-      if (box.IsOut(iPlace)) return false;
-      if (!classifier) classifier.emplace(iSolid);
-      classifier->Perform(iPlace, 1e-7);
-      return classifier->State() == TopAbs_IN;
+    FacesForLines known;
+    return std::ranges::any_of(iPlaces, [&](const PlaceBehind& iPlace) {
+      if (box.IsOut(iPlace.Point)) return false;
+      const std::vector<double> met = FacesAlong(iSolid, iPlace.ToBack, known).FindPlaces(iPlace.Point);
+      return std::ranges::count_if(met, [](double iWay) { return iWay > 0; }) % 2 != 0;
     });
   }
 
@@ -293,7 +294,7 @@ class WallsOnWedges {
             return hasPlaceIn(TopoDS::Face(back), iPiece) || hasPlaceIn(iPiece, TopoDS::Face(back));
           }))
         atWall.Append(back);
-    const std::vector<gp_Pnt> behind = FindPlacesBehind(iPieces, iBlock);  // where a strip of a wall lies at a wide back
+    const std::vector<PlaceBehind> behind = FindPlacesBehind(iPieces, iBlock);  // where a strip of a wall lies at a wide back
     TopTools_ListOfShape pieces;
     for (TopExp_Explorer piece(splitter.Shape(), TopAbs_SOLID); piece.More(); piece.Next()) {
       TopTools_IndexedMapOfShape faces;

@@ -1,6 +1,7 @@
 #include "lean/WedgeEnds.h"
 
 #include <BRepAdaptor_Curve.hxx>
+#include <BRepAdaptor_Surface.hxx>
 #include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
@@ -41,7 +42,7 @@ class WedgeEndFinder {
     for (const TopoDS_Face& piece : iPieces) pieces.Add(piece);
     for (const TopoDS_Face& piece : iPieces) EndAtBorders(piece, pieces, iBlock);
     for (const auto& [face, points] : _Neighbours)
-      if (!EndsOutline(face, iBlock)) Extend(face, points);
+      if (!EndsOutline(face, iBlock)) Extend(face, points, iBlock);
     return _Found;
   }
 
@@ -274,7 +275,7 @@ class WedgeEndFinder {
     AppendSwept(BRepBuilderAPI_MakeEdge(end, end.Translated(tangent * length)).Edge(), iNormal, iPlane);
   }
 
-  void Extend(const TopoDS_Face& iFace, const std::vector<gp_Pnt>& iPoints) {
+  void Extend(const TopoDS_Face& iFace, const std::vector<gp_Pnt>& iPoints, const WedgeBlock& iBlock) {
     const Handle(Geom_Surface) surface = PlainSurfaceOf(iFace);
     const GeomAdaptor_Surface adaptor(surface);
     const double more = 2 * _Margin;
@@ -286,7 +287,7 @@ class WedgeEndFinder {
       Bnd_Box own, whole;
       BRepBndLib::Add(iFace, own);
       BRepBndLib::Add(extended, whole);
-      if (std::sqrt(whole.SquareExtent()) < std::sqrt(own.SquareExtent()) + farthest * more) _Found.Faces.Append(extended);
+      if (std::sqrt(whole.SquareExtent()) < std::sqrt(own.SquareExtent()) + farthest * more) AppendNear(extended, iBlock);
       return;
     }
     if (adaptor.GetType() == GeomAbs_Plane) {
@@ -317,6 +318,31 @@ class WedgeEndFinder {
         surface->Bounds(box.LowU, box.HighU, box.LowV, box.HighV);
     }
     AppendRound(surface, box);
+  }
+
+  // Of a spline the part at the block alone: the engine would look for its common points with all other ends beyond that, too.
+  void AppendNear(const TopoDS_Face& iExtended, const WedgeBlock& iBlock) {
+    constexpr int steps = 32;
+    const BRepAdaptor_Surface surface(iExtended, false);
+    const ParamBox whole{surface.FirstUParameter(), surface.LastUParameter(), surface.FirstVParameter(),
+                         surface.LastVParameter()};
+    Bnd_Box block;
+    BRepBndLib::Add(iBlock.GetShape(), block);
+    ParamBox near{1e300, -1e300, 1e300, -1e300};
+    for (int u = 0; u < steps; ++u)
+      for (int v = 0; v < steps; ++v) {
+        const gp_XY low = whole.At(double(u) / steps, double(v) / steps), high = whole.At((u + 1.) / steps, (v + 1.) / steps);
+        Bnd_Box patch;
+        for (const double atU : {low.X(), high.X()})
+          for (const double atV : {low.Y(), high.Y()}) patch.Add(surface.Value(atU, atV));
+        patch.Enlarge(std::sqrt(patch.SquareExtent()) / 2);  // it may bulge
+        if (block.IsOut(patch)) continue;
+        near = {std::min(near.LowU, low.X()), std::max(near.HighU, high.X()), std::min(near.LowV, low.Y()),
+                std::max(near.HighV, high.Y())};
+      }
+    if (near.LowU < near.HighU)
+      _Found.Faces.Append(
+          BRepBuilderAPI_MakeFace(BRep_Tool::Surface(iExtended), near.LowU, near.HighU, near.LowV, near.HighV, 1e-6).Face());
   }
 
   // Into another neighbour.
