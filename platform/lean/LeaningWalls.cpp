@@ -667,8 +667,13 @@ class WallLeaner {
     _LeavesCorners = false;
   }
 
-  // What failed with wedges fails again as long as nothing has changed beside the walls.
+  // What failed with wedges fails again as long as nothing has changed beside the walls. So it does with less wide steps, and
+  // with wider ones, too, unless it has been found that those would do.
   using MoveKind = KnownMove::Way;
+  static bool FailsWith(double iMostSteps, const KnownMove& iKnown) {
+    return iKnown.Kind >= MoveKind::OnWedges && iKnown.Moved.Shape.IsNull() &&
+           (iMostSteps <= iKnown.Limit || !iKnown.Moved.HasWideSteps);
+  }
   template <class Attempt>
   Resurfaced MoveOnce(MoveKind iKind, double iLimit, const std::vector<NewSurface>& iWalls, std::size_t iBorders,
                       const Attempt& iAttempt) {
@@ -676,10 +681,10 @@ class WallLeaner {
       return iFirst.Face.IsEqual(iSecond.Face) && AreSameSurface(iFirst.Surface, iSecond.Surface);
     };
     const auto known = std::ranges::find_if(_KnownMoves, [&](const KnownMove& iKnown) {
-      return iKnown.Kind == iKind && iKnown.Limit == iLimit && iKnown.Borders == iBorders &&
-             std::ranges::equal(iKnown.Walls, iWalls, isSame) &&
-             (iKnown.Solid.IsEqual(_Result.Shape) ||
-              (iKind >= MoveKind::OnWedges && iKnown.Moved.Shape.IsNull() && !HasChangedBeside(iWalls, iKnown.Solid)));
+      const bool isSameSolid = iKnown.Solid.IsEqual(_Result.Shape);
+      return iKnown.Kind == iKind && iKnown.Borders == iBorders && std::ranges::equal(iKnown.Walls, iWalls, isSame) &&
+             ((isSameSolid && iKnown.Limit == iLimit) ||
+              (FailsWith(iLimit, iKnown) && (isSameSolid || !HasChangedBeside(iWalls, iKnown.Solid))));
     });
     if (known != _KnownMoves.end()) return known->Moved;
     const Resurfaced moved = iAttempt();
