@@ -1,12 +1,14 @@
 #pragma once
 
 #include <BOPAlgo_PaveFiller.hxx>
+#include <BOPAlgo_Splitter.hxx>
 #include <BOPDS_DS.hxx>
 #include <BOPDS_Iterator.hxx>
 #include <BOPDS_Tools.hxx>
 #include <BOPTools_AlgoTools.hxx>
-#include <BRepAlgoAPI_Splitter.hxx>
 #include <IntTools_Context.hxx>
+#include <TopExp.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
 #include <functional>
 #include <utility>
 #include <vector>
@@ -44,12 +46,26 @@ class MeetingFinder : public BOPAlgo_PaveFiller {
   MeetAtEdgesOnly _MeetAtEdges;
 };
 
+// The engine looks whether borders of the pieces cross beside their common ends, which takes longer than all the rest where these
+// are long free curves. The pieces are judged when they are sewn in.
+class QuickSplitter : public BOPAlgo_Splitter {
+ protected:
+  void PostTreat(const Message_ProgressRange&) override {
+    constexpr double widest = 0.05;
+    TopTools_IndexedMapOfShape given;  // stay as they are
+    for (const TopTools_ListOfShape* const shapes : {&myArguments, &myTools})
+      for (const TopoDS_Shape& shape : *shapes) TopExp::MapShapes(shape, given);
+    BOPTools_AlgoTools::CorrectPointOnCurve(myShape, given, widest, false);
+    BOPTools_AlgoTools::CorrectShapeTolerances(myShape, given, false);
+  }
+};
+
 // Shapes cut by others, with the pieces turned as what they come from.
 class ShapeSplitting {
  public:
   ShapeSplitting(const TopTools_ListOfShape& iArguments, const TopTools_ListOfShape& iTools, double iTolerance,
                  MeetAtEdgesOnly iMeetAtEdges = {})
-      : _Meetings(std::move(iMeetAtEdges)), _Splitter(_Meetings), _Context(new IntTools_Context) {
+      : _Meetings(std::move(iMeetAtEdges)), _Context(new IntTools_Context) {
     TopTools_ListOfShape all = iArguments;
     for (const TopoDS_Shape& tool : iTools) all.Append(tool);
     _Meetings.SetArguments(all);
@@ -58,9 +74,7 @@ class ShapeSplitting {
     _Meetings.Perform(EngineProgress());
     _Splitter.SetArguments(iArguments);
     _Splitter.SetTools(iTools);
-    _Splitter.SetFuzzyValue(iTolerance);
-    _Splitter.SetNonDestructive(true);
-    _Splitter.Build(EngineProgress());
+    _Splitter.PerformWithFiller(_Meetings, EngineProgress());
   }
   bool IsDone() const { return !_Meetings.HasErrors() && !_Splitter.HasErrors(); }
   std::vector<TopoDS_Shape> PiecesOf(const TopoDS_Shape& iShape) {
@@ -77,6 +91,6 @@ class ShapeSplitting {
 
  private:
   MeetingFinder _Meetings;
-  BRepAlgoAPI_Splitter _Splitter;
+  QuickSplitter _Splitter;
   Handle(IntTools_Context) _Context;
 };
