@@ -258,12 +258,14 @@ void FreePlaces::ReadCorners(const MovedSkin& iSkin, const SkinRoundings& iRound
         wishes.push_back({Measure(group.front(), corner.Point, place).Normal, _Faces[group.front()].Way, 1});
       }
       // Those of more than three groups have no common point, the first of a group doesn't stand for all, and faces may be round.
-      corner.Reach = std::min(1.5 * LeastStep(wishes).Modulus(), LongestCorner * _Longest) + _Slack;
+      const gp_XYZ way = LeastStep(wishes) * _Side;
+      corner.Reach = std::min(1.5 * way.Modulus(), LongestCorner * _Longest) + _Slack;
       for (const auto& group : corner.Groups)
         for (const int face : group) {
           _Faces[face].Reach = std::max(_Faces[face].Reach, corner.Reach);
           _Faces[face].Corners.push_back(static_cast<int>(_Corners.size()));
         }
+      CutRidges(corner, way);
     }
     _Numbers[corner.Cell] = static_cast<int>(_Corners.size());
     _Corners.push_back(corner);
@@ -284,6 +286,20 @@ void FreePlaces::GoOnOverRidges(const Corner& iCorner) {
         _Faces[next].Ridges.push_back(ray.Border);
         _Faces[next].Reach = std::max(_Faces[next].Reach, ridge.Reach);
       }
+  }
+}
+
+// Where ridges meet at a slant the corner may move to over one of them. The third face bounds what that one leaves, too.
+void FreePlaces::CutRidges(const Corner& iCorner, const gp_XYZ& iWay) {
+  if (iCorner.Groups.size() != 3 || std::ranges::find(iCorner.AreRidges, char(0)) != iCorner.AreRidges.end()) return;
+  for (const Corner::Ray& ray : iCorner.Rays) {
+    Border& ridge = _Borders[ray.Border];
+    if (!ridge.IsRidge || ray.Along * iWay <= 0) continue;
+    for (const std::vector<int>& group : iCorner.Groups) {
+      if (group.size() > 1 || std::ranges::find(ridge.Faces, group.front()) != std::end(ridge.Faces)) continue;
+      ridge.Cuts.push_back({group.front(), iCorner.Point, iCorner.Reach});
+      _Faces[group.front()].Ridges.push_back(ray.Border);
+    }
   }
 }
 
@@ -342,7 +358,11 @@ std::optional<FreePlaces::Cover> FreePlaces::CoverOfRidge(const Border& iBorder,
   const double heights[2] = {HeightOver(faces[0], iPoint), HeightOver(faces[1], iPoint)};
   const int decides = heights[0] >= heights[1] ? 0 : 1;
   if (heights[decides] < -_Faces[faces[decides]].Way - _Slack) return {};  // where both have bent away from the ridge
-  return Cover{heights[decides], faces[decides], faces[1 - decides]};
+  Cover cover{heights[decides], faces[decides], faces[1 - decides]};
+  for (const Border::Cut& cut : iBorder.Cuts)
+    if ((iPoint - cut.Corner).Modulus() < cut.Reach)
+      if (const double height = HeightOver(cut.Face, iPoint); height > cover.Value) cover = {height, cut.Face, cover.Face};
+  return cover;
 }
 
 // What the faces leave at the corner, as if these went on.

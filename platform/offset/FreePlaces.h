@@ -97,6 +97,12 @@ class FreePlaces {
       gp_XYZ Corner, Into;  // the ridge's own face
     };
     std::vector<Next> Nexts;
+    struct Cut {  // face round a corner that leans over the ridge, which it bounds, too
+      int Face;
+      gp_XYZ Corner;
+      double Reach;
+    };
+    std::vector<Cut> Cuts;
   };
   struct BorderFoot {
     gp_XYZ Point;
@@ -134,6 +140,7 @@ class FreePlaces {
   void ReadCorners(const MovedSkin& iSkin, const SkinRoundings& iRoundings);
   void ReadRing(const MovedSkin& iSkin, int iVertex, Corner& oCorner) const;
   void GoOnOverRidges(const Corner& iCorner);
+  void CutRidges(const Corner& iCorner, const gp_XYZ& iWay);
   double HeightOver(int iFace, const gp_XYZ& iPoint) const;
   std::optional<Cover> CoverOfRidge(const Border& iBorder, const gp_XYZ& iPoint) const;
   std::optional<Cover> CoverOfCorner(const Corner& iCorner, const gp_XYZ& iPoint) const;

@@ -403,6 +403,22 @@ TEST_F(Thick, ABallRollsOnWhereAnEdgeDivides) {
     }
 }
 
+// Where a bevel ends at a slanting side, their corner comes to lie over an edge, beside its end.
+TEST_F(Thick, CornersOfBevelsAreFollowedAtSlantingSides) {
+  TopoDS_Shape solid = MakeBox({0, 0, 0}, {10, 20, 10});
+  const std::pair<gp_Pnt, gp_Dir> sides[] = {
+      {{8, 0, 8}, {1, 0, 1}}, {{2, 0, 8}, {-1, 0, 1}}, {{0, 18, 0}, {0, 2, 1}}, {{0, 1, 0}, {0, -2, 1}}};
+  for (const auto& [place, out] : sides) {
+    gp_Trsf there;
+    there.SetDisplacement(gp_Ax3(), gp_Ax3(place, out));
+    solid = Cut(solid, BRepBuilderAPI_Transform(MakeBox({-30, -30, 0}, {30, 30, 30}), there).Shape());
+  }
+  const FaceMoves moves{[](const TopoDS_Face&) { return 1.; }};
+  const MovedFacesResult moved = TraceMovedFaces(Enter(solid), moves, false);
+  ASSERT_FALSE(moved.Shape.IsNull()) << moved.Reason;
+  EXPECT_NEAR(::VolumeOf(moved.Shape), ::VolumeOf(MoveFaces(solid, moves).Shape), 1e-3);
+}
+
 // Where an outline hardly turns there is no room for a ball between the pipes.
 TEST_F(Thick, PipesGoOnFromEachOtherWhereRidgesHardlyTurn) {
   constexpr double offset = 0.2, half = 5, width = 8, height = 3;
