@@ -247,8 +247,9 @@ bool MovedEdgeShape::FitLine() {
 }
 
 bool MovedEdgeShape::FitCircle() {
-  const gp_XYZ start = _Samples.front().Point, end = _Samples.back().Point;
-  const gce_MakeCirc maker(gp_Pnt(start), gp_Pnt(_Samples[_Samples.size() / 2].Point), gp_Pnt(end));
+  const gp_XYZ start = _Samples.front().Point, middle = _Samples[_Samples.size() / 2].Point, end = _Samples.back().Point;
+  if (((middle - start) ^ (end - start)).Modulus() <= ExactDistance * (end - start).Modulus()) return false;  // they make a line
+  const gce_MakeCirc maker{gp_Pnt(start), gp_Pnt(middle), gp_Pnt(end)};
   if (!maker.IsDone() || maker.Value().Radius() >= 1e3 * (end - start).Modulus()) return false;
   gp_Dir axis = maker.Value().Axis().Direction();
   const gp_XYZ centre = maker.Value().Location().XYZ();

@@ -574,6 +574,24 @@ TEST_F(Thick, CornersMayLieCloseTogether) {
   EXPECT_TRUE(IsValid(moved.Shape));
 }
 
+// Round posts side by side: from the line where they touch they part without an angle.
+TEST_F(Thick, PostsMayTouchEachOther) {
+  constexpr double radius = 5, height = 10;
+  const TopoDS_Shape plate = MakeBox({-10, -10, -4}, {20, 10, 0});
+  const TopoDS_Shape posts =
+      Fuse(MakeCylinder({0, 0, -1}, radius, height + 1), MakeCylinder({2 * radius, 0, -1}, radius, height + 1));
+  const TopoDS_Shape joined = Fuse(plate, posts);
+  ASSERT_TRUE(IsValid(joined));
+  for (const double offset : {-0.5, 0.5}) {
+    const double grown = radius + offset, angle = offset > 0 ? std::acos(radius / grown) : 0;
+    const double common = 2 * grown * grown * (angle - std::sin(angle) * std::cos(angle));
+    const TopoDS_Shape moved = ZorGetShapeOfBody(Offset(Enter(joined), offset));
+    EXPECT_TRUE(IsValid(moved));
+    EXPECT_NEAR(::VolumeOf(moved),
+                (30 + 2 * offset) * (20 + 2 * offset) * (4 + 2 * offset) + (2 * M_PI * grown * grown - common) * height, 0.1);
+  }
+}
+
 // A round face that takes most of a turn has its bores on either side of where its outline begins.
 TEST_F(Thick, BoresStayInRoundFacesOfMostOfATurn) {
   constexpr double offset = 0.2, radius = 10, height = 8;
