@@ -285,7 +285,7 @@ bool StopEnd::EndAt(const StripPlace& iPlace, double iBack) {
 
 // About the line between both contacts, so that they stay where they are.
 std::optional<StopSection> StopEnd::Lean(const BallStation& iBall) const {
-  constexpr double steepest = 0.35, leastHeight = 0.1;  // in radii: beside a flat edge no more than a sliver would be left
+  constexpr double leastHeight = 0.1;  // in radii: beside a flat edge no more than a sliver would be left
   const bool isAutomatic = _View.Task.IsGainWanted || _View.Progress.Phase != RoundingPhase::Rounds;
   if (!isAutomatic || _Chain.Way.IsFlat || iBall.Growth != 0) return {};
   const std::optional<StopPlace> corner = FindStopPlace(_Solid, _Chain, {iBall, iBall.Along});
@@ -293,7 +293,10 @@ std::optional<StopSection> StopEnd::Lean(const BallStation& iBall) const {
   const gp_Vec across = iBall.Point[1] - iBall.Point[0], inwards = gp_Vec(corner->Point.XYZ()) - iBall.Point[0];
   const double height = (across ^ inwards).Magnitude() / across.Magnitude();
   if (height < leastHeight * _Chain.Radius) return {};
-  const double ahead = std::min(mostLean * _Chain.Radius, steepest * height) * (_End ? 1 : -1);
+  // In the end, on stretches, a stop leaves nothing for others.
+  const bool isLast = _View.Progress.Phase != RoundingPhase::Rounds;
+  const double most = isLast ? 1.5 * mostLean : mostLean, steepest = isLast ? 0.45 : 0.35;
+  const double ahead = std::min(most * _Chain.Radius, steepest * height) * (_End ? 1 : -1);
   for (const double share : {1.0, 0.5, 0.25}) {
     StopSection stop{iBall, (across ^ (inwards + iBall.Along * (share * ahead))).Normalized()};
     if (stop.Normal * iBall.Along < 0) stop.Normal.Reverse();

@@ -759,7 +759,7 @@ TEST(SolidRounder, GoesOnBeyondWhatIsInTheWay) {
 // Two blocks leave the ball half a radius between them: that piece is rounded as well, but for a skin that it would spoil. The
 // others don't go with it, and reach the ends of the edge.
 TEST(SolidRounder, RoundsShortStretchesUnlessTheySpoilTheSkin) {
-  const double radius = 2, change = (1 - M_PI / 4) * radius * radius, leaning = 0.16;  // a stop adds that
+  const double radius = 2, change = (1 - M_PI / 4) * radius * radius, leaning = 0.27;  // a stop adds that
   const TopoDS_Shape corner = Fuse(MakeBox({0, 0, 0}, {60, 20, 5}), MakeBox({0, -5, 0}, {60, 0, 20}));
   const TopoDS_Shape solid = Divide(Fuse(Fuse(corner, MakeBox({20, 0.5, 5}, {28, 10, 12})), MakeBox({33, 0.5, 5}, {41, 10, 12})));
   const gp_Pnt between(30.5, 0.2, 5.2);
@@ -777,6 +777,17 @@ TEST(SolidRounder, RoundsShortStretchesUnlessTheySpoilTheSkin) {
     EXPECT_TRUE(IsValid(rounded.Shape) && rounded.IsSound);
     EXPECT_NEAR((VolumeOf(rounded.Shape) - VolumeOf(solid)) / change, isSpoiling ? 35 + 2 * leaning : 36 + 4 * leaning, 0.2);
   }
+}
+
+// Where a strip stops before a block, the edge stays sharp from well beyond the ball's last place on.
+TEST(SolidRounder, StopsOfStretchesLeanFarAhead) {
+  const double radius = 2, block = 10;
+  const TopoDS_Shape corner = Fuse(MakeBox({0, 0, 0}, {60, 20, 5}), MakeBox({0, -5, 0}, {60, 0, 20}));
+  const TopoDS_Shape solid = Divide(Fuse(corner, MakeBox({25, 0.5, 5}, {25 + block, 10, 12})));
+  const auto isInCorner = [](const gp_Pnt& iMiddle) { return std::hypot(iMiddle.Y(), iMiddle.Z() - 5) < 1e-6; };
+  const RoundedSolid rounded = Round(solid, radius, isInCorner, true);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  EXPECT_LT(MeasureEdges(rounded.Shape, isInCorner), block + 2 * radius - 2 * 0.2 * radius);
 }
 
 // However little room they leave it, and wherever that is: the edge doesn't go on sharp past it.
@@ -863,7 +874,7 @@ TEST(SolidRounder, StripsThatStopBeforeOthersComeLater) {
   const RoundedSolid rounded = Round(
       Divide(MakeRandomSolid(90081)), 0.4, [](const gp_Pnt&) { return true; }, true);
   EXPECT_TRUE(IsValid(rounded.Shape));
-  EXPECT_NEAR(MeasureEdges(rounded.Shape, [&](const gp_Pnt& iMiddle) { return iMiddle.Distance(end) < 0.1; }), 0.5, 0.1);
+  EXPECT_NEAR(MeasureEdges(rounded.Shape, [&](const gp_Pnt& iMiddle) { return iMiddle.Distance(end) < 0.1; }), 0.6, 0.1);
 }
 
 // Round the foot of a rib one corner of the strip would lie over a hole. Only there do the edges stay sharp.
