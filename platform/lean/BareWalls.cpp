@@ -153,12 +153,18 @@ class FeatureFinder {
     };
     const std::vector<TopoDS_Edge> own = OuterEdgesOf(iBeside), hosts = OuterEdgesOf(iHost);
     const auto isShared = [&](const TopoDS_Edge& iEdge) { return FindBeyond(iEdge, iBeside).IsSame(iHost); };
+    const auto isKnown = [&](const TopoDS_Edge& iEdge) {  // from the other wall, if both are
+      const std::vector<std::size_t>* const mouths = _MouthsOfEdge.Seek(iEdge);
+      return mouths && std::ranges::any_of(*mouths, [&](std::size_t iMouth) {
+               return _Mouths[iMouth].Host.IsSame(iHost) && _Mouths[iMouth].Beside.IsSame(iBeside);
+             });
+    };
     for (std::size_t first = 0; first < own.size(); ++first) {
       if (isShared(own[first]) || !isShared(own[(first + own.size() - 1) % own.size()])) continue;
       std::vector<TopoDS_Edge> bridge;
       for (std::size_t k = first; bridge.size() < own.size() && !isShared(own[k]) && liesOnHost(own[k]); k = (k + 1) % own.size())
         bridge.push_back(own[k]);
-      if (bridge.empty() || !isShared(own[(first + bridge.size()) % own.size()])) continue;
+      if (bridge.empty() || isKnown(bridge.front()) || !isShared(own[(first + bridge.size()) % own.size()])) continue;
       AddMouthOver(bridge, hosts, iHost, iBeside);
     }
   }
@@ -344,6 +350,16 @@ class BareWalls {
     });
   }
 
+  // One edge begins at each corner, and one ends there.
+  static bool IsRing(const TopoDS_Wire& iWire) {
+    TopTools_MapOfShape starts, ends;
+    for (TopoDS_Iterator each(iWire); each.More(); each.Next()) {
+      const TopoDS_Edge& edge = TopoDS::Edge(each.Value());
+      if (!starts.Add(TopExp::FirstVertex(edge, true)) || !ends.Add(TopExp::LastVertex(edge, true))) return false;
+    }
+    return starts.IsEqual(ends);
+  }
+
   // Without the features that hang over its edges: there the border runs straight on along the neighbour's.
   TopoDS_Wire FindBareBorder(const TopoDS_Face& iHost) const {
     const BRep_Builder make;
@@ -367,6 +383,7 @@ class BareWalls {
       if (!gone.Contains(edge.Value())) make.Add(bare, edge.Value());
     for (const TopoDS_Shape& edge : bridges) make.Add(bare, edge);
     bare.Closed(true);
+    if (!IsRing(bare)) throw Standard_Failure("features that hang over a border overlap there");
     return bare;
   }
 

@@ -350,6 +350,10 @@ TopoDS_Shape MovedSkin::MakeFaces() {
     TopoDS_Face shape;
     builder.MakeFace(shape, _Surfaces[number].Surface, LeastTolerance);
     for (const auto& loop : face.Loops) {
+      if (std::ranges::any_of(loop, [this](const MovedUse& iUse) { return Edges[iUse.Edge].IsDead; })) {
+        Refuse("border that crosses itself", {number});
+        return {};
+      }
       TopoDS_Wire wire;
       builder.MakeWire(wire);
       for (const MovedUse& use : loop)

@@ -1403,6 +1403,17 @@ TEST(BareWalls, PassHooksOverTheirEdges) {
   ASSERT_FALSE(moved.Shape.IsNull());
   EXPECT_TRUE(IsValid(moved.Shape));
   EXPECT_NEAR(VolumeOf(moved.Shape) - VolumeOf(solids), length * height * height * Lean / 2, 1e-6);
+  // With the wall round the edge, which the hook stands on, that is found from both sides.
+  const std::vector<TopoDS_Face> side =
+      FindWalls(solid, [&](const gp_Pnt& iPoint) { return std::abs(iPoint.X() - length) < 1e-6 && iPoint.Y() > 0; });
+  ASSERT_EQ(side.size(), 1U);
+  const Handle(Geom_Surface) other = new Geom_Plane(gp_Pnt(length, 0, height), gp_Dir(1, 0, Lean));
+  MoveBare(solid, FaceMaps(solid), {{wall[0], leaning}, {side[0], other}},
+           [&](const TopoDS_Shape& iBare, const FaceMaps&, const std::vector<NewSurface>&) {
+             EXPECT_TRUE(IsValid(iBare));
+             EXPECT_NEAR(VolumeOf(iBare), VolumeOf(block), 1e-6);
+             return Resurfaced();
+           });
 }
 
 // Leaning ones meet beyond the ends of a hollow one.
