@@ -105,6 +105,12 @@ class WallLeaner {
     return covered;
   }
 
+  std::set<int> FindLeaning() const {
+    std::set<int> leaning;
+    for (int wall = 0; wall < std::ssize(_Walls); ++wall)
+      if (HaveLeaned({wall})) leaning.insert(wall);
+    return leaning;
+  }
   // Large ones that could have leaned with steps beside them, but have waited for others in vain.
   std::set<int> FindWaiting() const { return FindLargeLeft(_Waiting); }
   // Large ones that still stand beside those that have leaned together first.
@@ -1171,16 +1177,19 @@ struct LeaningAttempt {
 // Walls may come to stand over others that lean later. Where those don't, they are guarded next time, and all in the end.
 // Where more would stay for their sake than lies under others without that, they aren't.
 static LeaningAttempt LeanAndWait(const WallLeaner& iStart, const std::set<int>& iHurried, bool iMeetFirst) {
-  std::set<int> guarded;
+  std::set<int> guarded, leaningFirst;
   LeaningAttempt best;
   double most = -1;
   for (bool isFirst = true;; isFirst = false) {
     WallLeaner leaner = iStart;
     const LeaningWalls result = leaner.Run(guarded, iHurried, iMeetFirst);
-    std::set<int> covered = leaner.FindCovered();
+    std::set<int> covered = leaner.FindCovered(), waiting = leaner.FindWaiting();
+    // Those that lean as long as nothing is guarded stay for the sake of that, not as they have waited.
+    if (isFirst) leaningFirst = leaner.FindLeaning();
+    std::erase_if(waiting, [&](int iWall) { return leaningFirst.contains(iWall); });
     if (const double gain = AreaOfAll(result.Leaning) - leaner.GetAreaOf(covered); gain > most) {
       most = gain;
-      best = {result, leaner.FindWaiting(), leaner.FindLeftBeside()};
+      best = {result, waiting, leaner.FindLeftBeside()};
     }
     const std::size_t known = guarded.size();
     guarded.merge(covered);
