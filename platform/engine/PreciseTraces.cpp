@@ -92,6 +92,9 @@ bool IsRough(const TopoDS_Edge& iEdge, const TopTools_ListOfShape& iFaces) {
   return BRep_Tool::Tolerance(iEdge) > 1.5 * Precision::Confusion() || MissesItsFaces(iEdge, iFaces);
 }
 
+// Traces then run ahead of the edge or lag behind it, though both run along the same line.
+bool LeapsInSpeed(const TopoDS_Edge& iEdge) { return BRepAdaptor_Curve(iEdge).NbIntervals(GeomAbs_C1) > 1; }
+
 // Asked to draw every trace that can be better, or to settle for the tolerance that it needs. True when something has changed.
 enum class Aim { Traces, Tolerance };
 bool Redraw(const TopoDS_Edge& ioEdge, const TopTools_ListOfShape& iFaces, Aim iAim) {
@@ -449,8 +452,10 @@ TopoDS_Shape DrawTracesPrecisely(const TopoDS_Shape& iShape) {
   for (const int i : rough) {
     const TopoDS_Edge edge = TopoDS::Edge(faces.FindKey(i).Oriented(TopAbs_FORWARD));
     const bool isRedrawn = Redraw(edge, faces(i), Aim::Traces);
-    // No trace follows an edge whose speed leaps: that one needs other parameters.
-    const bool isMeeting = (isRedrawn || MissesItsFaces(edge, faces(i))) && drawMeeting(edge, faces(i));
+    // No trace follows an edge whose speed leaps: that one needs other parameters. Others that still miss their faces lie off
+    // them, and new curves through many more places would lie no better.
+    const bool needsCurve = isRedrawn || (LeapsInSpeed(edge) && MissesItsFaces(edge, faces(i)));
+    const bool isMeeting = needsCurve && drawMeeting(edge, faces(i));
     if (isRedrawn || isMeeting)
       for (const TopoDS_Shape& end : PartsOfKind(edge, TopAbs_VERTEX)) ends.Add(end);
   }

@@ -21,10 +21,13 @@
 #include <Bnd_Box.hxx>
 #include <GProp_GProps.hxx>
 #include <Geom2d_BSplineCurve.hxx>
+#include <GeomAPI_Interpolate.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BezierCurve.hxx>
 #include <Geom_CylindricalSurface.hxx>
+#include <TColStd_HArray1OfReal.hxx>
 #include <TColgp_Array1OfPnt.hxx>
+#include <TColgp_HArray1OfPnt.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
@@ -137,6 +140,18 @@ void DrawRoughly(const TopoDS_Edge& ioEdge, const TopoDS_Face& iFace, int iPlace
   BRep_Builder().UpdateEdge(ioEdge, new Geom2d_BSplineCurve(poles, knots, multiplicities, 1), iFace, iTolerance);
   for (const TopoDS_Vertex& end : {TopExp::FirstVertex(ioEdge), TopExp::LastVertex(ioEdge)})
     BRep_Builder().UpdateVertex(end, iTolerance);
+}
+
+TopoDS_Shape MakeCylinderOfHalves(double iRadius, double iHeight) {
+  const gp_Circ circle(gp::XOY(), iRadius);
+  BRepBuilderAPI_MakeWire outline(BRepBuilderAPI_MakeEdge(circle, 0, M_PI), BRepBuilderAPI_MakeEdge(circle, M_PI, 2 * M_PI));
+  return BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire()), gp_Vec(0, 0, iHeight)).Shape();
+}
+
+TopoDS_Edge FindEdge(const TopoDS_Shape& iShape, GeomAbs_CurveType iType) {
+  TopExp_Explorer edge(iShape, TopAbs_EDGE);
+  while (BRepAdaptor_Curve(TopoDS::Edge(edge.Current())).GetType() != iType) edge.Next();
+  return TopoDS::Edge(edge.Current().Oriented(TopAbs_FORWARD));
 }
 
 }  // namespace
@@ -380,14 +395,10 @@ TEST(ShapeImport, TightBendsGetTheirShareOfRoughEdges) {
 // it, and quick integrals miss a good part of both halves.
 TEST(ShapeImport, StraightEdgesWhoseSpeedLeapsBecomePrecise) {
   constexpr double radius = 5, height = 10;
-  const gp_Circ circle(gp::XOY(), radius);
-  BRepBuilderAPI_MakeWire outline(BRepBuilderAPI_MakeEdge(circle, 0, M_PI), BRepBuilderAPI_MakeEdge(circle, M_PI, 2 * M_PI));
-  const TopoDS_Shape solid = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire()), gp_Vec(0, 0, height)).Shape();
+  const TopoDS_Shape solid = MakeCylinderOfHalves(radius, height);
   TopTools_IndexedDataMapOfShapeListOfShape faces;
   TopExp::MapShapesAndUniqueAncestors(solid, TopAbs_EDGE, TopAbs_FACE, faces);
-  int straight = 1;
-  while (BRepAdaptor_Curve(TopoDS::Edge(faces.FindKey(straight))).GetType() != GeomAbs_Line) straight++;
-  const TopoDS_Edge edge = TopoDS::Edge(faces.FindKey(straight));
+  const TopoDS_Edge edge = FindEdge(solid, GeomAbs_Line);
 
   constexpr double places[] = {0, 0.1 * height, height}, parameters[] = {0, 0.63 * height, height};
   TColStd_Array1OfReal knots(1, 3);
@@ -401,7 +412,7 @@ TEST(ShapeImport, StraightEdgesWhoseSpeedLeapsBecomePrecise) {
     points(i) = line->Value(places[i - 1]);
   }
   BRep_Builder().UpdateEdge(edge, new Geom_BSplineCurve(points, knots, multiplicities, 1), 1e-7);
-  for (const TopoDS_Shape& shape : faces(straight)) {
+  for (const TopoDS_Shape& shape : faces.FindFromKey(edge)) {
     const TopoDS_Face& face = TopoDS::Face(shape);
     const Handle(Geom2d_Curve) trace = BRep_Tool::CurveOnSurface(edge, face, from, to);
     TColgp_Array1OfPnt2d feet(1, 3);
@@ -415,6 +426,34 @@ TEST(ShapeImport, StraightEdgesWhoseSpeedLeapsBecomePrecise) {
   GProp_GProps quick;
   BRepGProp::VolumeProperties(shape, quick);
   EXPECT_NEAR(quick.Mass(), M_PI * radius * radius * height, 1e-3);
+}
+
+// A round edge that is drawn as a smooth free curve lies a little off the cylinder beside it, as its file tells. No other curve
+// through it would be better.
+TEST(ShapeImport, SmoothEdgesOffTheirFacesStayAsTheyAre) {
+  const TopoDS_Shape solid = MakeCylinderOfHalves(5, 10);
+  const TopoDS_Edge edge = FindEdge(solid, GeomAbs_Circle);
+  constexpr int places = 14;
+  constexpr double tolerance = 1e-4;
+  double from = 0, to = 0;
+  const Handle(Geom_Curve) circle = BRep_Tool::Curve(edge, from, to);
+  const Handle(TColgp_HArray1OfPnt) points = new TColgp_HArray1OfPnt(1, places);
+  const Handle(TColStd_HArray1OfReal) parameters = new TColStd_HArray1OfReal(1, places);
+  for (int i = 1; i <= places; i++) {
+    parameters->SetValue(i, from + (to - from) * (i - 1) / (places - 1));
+    points->SetValue(i, circle->Value(parameters->Value(i)));
+  }
+  GeomAPI_Interpolate through(points, parameters, false, 1e-9);
+  through.Load(circle->DN(from, 1), circle->DN(to, 1), false);
+  through.Perform();
+  BRep_Builder().UpdateEdge(edge, through.Curve(), tolerance);
+  for (const TopoDS_Vertex& end : {TopExp::FirstVertex(edge), TopExp::LastVertex(edge)})
+    BRep_Builder().UpdateVertex(end, tolerance);
+  const TestFactory factory = MakeFactory();
+  const TopoDS_Shape shape = ZorGetShapeOfBody(ZorCreateBodyFromShape(factory.get(), solid));
+  EXPECT_TRUE(IsValid(shape));
+  const BRepAdaptor_Curve curve(FindEdge(shape, GeomAbs_BSplineCurve));
+  EXPECT_EQ(curve.NbPoles(), through.Curve()->NbPoles());
 }
 
 // An edge of the box in three pieces, of which the middle one has no length: it goes.
