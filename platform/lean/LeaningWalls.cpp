@@ -68,12 +68,14 @@ class WallLeaner {
     std::vector<Group> left = all;
     if (all.size() > 1 && !TouchRounds() && LeanMost(all))
       std::erase_if(left, [this](const Group& iGroup) { return HaveLeaned(iGroup.Walls); });
-    if (iMeetFirst) LeanMeeting(left);
+    if (iMeetFirst) LeanMeeting(left, large * area);
     if (!left.empty()) {
       _HasLeftWalls = false;
       const auto rest = std::ranges::find_if(left, [&](const Group& iGroup) { return iGroup.Area < large * area; });
       for (auto group = left.begin(); group != rest; ++group) LeanTogether(std::span(group, 1));
-      LeanTogether(std::span(rest, left.end()));
+      std::vector<Group> small(rest, left.end());
+      if (iMeetFirst) LeanMeeting(small, 0);
+      LeanTogether(small);
     }
     LeanHidden();
     LeanWithNeighbours(all);
@@ -459,11 +461,12 @@ class WallLeaner {
       });
     return touch;
   }
-  // Those that meet up to their rims lean together, and go from the list.
-  void LeanMeeting(std::vector<Group>& ioGroups) {
+  // Those that meet up to their rims lean together, and go from the list. The largest of them must have some area: large walls
+  // can't come over small ones that lean already.
+  void LeanMeeting(std::vector<Group>& ioGroups, double iLeastArea) {
     std::vector<Group> leaning;
     for (const std::vector<Group>& meeting : FindMeeting(ioGroups))
-      if (Lean(meeting)) leaning.insert(leaning.end(), meeting.begin(), meeting.end());
+      if (meeting[0].Area >= iLeastArea && Lean(meeting)) leaning.insert(leaning.end(), meeting.begin(), meeting.end());
     std::erase_if(ioGroups, [this](const Group& iGroup) { return HaveLeaned(iGroup.Walls); });
     for (const Group& group : ioGroups)
       if (std::ranges::any_of(leaning, [&](const Group& iOther) { return Touch(group, iOther); }))

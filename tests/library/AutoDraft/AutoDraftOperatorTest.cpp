@@ -923,6 +923,28 @@ TEST_F(AutoDraft, SidesOfPinsLeanTogether) {
   ASSERT_EQ(ErrorOf([&] { EXPECT_GT(Measure(*draft, part), 108); }), "");
 }
 
+// The sides of a hollow for a label meet at sharp edges, too. If they leaned first, the wall beside couldn't come over them.
+TEST_F(AutoDraft, WallsOfTraysLeanBeforeSmallHollows) {
+  constexpr double floor = 2.2, top = 14.5;
+  const TopoDS_Shape cavity = MakeBox({-26, -16, floor}, {26, 16, top + 5});
+  BRepFilletAPI_MakeFillet upright(cavity);
+  for (TopExp_Explorer edge(cavity, TopAbs_EDGE); edge.More(); edge.Next()) {
+    const BRepAdaptor_Curve curve(TopoDS::Edge(edge.Current()));
+    if (std::abs(curve.Line().Direction().Z()) > 0.5) upright.Add(3, TopoDS::Edge(edge.Current()));
+  }
+  const TopoDS_Shape rounded = upright.Shape();
+  BRepFilletAPI_MakeFillet foot(rounded);
+  for (TopExp_Explorer edge(rounded, TopAbs_EDGE); edge.More(); edge.Next())
+    if (const gp_Pnt start = BRepAdaptor_Curve(TopoDS::Edge(edge.Current())).Value(10);
+        std::abs(start.Z() - floor) < 1e-6 && std::abs(start.X()) < 20 && start.Y() < 0) {
+      foot.Add(0.3, TopoDS::Edge(edge.Current()));
+      break;
+    }
+  const TopoDS_Shape tray = Cut(MakeBox({-30, -20, 0}, {30, 20, top}), foot.Shape());
+  const TopoDS_Shape part = Cut(tray, MakeBox({-10, -15.6, 1.9}, {10, -8, 3}));
+  ASSERT_EQ(ErrorOf([&] { EXPECT_GT(Measure(*Create(part, 5, Draft::Add), part), 1050); }), "");
+}
+
 // A drum goes over into its foot with a slight bend. Down to the parting that comes to lie behind the leaning wall, also where a
 // groove ends both.
 TEST_F(AutoDraft, WallsCoverWhatBendsAwayFromThem) {
