@@ -273,7 +273,7 @@ bool StopEnd::EndBehind(double iBack) {
 // has no more room, not from before it.
 bool StopEnd::EndAt(const StripPlace& iPlace, double iBack) {
   _Tip.Stop = StopSection{iPlace.Station, iPlace.Station.Along};
-  const bool mayLean = !_Tip.IsBeforeOther && !_View.Progress.Upright.Contains(_Solid.GetVertex(_Tip.Vertex));
+  const bool mayLean = !_View.Progress.Upright.Contains(_Solid.GetVertex(_Tip.Vertex));
   if (const std::optional<StopSection> leaning = mayLean ? Lean(iPlace.Station) : std::nullopt)
     if (const std::optional<StripPlace> beyond = PlaceAt(iBack - mostLean * StepFrom(iBack));
         beyond && beyond->Patch == iPlace.Patch) {
@@ -286,6 +286,7 @@ bool StopEnd::EndAt(const StripPlace& iPlace, double iBack) {
 // About the line between both contacts, so that they stay where they are.
 std::optional<StopSection> StopEnd::Lean(const BallStation& iBall) const {
   constexpr double leastHeight = 0.1;  // in radii: beside a flat edge no more than a sliver would be left
+  constexpr double leastRest = 0.015;  // in radii: of the edge, where it ends just ahead
   const bool isAutomatic = _View.Task.IsGainWanted || _View.Progress.Phase != RoundingPhase::Rounds;
   if (!isAutomatic || _Chain.Way.IsFlat || iBall.Growth != 0) return {};
   const std::optional<StopPlace> corner = FindStopPlace(_Solid, _Chain, {iBall, iBall.Along});
@@ -296,9 +297,14 @@ std::optional<StopSection> StopEnd::Lean(const BallStation& iBall) const {
   // In the end, on stretches, a stop leaves nothing for others.
   const bool isLast = _View.Progress.Phase != RoundingPhase::Rounds;
   const double most = isLast ? 1.5 * mostLean : mostLean, steepest = isLast ? 0.45 : 0.35;
-  const double ahead = std::min(most * _Chain.Radius, steepest * height) * (_End ? 1 : -1);
-  for (const double share : {1.0, 0.5, 0.25}) {
-    StopSection stop{iBall, (across ^ (inwards + iBall.Along * (share * ahead))).Normalized()};
+  const double ahead = std::min(most * _Chain.Radius, steepest * height);
+  std::vector<double> reaches;
+  if (!_Tip.IsBeforeOther) reaches = {ahead, ahead / 2, ahead / 4};
+  // Just before the edge's end no other strip has room on the rest.
+  const double toEnd = (_Solid.PointOf(_Tip.Vertex) - gp_Vec(corner->Point.XYZ())).Magnitude() - leastRest * _Chain.Radius;
+  if (toEnd > 0 && toEnd < ahead / 4) reaches.push_back(toEnd);
+  for (const double reach : reaches) {
+    StopSection stop{iBall, (across ^ (inwards + iBall.Along * (_End ? reach : -reach))).Normalized()};
     if (stop.Normal * iBall.Along < 0) stop.Normal.Reverse();
     if (IsStop(stop)) return stop;
   }

@@ -877,7 +877,8 @@ TEST(SolidRounder, StripsThatStopBeforeOthersComeLater) {
   EXPECT_NEAR(MeasureEdges(rounded.Shape, [&](const gp_Pnt& iMiddle) { return iMiddle.Distance(end) < 0.1; }), 0.6, 0.1);
 }
 
-// Round the foot of a rib one corner of the strip would lie over a hole. Only there do the edges stay sharp.
+// Round the foot of a rib one corner of the strip would lie over a hole. Only there do the edges stay sharp: the strips on both
+// sides lean up to that corner.
 TEST(SolidRounder, ALostCornerLeavesTheOthers) {
   const double radius = 2, along = 8, wide = 1.2;
   const TopoDS_Shape rib = Fuse(MakeBox({0, 0, 0}, {30, 30, 5}), MakeBox({10, 10, 5}, {10 + along, 10 + wide, 12}));
@@ -888,7 +889,7 @@ TEST(SolidRounder, ALostCornerLeavesTheOthers) {
   };
   const RoundedSolid rounded = Round(solid, radius, isAtFoot, true);
   EXPECT_TRUE(IsValid(rounded.Shape));
-  EXPECT_LT(MeasureEdges(rounded.Shape, isAtFoot), 0.3 * radius);
+  EXPECT_LT(MeasureEdges(rounded.Shape, isAtFoot), 0.04 * radius);
 }
 
 // The floor has a sink beside the edge, which the ball can't pass. Its rim cuts the ball's track at two places, and the edge
