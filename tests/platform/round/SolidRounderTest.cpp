@@ -115,6 +115,13 @@ static double MeasureEdges(const TopoDS_Shape& iShape, const Choice& iIsMeant) {
   return length;
 }
 
+static int CountBalls(const TopoDS_Shape& iShape) {
+  int balls = 0;
+  for (TopExp_Explorer face(iShape, TopAbs_FACE); face.More(); face.Next())
+    balls += BRepAdaptor_Surface(TopoDS::Face(face.Current())).GetType() == GeomAbs_Sphere;
+  return balls;
+}
+
 static RoundedSolid RoundSharpEdges(const TopoDS_Shape& iSolid, double iRadius) {
   std::vector<EdgeToRound> sharp;
   const FaceNet net(iSolid, 1e-3);
@@ -1164,10 +1171,7 @@ TEST(SolidRounder, KeepsTheCornersOfAnEdgeWithAnObstacle) {
   const RoundedSolid rounded = Round(
       solid, 2, [](const gp_Pnt&) { return true; }, true);
   EXPECT_TRUE(IsValid(rounded.Shape));
-  int balls = 0;
-  for (TopExp_Explorer face(rounded.Shape, TopAbs_FACE); face.More(); face.Next())
-    balls += BRepAdaptor_Surface(TopoDS::Face(face.Current())).GetType() == GeomAbs_Sphere;
-  EXPECT_EQ(balls, 8);
+  EXPECT_EQ(CountBalls(rounded.Shape), 8);
 }
 
 // A hole beside a pocket's floor keeps the ball from the lower end of a corner. Higher up that is rounded all the same, though
@@ -1538,10 +1542,7 @@ TEST(SolidRounder, RoundsCornersBehindWhatIsInTheWay) {
            2;
   };
   const RoundedSolid rounded = Round(block, 1, isOnBlock, true);
-  int balls = 0;
-  for (TopExp_Explorer face(rounded.Shape, TopAbs_FACE); face.More(); face.Next())
-    balls += BRepAdaptor_Surface(TopoDS::Face(face.Current())).GetType() == GeomAbs_Sphere;
-  EXPECT_EQ(balls, 8);
+  EXPECT_EQ(CountBalls(rounded.Shape), 8);
   EXPECT_TRUE(IsValid(rounded.Shape));
 }
 
@@ -1555,10 +1556,7 @@ TEST(SolidRounder, TurnsInRoundCornersFarBehindPockets) {
   const auto isOnRim = [&](const gp_Pnt& iMiddle) { return iMiddle.Z() == height; };
   const RoundedSolid rounded = Round(plate, radius, isOnRim, true);
   EXPECT_TRUE(IsValid(rounded.Shape));
-  int balls = 0;
-  for (TopExp_Explorer face(rounded.Shape, TopAbs_FACE); face.More(); face.Next())
-    balls += BRepAdaptor_Surface(TopoDS::Face(face.Current())).GetType() == GeomAbs_Sphere;
-  EXPECT_EQ(balls, 4);
+  EXPECT_EQ(CountBalls(rounded.Shape), 4);
 }
 
 // A bore as wide as the ball gets a round floor, also where that was made in two parts.
