@@ -5,64 +5,112 @@
 #include <TopExp.hxx>
 #include <algorithm>
 #include <cmath>
+#include <gp_Cone.hxx>
 #include <gp_Cylinder.hxx>
 #include <gp_Pln.hxx>
+#include <optional>
 
 #include "round/Attempt.h"
 #include "round/ChainStrips.h"
 #include "round/TightTurns.h"
 
 // Also a floor that has stayed in parts.
-static bool IsOnePlane(const SharpSolid& iSolid, int iFace, int iOther) {
-  const auto surfaceOf = [&](int iOf) { return iSolid.Net().GetFace(iOf).Surface; };
-  if (surfaceOf(iFace)->GetType() != GeomAbs_Plane || surfaceOf(iOther)->GetType() != GeomAbs_Plane) return false;
-  const gp_Pln plane = surfaceOf(iFace)->Plane(), other = surfaceOf(iOther)->Plane();
-  return plane.Axis().IsParallel(other.Axis(), 1e-6) && plane.Distance(other.Location()) < 1e-6;
+static bool IsOneFloor(const SharpSolid& iSolid, int iFace, int iOther) {
+  const BRepAdaptor_Surface &floor = *iSolid.Net().GetFace(iFace).Surface, &other = *iSolid.Net().GetFace(iOther).Surface;
+  if (floor.GetType() != other.GetType()) return false;
+  if (floor.GetType() == GeomAbs_Plane)
+    return floor.Plane().Axis().IsParallel(other.Plane().Axis(), 1e-6) && floor.Plane().Distance(other.Plane().Location()) < 1e-6;
+  return floor.GetType() == GeomAbs_Cone && floor.Cone().Axis().IsCoaxial(other.Cone().Axis(), 1e-6, 1e-6) &&
+         floor.Cone().Apex().Distance(other.Cone().Apex()) < 1e-6;
+}
+
+// A round wall as wide as the ball, which rests in it with its middle on the axis: on a flat floor, or on a cone as a drill
+// leaves it. The same with the sides of the matter exchanged at the end of a pin.
+struct NarrowBore {
+  gp_Cylinder Wall;
+  std::vector<int> Walls, Floors;  // beside each edge of the rim
+  gp_Vec Up, Rim;                  // out of the bore, and the middle of its rim
+  double Slope = 0;                // of the floor, down to the middle
+  double Radius() const { return Wall.Radius(); }
+  // Of the ring on the floor that the ball touches. Heights are those above the rim.
+  double FootRadius() const { return Radius() * std::sin(Slope); }
+  double FootHeight() const { return (FootRadius() - Radius()) * std::tan(Slope); }
+  double Height() const { return FootHeight() + Radius() * std::cos(Slope); }  // of the ball's middle
+  // Between the ball, the wall and the floor.
+  double VolumeBeside() const {
+    const double square = Radius() * Radius(), foot = FootRadius(), ball = Radius() * std::cos(Slope);
+    return M_PI *
+           (square * Height() - (square + Radius() * foot + foot * foot) / 3 * FootHeight() - ball * (square - ball * ball / 3));
+  }
+};
+
+static std::optional<NarrowBore> ReadBore(const SharpSolid& iSolid, const StripChain& iChain) {
+  NarrowBore bore;
+  for (const int edge : iChain.Of.Edges) {
+    int face = -1;
+    if (RoomAt(iSolid, edge, iChain.Of.Sign, iChain.Radius, face) > 1e-3 ||
+        iSolid.Net().GetFace(face).Surface->GetType() != GeomAbs_Cylinder)
+      return {};
+    const gp_Cylinder own = iSolid.Net().GetFace(face).Surface->Cylinder();
+    if (bore.Walls.empty()) bore.Wall = own;
+    if (!own.Axis().IsCoaxial(bore.Wall.Axis(), 1e-6, 1e-6) || std::abs(own.Radius() - bore.Radius()) > 1e-6) return {};
+    bore.Walls.push_back(face);
+    for (const int border : iSolid.Net().BordersOf(edge))
+      if (const int other = iSolid.Net().GetBorder(border).Face; other != face) {
+        if (!IsOneFloor(iSolid, other, bore.Floors.empty() ? other : bore.Floors[0])) return {};
+        bore.Floors.push_back(other);
+      }
+  }
+  if (bore.Floors.size() != bore.Walls.size()) return {};
+  const BRepAdaptor_Surface& floor = *iSolid.Net().GetFace(bore.Floors[0]).Surface;
+  const gp_Ax1 axis = floor.GetType() == GeomAbs_Plane ? floor.Plane().Axis() : floor.Cone().Axis();
+  if (!axis.IsParallel(bore.Wall.Axis(), 1e-6)) return {};
+  const int vertex = iSolid.FindVertex(TopExp::FirstVertex(iSolid.Net().GetEdge(iChain.Of.Edges[0])));
+  const gp_Vec onRim = iSolid.PointOf(vertex), middle(bore.Wall.Location().XYZ()), along(bore.Wall.Axis().Direction());
+  const gp_Vec out = iSolid.Net().Evaluate(bore.Floors[0], iSolid.PlaceOfVertex(vertex, bore.Floors[0])).Normal * iChain.Of.Sign;
+  bore.Up = out * along > 0 ? along : along.Reversed();
+  bore.Rim = middle + along * ((onRim - middle) * along);
+  bore.Slope = std::atan2(out * (bore.Rim - onRim) / bore.Radius(), out * bore.Up);
+  if (floor.GetType() == GeomAbs_Plane) bore.Slope = 0;
+  return bore.Slope < 0 ? std::nullopt : std::optional(bore);
+}
+
+// Where the wall or the floor ends before, as at an older fillet, the ball would meet that at an angle.
+static bool HoldsBall(const SharpSolid& iSolid, const NarrowBore& iBore, const StripChain& iChain) {
+  for (std::size_t k = 0; k < iBore.Walls.size(); ++k) {
+    const BRepAdaptor_Curve rim(iSolid.Net().GetEdge(iChain.Of.Edges[k]));
+    const gp_Vec onRim(rim.Value((rim.FirstParameter() + rim.LastParameter()) / 2).XYZ()), arm = onRim - iBore.Rim;
+    const gp_Vec foot = iBore.Rim + arm * std::sin(iBore.Slope) + iBore.Up * iBore.FootHeight();
+    for (const auto& [face, point] : {std::pair(iBore.Walls[k], onRim + iBore.Up * iBore.Height()), {iBore.Floors[k], foot}})
+      if ((face == iBore.Walls[k] || iBore.Slope > 0) &&
+          !iSolid.Net().IsInside(face, iSolid.Net().FindFoot(face, point), 1e-3 * iBore.Radius()))
+        return false;
+  }
+  return true;
 }
 
 // The solid has no closed faces: four pieces, which begin and end at vertices of the rim or between them.
 static bool MakeDome(const SharpSolid& iSolid, const StripChain& iChain, StripCluster& ioCluster) {
   if (!iChain.IsClosed) return false;
-  gp_Cylinder wall;
-  std::vector<int> walls, floors;  // by edge
-  for (const int edge : iChain.Of.Edges) {
-    int face = -1;
-    if (RoomAt(iSolid, edge, iChain.Of.Sign, iChain.Radius, face) > 1e-3 ||
-        iSolid.Net().GetFace(face).Surface->GetType() != GeomAbs_Cylinder)
-      return false;
-    const gp_Cylinder own = iSolid.Net().GetFace(face).Surface->Cylinder();
-    if (walls.empty()) wall = own;
-    if (!own.Axis().IsCoaxial(wall.Axis(), 1e-6, 1e-6) || std::abs(own.Radius() - wall.Radius()) > 1e-6) return false;
-    walls.push_back(face);
-    for (const int border : iSolid.Net().BordersOf(edge))
-      if (const int other = iSolid.Net().GetBorder(border).Face; other != face) {
-        if (!IsOnePlane(iSolid, other, floors.empty() ? other : floors[0])) return false;
-        floors.push_back(other);
-      }
-  }
-  if (floors.size() != walls.size()) return false;
-  const gp_Dir up = gp_Dir(iSolid.Net().Evaluate(floors[0], {}).Normal * iChain.Of.Sign);
-  if (!up.IsParallel(wall.Axis().Direction(), 1e-6)) return false;
-  const double radius = wall.Radius();
-  const gp_Pln plane = iSolid.Net().GetFace(floors[0]).Surface->Plane();
-  const double away = gp_Vec(wall.Location(), plane.Location()) * gp_Vec(up);
-  const gp_Vec pole = gp_Vec(wall.Location().XYZ()) + gp_Vec(up) * away, centre = pole + gp_Vec(up) * radius;
-  // The wall may end before, at an older fillet: the ball would meet that at an angle.
-  for (std::size_t k = 0; k < walls.size(); ++k) {
-    const FaceBorder& rim = iSolid.Net().GetBorder(iSolid.BorderOn(iChain.Of.Edges[k], walls[k]));
-    gp_Pnt2d place = rim.Curve->Value((rim.First + rim.Last) / 2);
-    place.SetY(place.Y() + radius * (up * iSolid.Net().GetFace(walls[k]).Surface->Cylinder().Axis().Direction()));
-    if (!iSolid.Net().IsInside(walls[k], place, 1e-3 * radius)) return false;
-  }
+  const std::optional<NarrowBore> bore = ReadBore(iSolid, iChain);
+  if (!bore || !HoldsBall(iSolid, *bore, iChain)) return false;
+  const gp_Vec centre = bore->Rim + bore->Up * bore->Height(), footCentre = bore->Rim + bore->Up * bore->FootHeight();
 
   BRep_Builder make;
-  TopoDS_Vertex top;
-  make.MakeVertex(top, gp_Pnt(pole.XYZ()), 1e-7);
-  std::map<int, std::pair<TopoDS_Vertex, TopoDS_Edge>> spokes;  // by vertex of the rim
+  TopoDS_Vertex pole;
+  make.MakeVertex(pole, gp_Pnt(footCentre.XYZ()), 1e-7);
+  struct Spoke {  // down from the wall
+    TopoDS_Vertex Top, Foot;
+    TopoDS_Edge Arc;
+  };
+  std::map<int, Spoke> spokes;  // by vertex of the rim
   const auto makeSpoke = [&](const gp_Vec& iOnRim) {
-    TopoDS_Vertex foot;
-    make.MakeVertex(foot, gp_Pnt((iOnRim + gp_Vec(up) * radius).XYZ()), 1e-7);
-    return std::pair{foot, MakeBallArc(centre, foot, top)};
+    Spoke spoke{{}, pole, {}};
+    make.MakeVertex(spoke.Top, gp_Pnt((iOnRim + bore->Up * bore->Height()).XYZ()), 1e-7);
+    if (bore->Slope > 0)
+      make.MakeVertex(spoke.Foot, gp_Pnt((footCentre + (iOnRim - bore->Rim) * std::sin(bore->Slope)).XYZ()), 1e-7);
+    spoke.Arc = MakeBallArc(centre, spoke.Top, spoke.Foot);
+    return spoke;
   };
   for (std::size_t k = 0; k < iChain.Of.Edges.size(); ++k) {
     const BRepAdaptor_Curve rim(iSolid.Net().GetEdge(iChain.Of.Edges[k]));
@@ -70,29 +118,33 @@ static bool MakeDome(const SharpSolid& iSolid, const StripChain& iChain, StripCl
     const int pieces = rim.GetType() == GeomAbs_Circle ? int(std::ceil((to - from) / (0.6 * M_PI))) : 2;
     TopoDS_Vertex ends[2];
     TopExp::Vertices(iSolid.Net().GetEdge(iChain.Of.Edges[k]), ends[0], ends[1]);
-    std::pair<TopoDS_Vertex, TopoDS_Edge> last;
+    const TopoDS_Face &wall = iSolid.Net().GetFace(bore->Walls[k]).Face, &floor = iSolid.Net().GetFace(bore->Floors[k]).Face;
+    Spoke last;
     for (int piece = 0; piece <= pieces; ++piece) {
-      const gp_Vec place(rim.Value(from + (to - from) * piece / pieces).XYZ());
-      std::pair<TopoDS_Vertex, TopoDS_Edge> spoke;
+      Spoke spoke;
       if (piece == 0 || piece == pieces) {
         const int vertex = iSolid.FindVertex(ends[piece == 0 ? 0 : 1]);
         if (!spokes.contains(vertex)) spokes[vertex] = makeSpoke(iSolid.PointOf(vertex));
         spoke = spokes[vertex];
       } else {
-        spoke = makeSpoke(place);
+        spoke = makeSpoke(gp_Vec(rim.Value(from + (to - from) * piece / pieces).XYZ()));
       }
       if (piece > 0) {
-        const TopoDS_Edge arc = MakeBallArc(centre, last.first, spoke.first);
-        const TopoDS_Face face = MakeBallFace(centre, radius, iChain.Of.Sign, {arc, spoke.second, last.second});
+        std::vector<TopoDS_Edge> arcs{MakeBallArc(centre, last.Top, spoke.Top), spoke.Arc, last.Arc};
+        ioCluster.New.push_back({arcs[0], {wall}, 1});
+        if (bore->Slope > 0) {
+          arcs.push_back(MakeBallArc(footCentre, last.Foot, spoke.Foot));
+          ioCluster.New.push_back({arcs[3], {floor}, 2});
+        }
+        const TopoDS_Face face = MakeBallFace(centre, bore->Radius(), iChain.Of.Sign, arcs);
         if (face.IsNull()) return false;
         ioCluster.Faces.push_back(face);
-        ioCluster.New.push_back({face, {iSolid.Net().GetFace(floors[k]).Face, iSolid.Net().GetFace(walls[k]).Face}});
-        ioCluster.New.push_back({arc, {iSolid.Net().GetFace(walls[k]).Face}, 1});
+        ioCluster.New.push_back({face, {floor, wall}});
       }
       last = spoke;
     }
   }
-  ioCluster.Change = iChain.Of.Sign * M_PI / 3 * std::pow(radius, 3);
+  ioCluster.Change = iChain.Of.Sign * bore->VolumeBeside();
   ioCluster.Slack = 0.1 * std::abs(ioCluster.Change);
   return true;
 }

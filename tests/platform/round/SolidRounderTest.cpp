@@ -122,12 +122,14 @@ static int CountBalls(const TopoDS_Shape& iShape) {
   return balls;
 }
 
-static RoundedSolid RoundSharpEdges(const TopoDS_Shape& iSolid, double iRadius) {
+static RoundedSolid RoundSharpEdges(const TopoDS_Shape& iSolid, double iRadius, const Choice& iIsAsked = {},
+                                    bool iIsGainWanted = false) {
   std::vector<EdgeToRound> sharp;
   const FaceNet net(iSolid, 1e-3);
   for (int edge = 0; edge < net.GetEdgeCount(); ++edge)
-    if (net.KindOf(edge) != 0) sharp.push_back({net.GetEdge(edge), iRadius});
-  return RoundEdges(iSolid, sharp);
+    if (net.KindOf(edge) != 0 && (!iIsAsked || iIsAsked(MiddleOf(net.GetEdge(edge)))))
+      sharp.push_back({net.GetEdge(edge), iRadius});
+  return RoundEdges(iSolid, sharp, iIsGainWanted);
 }
 
 // An edge that is neither smooth nor sharp.
@@ -585,23 +587,24 @@ TEST(SolidRounder, RoundsWhereRoundWallsMeetFlatOnes) {
   }
 }
 
-// The floor of a narrow hole and the top of a thin pin.
+// The floor of a narrow hole and the top of a thin pin, also where these are cones, down or up by 45 degrees.
 TEST(SolidRounder, ClosesNarrowHolesWithHalfABall) {
   const TopoDS_Shape block = MakeBox({0, 0, 0}, {40, 40, 20});
   const double radius = 2.5, wedge = M_PI / 3 * radius * radius * radius;
+  const double besideCone = M_PI * (std::sqrt(0.5) - 2.0 / 3) * radius * radius * radius;
+  const auto makeCone = [&](double iHeight, const gp_Dir& iWay) {
+    return BRepPrimAPI_MakeCone(gp_Ax2({20, 20, iHeight}, iWay), radius, 0, radius).Shape();
+  };
   const struct {
     TopoDS_Shape Solid;
     double Height, Change;
   } cases[] = {{Cut(block, MakeCylinder({20, 20, 10}, radius, 20)), 10, wedge},
-               {Fuse(block, MakeCylinder({20, 20, 10}, radius, 20)), 30, -wedge}};
+               {Fuse(block, MakeCylinder({20, 20, 10}, radius, 20)), 30, -wedge},
+               {Cut(Cut(block, MakeCylinder({20, 20, 10}, radius, 20)), makeCone(10, -gp::DZ())), 10, besideCone},
+               {Fuse(Fuse(block, MakeCylinder({20, 20, 10}, radius, 20)), makeCone(30, gp::DZ())), 30, -besideCone}};
   for (const auto& [solid, height, change] : cases) {
-    const TopoDS_Shape divided = Divide(solid);
-    const FaceNet net(divided, 1e-3);
-    std::vector<EdgeToRound> rim;
-    for (int edge = 0; edge < net.GetEdgeCount(); ++edge)
-      if (net.KindOf(edge) != 0 && MiddleOf(net.GetEdge(edge)).Distance({20, 20, height}) < 3)
-        rim.push_back({net.GetEdge(edge), 3});
-    const RoundedSolid rounded = RoundEdges(divided, rim, true);
+    const auto isRim = [&](const gp_Pnt& iMiddle) { return iMiddle.Distance({20, 20, height}) < 3; };
+    const RoundedSolid rounded = RoundSharpEdges(Divide(solid), 3, isRim, true);
     EXPECT_TRUE(rounded.Left.empty()) << height;
     EXPECT_TRUE(IsValid(rounded.Shape)) << height;
     EXPECT_NEAR(VolumeOf(rounded.Shape), VolumeOf(solid) + change, 1e-3) << height;
