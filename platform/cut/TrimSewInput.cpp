@@ -8,6 +8,7 @@
 #include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
 #include <TopTools_MapOfShape.hxx>
 #include <TopoDS_Iterator.hxx>
+#include <array>
 
 #include "cut/TrimSewRun.h"
 #include "engine/SurfaceTrace.h"
@@ -103,6 +104,68 @@ void TrimSewRun::ReadBorder() {
           {TopoDS::Edge(edge.Oriented(TopAbs_FORWARD)), SignOf(edge), TopoDS::Face(owners.Find(edge).Oriented(TopAbs_FORWARD))});
     }
   if (_Borders.empty()) Refuse("closed tool", _Tool);
+}
+
+// Where parts of the tool touch each other along an edge they are one skin: nothing of the target is left between them.
+void TrimSewRun::JoinBorders() {
+  std::vector<ZorMathBox> starts(_Borders.size());
+  for (std::size_t i = 0; i < _Borders.size(); i++)
+    starts[i].AddInside(FromEngine(PointOf(TopExp::FirstVertex(_Borders[i].Shape))));
+  const ZorBoxTree tree(starts);
+  std::vector<bool> isJoined(_Borders.size(), false);
+  for (std::size_t i = 0; i < _Borders.size(); i++)
+    for (const TopoDS_Vertex& end : {TopExp::FirstVertex(_Borders[i].Shape), TopExp::LastVertex(_Borders[i].Shape)}) {
+      Bnd_Box box;
+      box.Set(PointOf(end));
+      box.Enlarge(_Tolerance);
+      for (const int found : tree.FindMeeting(FromEngine(box))) {
+        const auto other = static_cast<std::size_t>(found);
+        if (other <= i || isJoined[i] || isJoined[other] || !AreOneEdge(_Borders[i], _Borders[other])) continue;
+        JoinTo(_Borders[i], _Borders[other]);
+        isJoined[i] = isJoined[other] = true;
+      }
+    }
+  std::size_t at = 0;
+  std::erase_if(_Borders, [&](const Border&) { return isJoined[at++]; });
+  if (_Borders.empty()) Refuse("closed tool", _Tool);
+}
+
+// Whether they run along each other, with a face of the tool on either side.
+bool TrimSewRun::AreOneEdge(const Border& iFirst, const Border& iSecond) const {
+  if (iFirst.Owner.IsSame(iSecond.Owner)) return false;
+  const bool isAlong = iFirst.Sign != iSecond.Sign;
+  const auto isOne = [&](const TopoDS_Vertex& iOne, const TopoDS_Vertex& iOther) {
+    return PointOf(iOne).Distance(PointOf(iOther)) <= _Tolerance;
+  };
+  const TopoDS_Vertex ends[2] = {TopExp::FirstVertex(iSecond.Shape), TopExp::LastVertex(iSecond.Shape)};
+  if (!isOne(TopExp::FirstVertex(iFirst.Shape), ends[isAlong ? 0 : 1]) ||
+      !isOne(TopExp::LastVertex(iFirst.Shape), ends[isAlong ? 1 : 0]))
+    return false;
+  double from = 0, to = 0, low = 0, high = 0, param = 0;
+  const Handle(Geom_Curve) curve = BRep_Tool::Curve(iFirst.Shape, from, to), other = BRep_Tool::Curve(iSecond.Shape, low, high);
+  const auto at = [&](double iRatio) { return curve->Value(from + iRatio * (to - from)); };
+  return at(0).Distance(at(0.5)) > edgeReach * _Tolerance && std::ranges::all_of(std::array{0.2, 0.5, 0.8}, [&](double iRatio) {
+           return FootOn(other, low, high, at(iRatio), param) <= _Tolerance;
+         });
+}
+
+void TrimSewRun::JoinTo(const Border& iKept, const Border& iOther) {
+  const bool isAlong = iKept.Sign != iOther.Sign;
+  const auto exchange = [&](const TopoDS_Shape& iOld, const TopoDS_Shape& iNew) {
+    TopTools_ListOfShape exchanged;
+    exchanged.Append(iNew);
+    _Exchanged.Bind(iOld, exchanged);
+  };
+  const TopoDS_Vertex kept[2] = {TopExp::FirstVertex(iKept.Shape), TopExp::LastVertex(iKept.Shape)};
+  for (const int end : {0, 1}) {
+    const TopoDS_Vertex old = (end == 0) == isAlong ? TopExp::FirstVertex(iOther.Shape) : TopExp::LastVertex(iOther.Shape);
+    if (old.IsSame(kept[end])) continue;
+    ReplaceInTool(old, kept[end]);
+    exchange(old, kept[end]);
+  }
+  PutOn(iOther.Owner, iKept.Shape);
+  ReplaceInTool(iOther.Shape, {TopoDS::Edge(iKept.Shape.Oriented(isAlong ? TopAbs_FORWARD : TopAbs_REVERSED))});
+  exchange(iOther.Shape, iKept.Shape);
 }
 
 void TrimSewRun::AddKnownCurves() {

@@ -90,6 +90,9 @@ class TrimSewRun {
   void ReadShell(int iShell, const Bnd_Box& iBorder);
   void SortNearCells();
   void ReadBorder();
+  void JoinBorders();
+  bool AreOneEdge(const Border& iFirst, const Border& iSecond) const;
+  void JoinTo(const Border& iKept, const Border& iOther);
   void AddKnownCurves();
   void ReplaceInTool(const TopoDS_Edge& iOld, const std::vector<TopoDS_Edge>& iParts);
   void ReplaceInTool(const TopoDS_Vertex& iOld, const TopoDS_Vertex& iNew);

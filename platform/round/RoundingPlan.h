@@ -81,12 +81,13 @@ struct ChainStep {  // too low for two strips: at a vertex where it fades out, o
 // A part of a rim where one wall turns as tightly as the ball, or tighter: that doesn't roll through. Where it fits exactly
 // it turns on the spot and leaves a piece of itself.
 struct TightTurn {
-  std::vector<int> Edges, Faces;  // of the rim, and beside them
-  int Ends[2] = {0, 0};           // vertices of the rim
-  BallContact On[3];              // the floor, and the walls that meet here
-  gp_Vec Centre;
+  std::vector<int> Edges, Faces;           // of the rim, and beside them
+  int Ends[2] = {0, 0};                    // vertices of the rim
+  BallContact On[3];                       // the floor, and the walls that meet here
+  gp_Vec Centre, Deepest;                  // of the ball, and the middle of its arc along the turn
   double Radius = 0, Sign = 1, Share = 1;  // how much of the ball's radius the wall has
   bool IsExact = false;
+  bool IsHalfRound = false;  // between parallel walls
 };
 
 struct Strait {  // between two chains of one kind, that narrows towards a face which both run into

@@ -8,6 +8,7 @@
 #include <cmath>
 #include <set>
 
+#include "round/BallRoller.h"
 #include "round/StripCorners.h"
 
 namespace {
@@ -60,6 +61,38 @@ double RoomAt(const SharpSolid& iSolid, int iEdge, double iSign, double iRadius,
   return least;
 }
 
+// Between parallel walls, as at the end of a slot, a ball that touches both may be anywhere: this one is where the turn begins.
+static bool TouchParallelWalls(const SharpSolid& iSolid, TightTurn& ioTurn) {
+  constexpr double slack = 1e-4;  // in radii
+  const auto at = [&](const BallContact& iContact) { return iSolid.Net().Evaluate(iContact.Face, iContact.Params); };
+  const gp_Vec wall = at(ioTurn.On[1]).Normal, way = at(ioTurn.On[0]).Normal ^ wall;
+  if (way.Magnitude() < SmoothAngle || at(ioTurn.On[2]).Normal * wall > slack - 1) return false;
+  BallStation ball;
+  ball.Radius = ioTurn.Radius;
+  std::ranges::copy(ioTurn.On, ball.On);
+  const BallRoller roller(iSolid.Net(), ioTurn.Radius, ioTurn.Sign);
+  if (!roller.Touch(ball, iSolid.PointOf(ioTurn.Ends[0]), way.Normalized())) return false;
+  ball.On[2].Params = iSolid.Net().FindFoot(ball.On[2].Face, ball.Centre);
+  if (std::abs((at(ball.On[2]).Point - ball.Centre).Magnitude() - ioTurn.Radius) > slack * ioTurn.Radius) return false;
+  std::ranges::copy(ball.On, ioTurn.On);
+  ioTurn.Centre = ball.Centre;
+  return true;
+}
+
+// The middle of its arc from wall to wall.
+static gp_Vec FindDeepest(const SharpSolid& iSolid, const TightTurn& iTurn) {
+  const auto fromCentre = [&](int iContact) {
+    return iSolid.Net().Evaluate(iTurn.On[iContact].Face, iTurn.On[iContact].Params).Point - iTurn.Centre;
+  };
+  gp_Vec way = fromCentre(1) + fromCentre(2);
+  if (way.Magnitude() < 1e-3 * iTurn.Radius) {
+    way = fromCentre(0) ^ fromCentre(1);
+    const BRepAdaptor_Curve curve(iSolid.Net().GetEdge(iTurn.Edges[0]));
+    if (way * (gp_Vec(curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2).XYZ()) - iTurn.Centre) < 0) way.Reverse();
+  }
+  return iTurn.Centre + way.Normalized() * iTurn.Radius;
+}
+
 // The ball that touches the floor and both walls beside the turn. False where they don't hold it.
 static bool FitTurn(const SharpSolid& iSolid, TightTurn& ioTurn, const std::set<int>& iRim) {
   std::map<int, std::vector<int>> edgesAt;
@@ -93,17 +126,14 @@ static bool FitTurn(const SharpSolid& iSolid, TightTurn& ioTurn, const std::set<
   }
   if (count != 2 || ioTurn.On[1].Face == ioTurn.On[2].Face) return false;
   const double radius = ioTurn.Radius;
-  if (!TouchThreeFaces(iSolid.Net(), ioTurn.Sign * radius, ioTurn.On, ioTurn.Centre)) return false;
-  gp_Vec middle;
-  for (int i = 0; i < 3; ++i) {
-    if (!iSolid.Net().IsInside(ioTurn.On[i].Face, ioTurn.On[i].Params, 1e-2 * radius)) return false;
-    if (i > 0) middle += iSolid.Net().Evaluate(ioTurn.On[i].Face, ioTurn.On[i].Params).Point - ioTurn.Centre;
-  }
-  if (middle.Magnitude() < 1e-3 * radius) return false;
-  const gp_Pnt deepest((ioTurn.Centre + middle.Normalized() * radius).XYZ());
+  ioTurn.IsHalfRound = TouchParallelWalls(iSolid, ioTurn);
+  if (!ioTurn.IsHalfRound && !TouchThreeFaces(iSolid.Net(), ioTurn.Sign * radius, ioTurn.On, ioTurn.Centre)) return false;
+  for (const BallContact& contact : ioTurn.On)
+    if (!iSolid.Net().IsInside(contact.Face, contact.Params, 1e-2 * radius)) return false;
+  ioTurn.Deepest = FindDeepest(iSolid, ioTurn);
   ioTurn.IsExact = std::ranges::any_of(ioTurn.Faces, [&](int iFace) {
     ShapeAnalysis_Surface surface(BRep_Tool::Surface(iSolid.Net().GetFace(iFace).Face));
-    surface.ValueOfUV(deepest, 1e-7);
+    surface.ValueOfUV(gp_Pnt(ioTurn.Deepest.XYZ()), 1e-7);
     return surface.Gap() < (iSolid.IsFreeForm(iFace) ? 4e-3 : 1e-3) * radius;
   });
   return true;

@@ -1579,6 +1579,36 @@ TEST(SolidRounder, BoresAsWideAsTheBallGetRoundFloors) {
   EXPECT_NEAR(VolumeOf(rounded.Shape) - VolumeOf(block), M_PI / 3 * std::pow(radius, 3), 1e-3);
 }
 
+// A slot with round ends, and a rib, as wide as the ball: that touches both sides at once, and turns half round at each end.
+// Nothing is left of the face between the strips, also where it runs out of the block.
+TEST(SolidRounder, SlotsAsWideAsTheBallGetRoundFloors) {
+  const double radius = 2, length = 12;
+  const TopoDS_Shape block = MakeBox({0, 0, 0}, {40, 20, 20});
+  const auto makeBar = [&](double iFrom, double iLength) {
+    const gp_Pnt low(20 - length / 2, 10 - radius, iFrom);
+    return Fuse(MakeCylinder({low.X(), 10, iFrom}, radius, 10), MakeBox(low, {low.X() + iLength, 10 + radius, iFrom + 10}));
+  };
+  const auto endAt = [&](const TopoDS_Shape& iBar, double iFrom) {
+    return Fuse(iBar, MakeCylinder({20 + length / 2, 10, iFrom}, radius, 10));
+  };
+  const double besideEnd = M_PI / 6 * std::pow(radius, 3), besideLength = (2 - M_PI / 2) * radius * radius;
+  const struct {
+    TopoDS_Shape Solid;
+    double Height, Change;
+  } cases[] = {{Cut(block, endAt(makeBar(15, length), 15)), 15, 2 * besideEnd + length * besideLength},
+               {Fuse(block, endAt(makeBar(15, length), 15)), 25, -2 * besideEnd - length * besideLength},
+               {Cut(block, makeBar(15, 30)), 15, besideEnd + (20 + length / 2) * besideLength}};
+  for (const auto& [solid, height, change] : cases) {
+    const auto isRim = [&](const gp_Pnt& iMiddle) { return std::abs(iMiddle.Z() - height) < 1e-6 && iMiddle.X() < 39; };
+    ShapeUpgrade_UnifySameDomain unify(solid);
+    unify.Build();
+    const RoundedSolid rounded = RoundSharpEdges(Divide(unify.Shape()), radius, isRim, true);
+    EXPECT_TRUE(rounded.Left.empty()) << change;
+    EXPECT_TRUE(IsValid(rounded.Shape)) << change;
+    EXPECT_NEAR(VolumeOf(rounded.Shape), VolumeOf(solid) + change, 1e-3) << change;
+  }
+}
+
 // The foot of a tower like a snail's shell: both ends of its strip lie side by side, at a jog lower than the ball.
 TEST(SolidRounder, RimsMayComeBackBesideTheirStart) {
   const auto makeArc = [](double iMiddle, double iRadius, double iFrom) {
