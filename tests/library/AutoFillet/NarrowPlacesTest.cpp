@@ -132,6 +132,17 @@ TEST_F(NarrowPlaces, CostNoMoreThanTheStripThatSpoilsTheSkin) {
   EXPECT_LT(VolumeOf(ZorGetShapeOfBody(rounded)), 20 * 20 * 20 - 11 * 18 * (1 - M_PI / 4));
 }
 
+// An L of two halves, thinner than the ball. Round its rim the halves' upper faces become one: edges in the middle of that are still
+// to be rounded.
+TEST_F(NarrowPlaces, DoNotHideEdgesBesideFacesThatTheyJoin) {
+  const TopoDS_Shape plate = Fuse(MakeBox({0, 0, 0}, {60, 20, 2}), MakeBox({0, 20, 0}, {20, 60, 2}));
+  Run run(*this, Fuse(plate, MakeCylinder({40, 10, 0}, 4, 12)), 2);
+  ZorPersistentCellsJournal journal(&Cells, Configuration, &Context);
+  run.Body.TreatRest(&journal);
+  ASSERT_TRUE(run.Body.GetResultBody());
+  EXPECT_EQ(CountSharpEdges(ZorGetShapeOfBody(run.Body.GetResultBody()->GetBody(&Context)), 2e-3), 0);
+}
+
 // Where the fillets of both sides would run into each other or into something else.
 TEST_F(NarrowPlaces, HaveZonesOfTheirOwn) {
   const TopoDS_Shape block = MakeBox({0, 0, 0}, {100, 100, 50});

@@ -151,23 +151,17 @@ ZorAutoFilletBody::SharpEdges ZorAutoFilletBody::FindRemainingSharpEdges(const Z
 
   // Where a skin was widened nobody may know which of its faces a face has become. All are treated unless the caller chose some.
   const bool isAllTreated = _Tool && _Tool->GetFacesToTreat().Size() == 0 && _Tool->GetOnlyFaces().Size() == 0;
-  const auto isOfInput = [&](const ZorPersistentCell* iFace) {
-    ZorListPtrZorCell faces;
-    iFace->GetRepresentationInContainer(context, GetInputBody(false), faces);
-    return faces.Size() > 0;
+  // A face that was joined to others stands for all of them.
+  const auto findFacesIn = [&](const ZorPersistentBody* iSkin, const ZorFace* iFace) {
+    return ZorPersistentCell::GetListPOfPersistentCellsRepresentation(context, iSkin, factory->GetPersistentCells(iFace));
   };
+  const auto isOfInput = [&](const ZorFace* iFace) { return findFacesIn(GetInputBody(false), iFace).Size() > 0; };
   SharpEdges remaining;
   for (int i = 1; i <= count; i++) {
-    const ZorPersistentCell *const first = factory->GetUniquePersistentCell(firsts[i], 0), *const second =
-                                                                                               factory->GetUniquePersistentCell(
-                                                                                                   seconds[i], 0);
-    if (!first || !second) continue;
     const int before = remaining.Edges.Size();
     for (int k = 1; k <= GetNumberOfAtomicOperations(); k++) {
       const ZorPersistentSkin* const skin = GetAtomicOperation(k)->GetPersistentSkin();
-      ZorListPtrZorCell firstFaces, secondFaces;
-      first->GetRepresentationInContainer(context, skin, firstFaces);
-      second->GetRepresentationInContainer(context, skin, secondFaces);
+      const ZorListPtrZorCell firstFaces = findFacesIn(skin, firsts[i]), secondFaces = findFacesIn(skin, seconds[i]);
       if (firstFaces.Size() == 0 || secondFaces.Size() == 0) continue;
       remaining.Edges.Append(edges[i]);
       remaining.Convexities.Append(convexities[i]);
@@ -179,7 +173,7 @@ ZorAutoFilletBody::SharpEdges ZorAutoFilletBody::FindRemainingSharpEdges(const Z
       }
       break;
     }
-    if (remaining.Edges.Size() > before || !isAllTreated || !isOfInput(first) || !isOfInput(second)) continue;
+    if (remaining.Edges.Size() > before || !isAllTreated || !isOfInput(firsts[i]) || !isOfInput(seconds[i])) continue;
     remaining.Edges.Append(edges[i]);
     remaining.Convexities.Append(convexities[i]);
   }
