@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr int MostRounds = 4000, MostOpened = 500;
+constexpr int MostRounds = 4000, MostOpened = 500, MostOpenedInVain = 20;
 
 void AppendNew(const std::vector<TopoDS_Shape>& iShapes, std::vector<TopoDS_Shape>& ioShapes) {
   for (const TopoDS_Shape& shape : iShapes)
@@ -39,6 +39,8 @@ bool MovedSkin::Misses(int iVertex) const {
 
 bool MovedSkin::Settle() {
   std::set<int> stuck;  // corners that don't open
+  const int count = static_cast<int>(Edges.size());
+  int inVain = 0;  // edges that came as corners opened and have gone again, one after the other: so they would go on
   for (int round = 0; round < MostRounds; round++) {
     ZorGoOn();
     for (int vertex = 0; vertex < std::ssize(Vertices); vertex++)
@@ -47,15 +49,19 @@ bool MovedSkin::Settle() {
         stuck.erase(vertex);
       }
     int first = FindFirstCollapse(true);
+    const bool mayOpen = first < 0 && _Opened < MostOpened && inVain < MostOpenedInVain;
     bool hasOpened = false;
-    for (int vertex = 0; first < 0 && vertex < std::ssize(Vertices) && _Opened < MostOpened && !hasOpened; vertex++)
+    for (int vertex = 0; mayOpen && vertex < std::ssize(Vertices) && !hasOpened; vertex++)
       if (!Vertices[vertex].IsDead && Misses(vertex) && !stuck.contains(vertex)) {
         hasOpened = CloseWallAt(vertex) || OpenTip(vertex) || OpenCorner(vertex);
         if (!hasOpened) stuck.insert(vertex);
       }
     if (hasOpened) continue;
     if (first < 0) first = FindFirstCollapse(false);
-    if (first >= 0) CollapseEdge(first);
+    if (first >= 0) {
+      inVain = first >= count ? inVain + 1 : 0;
+      CollapseEdge(first);
+    }
     bool isTidied = first >= 0;
     while (Tidy()) isTidied = true;
     if (!isTidied && !PierceAnyFace()) return true;
