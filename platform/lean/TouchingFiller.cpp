@@ -5,7 +5,10 @@
 #include <BOPDS_Iterator.hxx>
 #include <BOPDS_Tools.hxx>
 #include <BOPTools_AlgoTools2D.hxx>
+#include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <GeomAdaptor_Surface.hxx>
+#include <Message_ProgressScope.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
@@ -16,6 +19,8 @@
 
 #include "engine/EngineProgress.h"
 #include "lean/DraftStrip.h"
+#include "offset/MovedSheet.h"
+#include "round/CurvesThrough.h"
 
 namespace {
 
@@ -54,6 +59,43 @@ std::vector<Corner> CornersOf(const TopoDS_Face& iFace) {
   return corners;
 }
 
+// The curve of an edge on an open spline surface, through places that are found one from the other. Null where it would miss the
+// edge, or leave the surface.
+Handle(Geom2d_Curve) DrawOnSpline(const TopoDS_Edge& iEdge, const Handle(Geom_Surface) & iSurface) {
+  constexpr int fewest = 8, most = 128;
+  if (GeomAdaptor_Surface(iSurface).GetType() != GeomAbs_BSplineSurface || iSurface->IsUClosed() || iSurface->IsVClosed())
+    return {};
+  double first = 0, last = 0;
+  const Handle(Geom_Curve) curve = BRep_Tool::Curve(iEdge, first, last);
+  if (curve.IsNull()) return {};
+  MovedSheet sheet;
+  sheet.Set(iSurface);
+  ParamBox box{};
+  iSurface->Bounds(box.LowU, box.HighU, box.LowV, box.HighV);
+  sheet.Middle = box.At(0.5, 0.5);
+  const double tolerance = BRep_Tool::Tolerance(iEdge);
+  gp_XY start = sheet.Middle;
+  if (const gp_XYZ point = curve->Value(first).XYZ(); (sheet.FindFoot(point, start).Point - point).Modulus() > tolerance)
+    return {};
+  for (int steps = fewest; steps <= most; steps *= 2) {
+    std::vector<gp_Pnt2d> places;
+    gp_XY place = start;
+    for (int k = 0; k <= steps; k++) {
+      sheet.FindFoot(curve->Value(first + (last - first) * k / steps).XYZ(), place);
+      if (place.X() < box.LowU || place.X() > box.HighU || place.Y() < box.LowV || place.Y() > box.HighV) return {};
+      places.emplace_back(place);
+    }
+    const Handle(Geom2d_Curve) drawn = CurveThrough(places, first, last);
+    double miss = 0;
+    for (int k = 0; k <= 2 * steps; k++) {
+      const double param = first + (last - first) * k / (2 * steps);
+      miss = std::max(miss, curve->Value(param).Distance(gp_Pnt(sheet.Value(drawn->Value(param).XY()))));
+    }
+    if (miss < tolerance) return drawn;
+  }
+  return {};
+}
+
 }  // namespace
 
 bool TouchingFiller::Intersect(const TopTools_ListOfShape& iArguments, const TopTools_ListOfShape& iTools) {
@@ -66,11 +108,45 @@ bool TouchingFiller::Intersect(const TopTools_ListOfShape& iArguments, const Top
 }
 
 void TouchingFiller::PerformInternal(const Message_ProgressRange& iRange) {
-  BOPAlgo_PaveFiller::PerformInternal(iRange);
-  if (!HasErrors() && !CompleteCurves()) AddError(new BOPAlgo_AlertIntersectionFailed);
+  if (IntersectCells(iRange) && !CompleteCurves()) AddError(new BOPAlgo_AlertIntersectionFailed);
 }
 
-bool TouchingFiller::CompleteCurves() {
+// The steps of the engine, which leaves no room for one between them.
+bool TouchingFiller::IntersectCells(const Message_ProgressRange& iRange) {
+  using Filler = TouchingFiller;
+  constexpr int steps = 14;
+  Message_ProgressScope progress(iRange, nullptr, steps);
+  using Step = void (Filler::*)(const Message_ProgressRange&);
+  const auto run = [&](Step iStep) {
+    (this->*iStep)(progress.Next());
+    return !HasErrors();
+  };
+  const auto runAndUnite = [&](Step iStep) {
+    const bool isDone = run(iStep);
+    if (isDone) UpdatePaveBlocksWithSDVertices();
+    return isDone;
+  };
+  if (!run(&Filler::Init) || !run(&Filler::Prepare) || !run(&Filler::PerformVV) || !runAndUnite(&Filler::PerformVE) ||
+      !runAndUnite(&Filler::PerformEE) || !runAndUnite(&Filler::PerformVF) || !runAndUnite(&Filler::PerformEF))
+    return false;
+  UpdateInterfsWithSDVertices();
+  if (!run(&Filler::RepeatIntersection) || !run(&Filler::ForceInterfEE) || !run(&Filler::ForceInterfEF) ||
+      !run(&Filler::PerformFF))
+    return false;
+  UpdateBlocksWithSharedVertices();
+  myDS->RefineFaceInfoIn();
+  if (!runAndUnite(&Filler::MakeSplitEdges) || !run(&Filler::MakeBlocks)) return false;
+  CheckSelfInterference();
+  UpdateInterfsWithSDVertices();
+  myDS->ReleasePaveBlocks();
+  myDS->RefineFaceInfoOn();
+  RemoveMicroEdges();
+  DrawOnSplines();
+  return run(&Filler::MakePCurves) && run(&Filler::ProcessDE);
+}
+
+template <class Visit>
+void TouchingFiller::VisitEdgesOnFaces(const Visit& iVisit) const {
   for (int index = 0; index < myDS->NbSourceShapes(); index++) {
     if (myDS->ShapeInfo(index).ShapeType() != TopAbs_FACE || !myDS->HasFaceInfo(index)) continue;
     const TopoDS_Face& face = TopoDS::Face(myDS->Shape(index));
@@ -79,12 +155,26 @@ bool TouchingFiller::CompleteCurves() {
       for (int piece = 1; piece <= pieces->Extent(); piece++) {
         if (!(*pieces)(piece)->HasEdge()) continue;
         const TopoDS_Edge& edge = TopoDS::Edge(myDS->Shape((*pieces)(piece)->Edge()));
-        if (BRep_Tool::Degenerated(edge) || BOPTools_AlgoTools2D::HasCurveOnSurface(edge, face)) continue;
-        BOPTools_AlgoTools2D::BuildPCurveForEdgeOnFace(edge, face, myContext);
-        if (!BOPTools_AlgoTools2D::HasCurveOnSurface(edge, face)) return false;
+        if (!BRep_Tool::Degenerated(edge) && !BOPTools_AlgoTools2D::HasCurveOnSurface(edge, face)) iVisit(edge, face);
       }
   }
-  return true;
+}
+
+void TouchingFiller::DrawOnSplines() const {
+  const BRep_Builder make;
+  VisitEdgesOnFaces([&](const TopoDS_Edge& iEdge, const TopoDS_Face& iFace) {
+    if (const Handle(Geom2d_Curve) curve = DrawOnSpline(iEdge, BRep_Tool::Surface(iFace)); !curve.IsNull())
+      make.UpdateEdge(iEdge, curve, iFace, BRep_Tool::Tolerance(iEdge));
+  });
+}
+
+bool TouchingFiller::CompleteCurves() const {
+  bool areComplete = true;
+  VisitEdgesOnFaces([&](const TopoDS_Edge& iEdge, const TopoDS_Face& iFace) {
+    BOPTools_AlgoTools2D::BuildPCurveForEdgeOnFace(iEdge, iFace, myContext);
+    areComplete = areComplete && BOPTools_AlgoTools2D::HasCurveOnSurface(iEdge, iFace);
+  });
+  return areComplete;
 }
 
 void TouchingFiller::PerformEF(const Message_ProgressRange& iRange) {

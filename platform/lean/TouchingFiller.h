@@ -12,6 +12,7 @@
 
 // Intersects shapes for an operation of the engine, but for pairs that have nothing to find and much to look for: faces that only
 // touch at a common edge or vertex, where the search may have no end, and cells that stay apart though the boxes round them meet.
+// Edges get their curves on splines without a search all over these, which takes most of the time otherwise.
 // It has errors where a new edge has no curve on its face: operations would crash.
 class ZorPlatformAPI TouchingFiller : public BOPAlgo_PaveFiller {
  public:
@@ -23,7 +24,11 @@ class ZorPlatformAPI TouchingFiller : public BOPAlgo_PaveFiller {
   void PerformFF(const Message_ProgressRange& iRange) override;
 
  private:
-  bool CompleteCurves();
+  bool IntersectCells(const Message_ProgressRange& iRange);
+  template <class Visit>
+  void VisitEdgesOnFaces(const Visit& iVisit) const;  // that have no curve there yet
+  void DrawOnSplines() const;
+  bool CompleteCurves() const;
   bool OnlyTouch(int iFace, int iOther) const;
   bool StayApart(int iCell, int iOther);
   std::map<int, CellBounds> _Bounds;  // of cells that have been asked for

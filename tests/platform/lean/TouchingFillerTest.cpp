@@ -9,10 +9,15 @@
 #include <BRepPrimAPI_MakeBox.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
+#include <BRep_Builder.hxx>
+#include <GeomConvert.hxx>
+#include <Geom_BSplineSurface.hxx>
+#include <Geom_BezierSurface.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <cmath>
+#include <ctime>
 #include <gp_Circ.hxx>
 
 #include "round/CurvesThrough.h"
@@ -62,4 +67,38 @@ TEST(TouchingFiller, KnowsWhereFacesEnd) {
     const gp_Pnt low(place - 0.5, place - 0.5, -0.5), high(place + 0.5, place + 0.5, 0.5);
     EXPECT_EQ(CountCells(BRepPrimAPI_MakeBox(low, high).Solid(), disc), cells) << place;
   }
+}
+
+// A dome over a disc as one patch: at its four corners both borders run the same way. An edge that leaves one of them along the
+// border gets its curve on the patch at once, for which the engine would look all over it again and again.
+TEST(TouchingFiller, FindsCurvesOnSplinesAtOnce) {
+  const double side = std::sqrt(0.5);
+  TColgp_Array2OfPnt poles(1, 3, 1, 3);
+  TColStd_Array2OfReal weights(1, 3, 1, 3);
+  for (int u = 1; u <= 3; u++)
+    for (int v = 1; v <= 3; v++) {
+      const bool isCorner = u != 2 && v != 2, isMiddle = u == 2 && v == 2;
+      const double out = isCorner ? side : 2 * side;
+      poles(u, v) = gp_Pnt(out * (u - 2), out * (v - 2), isMiddle ? 0.8 : 0);
+      weights(u, v) = isCorner || isMiddle ? 1 : side;
+    }
+  const Handle(Geom_BSplineSurface) dome = GeomConvert::SurfaceToBSplineSurface(new Geom_BezierSurface(poles, weights));
+  dome->IncreaseDegree(6, 8);
+  std::vector<gp_Pnt> points;
+  constexpr int steps = 24;
+  for (int k = 0; k <= steps; k++) points.push_back(dome->Value(0.6 * k / steps, 0.5 * std::pow(0.6 * k / steps, 2)));
+  const TopoDS_Shape face = BRepBuilderAPI_MakeFace(dome, 1e-7);
+  const auto measure = [&](BOPAlgo_PaveFiller& ioFiller) {
+    const TopoDS_Edge edge = BRepBuilderAPI_MakeEdge(CurveThrough(points, 0, 1));
+    BRep_Builder().UpdateEdge(edge, 5e-6);
+    ioFiller.AddArgument(face);
+    ioFiller.AddArgument(edge);
+    const std::clock_t start = std::clock();
+    ioFiller.Perform();
+    EXPECT_EQ(ioFiller.DS().FaceInfo(0).PaveBlocksIn().Extent(), 1);
+    return std::clock() - start;
+  };
+  BOPAlgo_PaveFiller plain;
+  TouchingFiller quick;
+  EXPECT_LT(5 * measure(quick), measure(plain));
 }
