@@ -33,6 +33,8 @@ class StopEnd : public OneStripEnd {
   void EraseBeyondStop(const StripChain& iChain, int iEnd, std::vector<StripSpot>& ioSpots) const;
   double FindCrossings(const std::vector<StripSpot>& iSpots, const gp_Vec& iVertex) const;
   std::optional<StripPlace> PlaceAt(double iBack) const;
+  bool HasRoomBeyond(double iBack) const;
+  std::optional<StripPlace> PlaceBeyond(const StripPlace& iPlace, double iBack, double iWay) const;
   bool IsStop(const StopSection& iStop) const;
   double StepFrom(double iBack) const;
   bool EndBehind(double iBack);
@@ -269,14 +271,33 @@ bool StopEnd::EndBehind(double iBack) {
   return place && depthOf(*place) >= noDepth && EndAt(*place, back);
 }
 
+// Whether the ball gets past the place on other faces: then another strip may go on from an upright stop.
+bool StopEnd::HasRoomBeyond(double iBack) const {
+  constexpr double worthIt = 0.1;  // in radii
+  StripSpot spot;
+  return SpotAt(_Chain.Way, iBack - worthIt * StepFrom(iBack), _End == 1, spot) && IsInside(spot) &&
+         _Solid.IsBallFree(spot.Point, 0.99 * _Chain.Radius);
+}
+
+// So far ahead on the same patch: where the strip goes over to other faces there, or ends, on the surfaces of these.
+std::optional<StripPlace> StopEnd::PlaceBeyond(const StripPlace& iPlace, double iBack, double iWay) const {
+  if (const std::optional<StripPlace> beyond = PlaceAt(iBack - iWay); beyond && beyond->Patch == iPlace.Patch) return beyond;
+  if (_View.Task.HasVarying || HasRoomBeyond(iBack)) return {};
+  const std::size_t count = _Chain.Way.Patches[iPlace.Patch].Stations.size();
+  StripPlace beyond{iPlace.Patch, _End ? count - 2 : 0, iPlace.Station};
+  const gp_Vec way = iPlace.Station.Along * (_End ? iWay : -iWay);
+  const BallRoller roller(_Solid.Net(), _Chain.Radius, _Chain.Of.Sign);
+  if (!roller.Touch(beyond.Station, iPlace.Station.Centre + way, iPlace.Station.Along)) return {};
+  return beyond;
+}
+
 // In a plane that leans ahead, if the strip goes on far enough: then the edge stays sharp from beyond the place on where the ball
 // has no more room, not from before it.
 bool StopEnd::EndAt(const StripPlace& iPlace, double iBack) {
   _Tip.Stop = StopSection{iPlace.Station, iPlace.Station.Along};
   const bool mayLean = !_View.Progress.Upright.Contains(_Solid.GetVertex(_Tip.Vertex));
   if (const std::optional<StopSection> leaning = mayLean ? Lean(iPlace.Station) : std::nullopt)
-    if (const std::optional<StripPlace> beyond = PlaceAt(iBack - mostLean * StepFrom(iBack));
-        beyond && beyond->Patch == iPlace.Patch) {
+    if (const std::optional<StripPlace> beyond = PlaceBeyond(iPlace, iBack, mostLean * StepFrom(iBack))) {
       _Tip.Stop = leaning;
       return EndStripAt(_Chain, _End, *beyond);
     }

@@ -84,11 +84,37 @@ std::optional<StopPlace> FindStopPlace(const SharpSolid& iSolid, const StripChai
   return place;
 }
 
+// Whether nothing of the way lies outside of the face, not even where it passes a corner of a hole.
+static bool IsWithin(const FaceNet& iNet, int iFace, const gp_Pnt2d& iFrom, const gp_Pnt2d& iTo, double iSlack) {
+  const gp_Vec2d way(iFrom, iTo);
+  std::vector<double> crossings{0, 1};
+  const auto cross = [&](const gp_Pnt2d& iStart, const gp_Pnt2d& iEnd) {
+    const gp_Vec2d border(iStart, iEnd), between(iFrom, iStart);
+    const double area = way.Crossed(border);
+    if (area == 0) return;
+    const double share = between.Crossed(border) / area, on = between.Crossed(way) / area;
+    if (share > 0 && share < 1 && on >= 0 && on <= 1) crossings.push_back(share);
+  };
+  const double low[2] = {std::min(iFrom.X(), iTo.X()), std::min(iFrom.Y(), iTo.Y())};
+  const double high[2] = {std::max(iFrom.X(), iTo.X()), std::max(iFrom.Y(), iTo.Y())};
+  iNet.VisitBorders(iFace, low, high, [&](int iBorder) {
+    if (iNet.GetBorder(iBorder).Mate >= 0 && iNet.IsSmooth(iBorder)) return;
+    const std::vector<gp_Pnt2d>& line = iNet.GetLine(iBorder).Points;
+    for (std::size_t k = 1; k < line.size(); ++k) cross(line[k - 1], line[k]);
+  });
+  if (crossings.size() == 2) return true;
+  std::ranges::sort(crossings);
+  for (std::size_t k = 1; k < crossings.size(); ++k)
+    if (!iNet.IsInside(iFace, iFrom.Translated(way * ((crossings[k - 1] + crossings[k]) / 2)), iSlack)) return false;
+  return true;
+}
+
 std::vector<gp_Pnt> LineInPlane(const FaceNet& iNet, const BallContact& iFrom, const gp_Pnt2d& iTo, const gp_Vec& iNormal,
                                 double iSlack) {
   constexpr int steps = 12, mostTurns = 20;
   std::vector<gp_Pnt> points;
   const gp_Vec start = iNet.Evaluate(iFrom.Face, iFrom.Params).Point, chord = iNet.Evaluate(iFrom.Face, iTo).Point - start;
+  gp_Pnt2d before = iFrom.Params;
   for (int j = 0; j <= steps; ++j) {
     const double share = double(j) / steps;
     gp_Pnt2d at(iFrom.Params.XY() * (1 - share) + iTo.XY() * share);
@@ -104,7 +130,10 @@ std::vector<gp_Pnt> LineInPlane(const FaceNet& iNet, const BallContact& iFrom, c
       if ((point.U * step[0] + point.V * step[1]).Magnitude() < 1e-10 * chord.Magnitude()) break;
     }
     const gp_Vec point = iNet.Evaluate(iFrom.Face, at).Point;
-    if ((point - target).Magnitude() > 0.5 * chord.Magnitude() || !iNet.IsInside(iFrom.Face, at, iSlack)) return {};
+    if ((point - target).Magnitude() > 0.5 * chord.Magnitude() || !iNet.IsInside(iFrom.Face, at, iSlack) ||
+        !IsWithin(iNet, iFrom.Face, before, at, iSlack))
+      return {};
+    before = at;
     points.emplace_back(point.XYZ());
   }
   return points;
