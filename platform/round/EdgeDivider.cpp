@@ -6,6 +6,7 @@
 #include <TopExp.hxx>
 #include <TopoDS_Iterator.hxx>
 #include <algorithm>
+#include <set>
 
 #include "cut/SewnFaces.h"
 
@@ -66,6 +67,29 @@ EdgeCorners EdgeDivider::FindCorners(int iEdge) const {
   return {isCorner(TopExp::FirstVertex(edge)), isCorner(TopExp::LastVertex(edge))};
 }
 
+// Of the edges to round that aren't refused, with all that prolong them.
+std::vector<SharpChain> EdgeDivider::FindChains() const {
+  std::vector<int> asked;
+  for (int edge = 0; edge < _Solid.Net().GetEdgeCount(); ++edge)
+    if (_View.RadiusOf(edge) > 0) asked.push_back(edge);
+  return FindSharpChains(
+      _Solid.Net(), [&](int iEdge) { return _View.IsRefused(iEdge); }, &asked);
+}
+
+// By edge. Round a fillet that ended at a corner others go on along new edges: these have the radius of those that they prolong.
+std::vector<double> EdgeDivider::FindRadii(const std::vector<SharpChain>& iChains) const {
+  std::vector<double> radii;
+  for (int edge = 0; edge < _Solid.Net().GetEdgeCount(); ++edge) radii.push_back(_View.RadiusOf(edge));
+  for (const SharpChain& chain : iChains) {
+    std::set<double> all;
+    for (const int edge : chain.Edges) all.insert(radii[edge]);
+    all.erase(0);
+    for (const int edge : chain.Edges)
+      if (all.size() == 1) radii[edge] = *all.begin();
+  }
+  return radii;
+}
+
 bool EdgeDivider::ReviveStretches(bool iIsToCorners) {
   _Sewing.Read();
   TopTools_DataMapOfShapeReal asked;
@@ -76,34 +100,37 @@ bool EdgeDivider::ReviveStretches(bool iIsToCorners) {
     if (const double* const radius = link.IsNew ? nullptr : asked.Seek(link.Origin)) _Progress.Radii.Bind(link.Image, *radius);
   Division division;
   for (TopTools_MapOfShape* const marks : {&_Progress.Refused, &_Progress.Safe, &_Progress.Upright}) marks->Clear();
+  const std::vector<double> radii = FindRadii(FindChains());
+  TopTools_MapOfShape passed;  // new edges without room: strips may get over them all the same, but none is made for them
   for (int edge = 0; edge < _Solid.Net().GetEdgeCount(); ++edge) {
-    const double radius = _View.RadiusOf(edge);
-    if (!_Solid.IsSharp(edge) || radius == 0) continue;  // round a fillet that ended at a corner the others go on
-    _Progress.Refused.Add(_Solid.Net().GetEdge(edge));
+    const double radius = radii[edge];
+    if (!_Solid.IsSharp(edge) || radius == 0) continue;
     const EdgeCorners corners = iIsToCorners ? FindCorners(edge) : EdgeCorners{false, false};
-    if (_Solid.Net().KindOf(edge) != 0) AddStretches(_Solid, edge, FindStretches(_Solid, edge, radius, corners, true), division);
+    const std::vector<Stretch> stretches =
+        _Solid.Net().KindOf(edge) != 0 ? FindStretches(_Solid, edge, radius, corners, true) : std::vector<Stretch>();
+    AddStretches(_Solid, edge, stretches, division);
+    const bool isPassed = stretches.empty() && _View.RadiusOf(edge) == 0;
+    (isPassed ? passed : _Progress.Refused).Add(_Solid.Net().GetEdge(edge));
   }
   if (division.WithRoom.empty()) return false;
   Divide(division);
   _Progress.Cycle = 0;
-  return RefuseShortStretches();
+  return RefuseShortStretches(passed);
 }
 
 // One that ends with its edge may go on along the next one, and from the ends of strips: then a short one is worth it, too. False
 // where none is left.
-bool EdgeDivider::RefuseShortStretches() {
+bool EdgeDivider::RefuseShortStretches(const TopTools_MapOfShape& iPassed) {
   constexpr double leastBesideStrip = 0.12;  // in radii: between two it closes the gap, however small
   _Sewing.Read();
-  std::vector<int> asked;
-  for (int edge = 0; edge < _Solid.Net().GetEdgeCount(); ++edge)
-    if (_View.RadiusOf(edge) > 0) asked.push_back(edge);
+  const std::vector<SharpChain> chains = FindChains();
+  const std::vector<double> radii = FindRadii(chains);
   bool isAny = false;
-  for (const SharpChain& chain : FindSharpChains(
-           _Solid.Net(), [&](int iEdge) { return _View.IsRefused(iEdge); }, &asked)) {
+  for (const SharpChain& chain : chains) {
     double length = 0;  // in radii
     int strips = 0;
     for (const int edge : chain.Edges) {
-      if (_View.RadiusOf(edge) > 0) length += _Solid.LengthOf(edge) / _View.RadiusOf(edge);
+      if (radii[edge] > 0 && !iPassed.Contains(_Solid.Net().GetEdge(edge))) length += _Solid.LengthOf(edge) / radii[edge];
       for (TopoDS_Iterator end(_Solid.Net().GetEdge(edge)); end.More(); end.Next())
         strips += _View.FindOpenEnd(_Solid.FindVertex(end.Value())) != nullptr;
     }

@@ -18,8 +18,10 @@ class EdgeDivider {
   bool ReviveStretches(bool iIsToCorners);
 
  private:
+  std::vector<SharpChain> FindChains() const;
+  std::vector<double> FindRadii(const std::vector<SharpChain>& iChains) const;
   EdgeCorners FindCorners(int iEdge) const;
-  bool RefuseShortStretches();
+  bool RefuseShortStretches(const TopTools_MapOfShape& iPassed);
   bool IsSpoilt(const TopoDS_Shape& iPiece) const;
 
   const RoundingView _View;

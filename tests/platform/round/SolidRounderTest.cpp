@@ -1569,6 +1569,22 @@ TEST(SolidRounder, RoundsCornersBehindWhatIsInTheWay) {
   EXPECT_TRUE(IsValid(rounded.Shape));
 }
 
+// A wall stands on a plate that is hardly thicker than the ball. The strip of the wall's upright edge goes on round the fillet at
+// its foot as far as the plate leaves the ball room.
+TEST(SolidRounder, TurnsRoundFilletsAsFarAsThereIsRoom) {
+  const double radius = 2, thickness = 1.05 * radius, front = 20;
+  const TopoDS_Shape solid = Fuse(MakeBox({0, 0, 0}, {40, 30, thickness}), MakeBox({front, 0, 0}, {40, 30, 20}));
+  const RoundedSolid rounded = Round(
+      Divide(solid), radius, [](const gp_Pnt&) { return true; }, true);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  const auto isOnArc = [&](const gp_Pnt& iMiddle) {
+    return std::abs(iMiddle.Y()) < 1e-6 && iMiddle.X() < front - 0.01 * radius && iMiddle.X() > front - radius &&
+           std::abs(std::hypot(iMiddle.X() - front + radius, iMiddle.Z() - thickness - radius) - radius) < 1e-6;
+  };
+  const double most = M_PI / 2 - std::asin(thickness / (2 * radius));  // where it touches the plate's other side
+  EXPECT_NEAR(MeasureEdges(rounded.Shape, isOnArc), most * radius, 0.03 * radius);
+}
+
 // A strip goes on for a while past the pocket that stops it, but not up to the corner. That is as round as the ball, which turns
 // on the spot there.
 TEST(SolidRounder, TurnsInRoundCornersFarBehindPockets) {
