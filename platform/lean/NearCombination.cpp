@@ -6,9 +6,12 @@
 #include <BRepAlgoAPI_Fuse.hxx>
 #include <BRepBndLib.hxx>
 #include <BRepCheck_Shell.hxx>
+#include <BRepTopAdaptor_FClass2d.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
+#include <GeomAdaptor_Surface.hxx>
+#include <ShapeAnalysis_Surface.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
@@ -24,6 +27,7 @@
 #include "engine/TightCorners.h"
 #include "engine/ZorShapeParts.h"
 #include "lean/DraftCells.h"
+#include "lean/MouldSkin.h"
 #include "lean/TouchingFiller.h"
 #include "offset/Resurfaced.h"
 #include "stream/ZorWatchedRun.h"
@@ -69,10 +73,16 @@ bool LooksOutwards(const TopoDS_Shape& iSolid) {
   return true;
 }
 
+// Faces of real data may lie on each other but for so much. The engine takes them for two then, with a gap between.
+constexpr double NearlyTouching = 1e-4;
+
 class NearCombiner {
  public:
-  NearCombiner(const TopoDS_Shape& iSolid, const TopTools_ListOfShape& iSmall, bool iIsAdding, double iMostCrumbs)
-      : _Solid(iSolid), _Small(iSmall), _IsAdding(iIsAdding), _MostCrumbs(iMostCrumbs) {}
+  NearCombiner(const TopoDS_Shape& iSolid, const TopTools_ListOfShape& iSmall, bool iIsAdding, double iMostCrumbs,
+               double iFuzzy = 0)
+      : _Solid(iSolid), _Small(iSmall), _IsAdding(iIsAdding), _MostCrumbs(iMostCrumbs) {
+    _Filler.SetFuzzyValue(iFuzzy);
+  }
 
   NearCombination Run() {
     FindNear();
@@ -85,7 +95,8 @@ class NearCombiner {
       if (!old.Contains(face) && !IsSoundFace(face)) return {};
     NearCombination result;
     result.Shape = MakeSolid(faces, old);
-    if (result.Shape.IsNull()) return result;
+    _HasGaps = result.Shape.IsNull() || HasDoubledFaces(faces);
+    if (_HasGaps) return {};
     if (!LooksOutwards(result.Shape)) return CombineWhole();
     TopTools_IndexedMapOfShape corners;
     TopExp::MapShapes(_Solid, TopAbs_VERTEX, corners);
@@ -94,6 +105,8 @@ class NearCombiner {
     FindAllImages(_Near, _Builder, result);
     return result;
   }
+  // Whether more tolerance may help.
+  bool HasGaps() const { return _HasGaps; }
 
  private:
   void FindNear() {
@@ -178,6 +191,39 @@ class NearCombiner {
     return true;
   }
 
+  // Whether a face of the small solids lies on one of the solid, but for splines.
+  bool HasDoubledFaces(const std::vector<TopoDS_Shape>& iFaces) const {
+    TopTools_MapOfShape small;
+    for (const TopoDS_Shape& solid : _Small)
+      for (TopExp_Explorer face(solid, TopAbs_FACE); face.More(); face.Next()) {
+        small.Add(face.Current());
+        if (const TopTools_ListOfShape* const pieces = _Builder.Images().Seek(face.Current()))
+          for (const TopoDS_Shape& piece : *pieces) small.Add(piece);
+      }
+    struct PlainFace {
+      TopoDS_Face Face;
+      Bnd_Box Box;
+    };
+    std::vector<PlainFace> added, own;
+    for (const TopoDS_Shape& face : iFaces) {
+      if (GeomAdaptor_Surface(BRep_Tool::Surface(TopoDS::Face(face))).GetType() >= GeomAbs_BezierSurface) continue;
+      PlainFace& plain = (small.Contains(face) ? added : own).emplace_back(TopoDS::Face(face));
+      BRepBndLib::Add(face, plain.Box);
+      plain.Box.Enlarge(NearlyTouching);
+    }
+    const auto liesOn = [](const gp_Pnt& iPoint, const PlainFace& iFace) {
+      if (iFace.Box.IsOut(iPoint)) return false;
+      ShapeAnalysis_Surface surface(BRep_Tool::Surface(iFace.Face));
+      const gp_Pnt2d place = surface.ValueOfUV(iPoint, 1e-7);
+      return surface.Gap() < NearlyTouching && BRepTopAdaptor_FClass2d(iFace.Face, 1e-7).Perform(place) == TopAbs_IN;
+    };
+    return std::ranges::any_of(added, [&](const PlainFace& iNew) {
+      return AnyPlace(iNew.Face, [&](const gp_Pnt& iPoint, const gp_Vec&) {
+        return std::ranges::any_of(own, [&](const PlainFace& iOther) { return liesOn(iPoint, iOther); });
+      });
+    });
+  }
+
   // Where the engine can't tell the cells apart with the near faces alone.
   NearCombination CombineWhole() const {
     TopTools_ListOfShape solid;
@@ -195,8 +241,17 @@ class NearCombiner {
     result.Shape = FindSolid(joining, _MostCrumbs);
     if (result.Shape.IsNull()) return {};
     if (_IsAdding) result.Shape = WithoutNewVoids(result.Shape, _Solid);
+    if (!HasRightVolume(result.Shape)) return {};
     FindAllImages(_Solid, joining, result);
     return result;
+  }
+
+  // No more can come or go than the small solids hold. The engine may lose the solid itself and call that a success.
+  bool HasRightVolume(const TopoDS_Shape& iMade) const {
+    constexpr double more = 1.1;
+    double most = 0;
+    for (const TopoDS_Shape& solid : _Small) most += std::abs(VolumeInside(solid));
+    return std::abs(VolumeInside(iMade) - VolumeInside(_Solid)) <= more * most;
   }
 
   // Shells of faces that hang together. Null when one is open, or when there is more than one solid.
@@ -297,13 +352,16 @@ class NearCombiner {
   TouchingFiller _Filler;
   BOPAlgo_Builder _Builder;
   FaceSum _Skin;  // near the small solids
+  bool _HasGaps = false;
 };
 
 }  // namespace
 
 NearCombination CombineNear(const TopoDS_Shape& iSolid, const TopTools_ListOfShape& iSmall, bool iIsAdding, double iMostCrumbs) {
   ZorGoOn();
-  const NearCombination made = NearCombiner(iSolid, iSmall, iIsAdding, iMostCrumbs).Run();
+  NearCombiner combiner(iSolid, iSmall, iIsAdding, iMostCrumbs);
+  NearCombination made = combiner.Run();
+  if (combiner.HasGaps()) made = NearCombiner(iSolid, iSmall, iIsAdding, iMostCrumbs, NearlyTouching).Run();
   std::vector<TopoDS_Shape> before(iSmall.begin(), iSmall.end());
   before.push_back(iSolid);
   return made.Shape.IsNull() || HasMeltedCorners(made.Shape, before) ? NearCombination() : made;

@@ -2,11 +2,13 @@
 
 #include <gtest/gtest.h>
 #include <BRepAlgoAPI_Cut.hxx>
+#include <BRepAlgoAPI_Fuse.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRep_Builder.hxx>
 #include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS_Shell.hxx>
 #include <TopoDS_Solid.hxx>
@@ -87,5 +89,20 @@ TEST(NearCombination, IsSoundOrNoneWhereAFaceLooksInwards) {
   for (const bool isAdding : {true, false}) {
     const TopoDS_Shape made = CombineNear(plate, small, isAdding).Shape;
     EXPECT_TRUE(made.IsNull() || BRepCheck_Analyzer(made).IsValid());
+  }
+}
+
+// The engine takes the sides of the boss and of the hole round it for two, with a gap between.
+TEST(NearCombination, ClosesGapsOfSlightlyTiltedParts) {
+  for (const double tilt : {2e-6, 1e-5}) {
+    const TopoDS_Shape boss = BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(20, 10, 5), gp_Dir(tilt, 0, 1)), 3, 15).Solid();
+    const TopoDS_Shape hole = BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(20, 10, 5), gp::DZ()), 3, 15).Solid();
+    const TopoDS_Shape solid = BRepAlgoAPI_Fuse(BoxAt(0, 0, 0, 40, 20, 10), boss).Shape();
+    TopTools_ListOfShape small;
+    small.Append(TopExp_Explorer(BRepAlgoAPI_Cut(BoxAt(12, 2, 10, 16, 16, 2), hole).Shape(), TopAbs_SOLID).Current());
+    const TopoDS_Shape made = CombineNear(TopExp_Explorer(solid, TopAbs_SOLID).Current(), small, true).Shape;
+    ASSERT_FALSE(made.IsNull()) << tilt;
+    EXPECT_TRUE(BRepCheck_Analyzer(made).IsValid());
+    EXPECT_EQ(FacesOf(made).Extent(), 13) << tilt;  // six of the plate, five of the small one, side and top of the boss
   }
 }
