@@ -165,6 +165,7 @@ class SkinTracer {
   std::optional<Outlines> FindOutlines();
   bool IsWithin(int iSheet, const Loop& iLoop, const gp_XY& iPlace) const;
   bool IsDot(const Path& iPath) const;
+  gp_XYZ FindMovedWay(int iSmooth, const Spot& iSpot) const;
   void EndAtCorners(Path& ioPath) const;
   MovedVertex MakeVertex(const Node& iNode) const;
   std::optional<MovedEdge> MakeEdge(const Path& iPath) const;

@@ -160,6 +160,21 @@ MovedVertex SkinTracer::MakeVertex(const Node& iNode) const {
   return vertex;
 }
 
+// A smooth edge runs another way than before it moved, by how much the normals of its faces turn along it.
+gp_XYZ SkinTracer::FindMovedWay(int iSmooth, const Spot& iSpot) const {
+  constexpr double beside = 1e-4;  // in the length of the old edge
+  const MovedEdge& edge = _Skin.Edges[iSmooth];
+  const MovedSheet& sheet = _Skin.Faces[edge.Sides[0].Face].Sheet;
+  const double step = beside * (edge.Last - edge.First);
+  const auto movedAt = [&](double iParam) {
+    gp_XY place = iSpot.Places[0];
+    const MovedSheet::Foot foot = sheet.FindFoot(_Skin.OnGuide(edge, iParam).Point, place);
+    return foot.Point + foot.Normal * sheet.Move;
+  };
+  const gp_XYZ way = movedAt(iSpot.Param + step) - movedAt(iSpot.Param - step);
+  return way.Modulus() < ShortestEdge * beside ? iSpot.Along : way.Normalized() * std::copysign(1, way * iSpot.Along);
+}
+
 // Its spots begin and end at its corners, and none are too near to each other.
 void SkinTracer::EndAtCorners(Path& ioPath) const {
   for (const int end : {0, 1}) {
@@ -179,6 +194,8 @@ void SkinTracer::EndAtCorners(Path& ioPath) const {
   const Spot& last = ioPath.Spots.back();
   while (spots.size() > 1 && !isBefore(spots.back(), last)) spots.pop_back();
   spots.push_back(last);
+  if (ioPath.Way.Smooth >= 0)
+    for (Spot& spot : spots) spot.Along = FindMovedWay(ioPath.Way.Smooth, spot);
   ioPath.Spots = spots;
   double length = 0;
   for (std::size_t i = 0; i < spots.size(); i++)

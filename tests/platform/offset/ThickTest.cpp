@@ -468,6 +468,18 @@ TEST_F(Thick, PipesRoundCirclesOfSplinesAreTori) {
               1e-3);
 }
 
+// Round a rim that winds through space they leave its faces along curves that wind as smoothly.
+TEST_F(Thick, PipesLeaveTheirFacesWithoutRipples) {
+  constexpr double offset = 0.7, radius = 3.5, height = 3, crown = 5;
+  const gp_Ax2 across(gp_Pnt(-2 * radius, 0, height - crown), gp::DX());
+  const TopoDS_Shape drum = BRepAlgoAPI_Common(MakeCylinder({0, 0, 0}, radius, 2 * height),
+                                               BRepPrimAPI_MakeCylinder(across, crown, 4 * radius).Shape());
+  const MovedFacesResult moved = TraceMovedFaces(Enter(drum), {[](const TopoDS_Face&) { return offset; }}, true);
+  ASSERT_FALSE(moved.Shape.IsNull()) << moved.Reason;
+  for (TopExp_Explorer edge(moved.Shape, TopAbs_EDGE); edge.More(); edge.Next())
+    EXPECT_LT(BRep_Tool::Tolerance(TopoDS::Edge(edge.Current())), 1e-5);
+}
+
 // Where three fillets meet their ball has a pole in one of its corners.
 TEST_F(Thick, BallsInCornersKeepTheirPoles) {
   constexpr double radius = 1.5;
