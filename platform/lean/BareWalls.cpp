@@ -462,16 +462,15 @@ class BareWalls {
     for (std::size_t k = 0; k < caps.size(); ++k) {
       const TopoDS_Face& cap = caps[k];
       const gp_Vec way = FindProlongation(iFeature, iFeature.Mouths[k], cap, isRaised);
-      const bool isLonger = way.Magnitude() >= Touching, isHindered = isLonger && !isRaised && LiesInWay(cap, way);
+      const bool isLonger = way.Magnitude() >= Touching, isHindered = isLonger && LiesInWay(cap, way);
       if (!isLonger || isHindered) make.Add(whole, isRaised ? cap.Reversed() : TopoDS_Shape(cap));
       if (!isLonger) continue;
       _Ledges += FindLedges(iFeature, iFeature.Mouths[k], way, isRaised);
       TopoDS_Shape prism = BRepPrimAPI_MakePrism(cap, way).Shape();
       if (VolumeInside(prism) < 0) prism.Reverse();
-      if (isHindered) {  // what is there stays
-        TopTools_ListOfShape solid;
-        solid.Append(_Solid);
-        body.Parts.Append(CombineNear(prism, solid, false).Shape);
+      if (isHindered) {  // what is there stays, and so does what is empty
+        const TopoDS_Shape outside = Without(prism, _Solid);
+        body.Parts.Append(isRaised && !outside.IsNull() ? Without(prism, outside) : outside);
       }
       for (TopExp_Explorer face(prism, TopAbs_FACE); face.More() && !isHindered; face.Next())
         if (!face.Current().IsSame(cap)) make.Add(whole, face.Current());
@@ -484,6 +483,11 @@ class BareWalls {
     make.Add(solid, whole);
     body.Parts.Append(solid);
     return body;
+  }
+  static TopoDS_Shape Without(const TopoDS_Shape& iBody, const TopoDS_Shape& iOther) {
+    TopTools_ListOfShape other;
+    other.Append(iOther);
+    return CombineNear(iBody, other, false).Shape;
   }
   static double VolumeWithin(const TopoDS_Shell& iSkin, const std::vector<TopoDS_Face>& iCaps) {
     const BRep_Builder make;
@@ -511,7 +515,8 @@ class BareWalls {
       });
     return length < Touching ? gp_Vec() : way * (more * length + margin);
   }
-  // Whether a hollow that goes on meets anything that the solid has there, such as a boss over its mouth.
+  // Whether a hollow that goes on meets anything that the solid has there, such as a boss over its mouth; or whether what stands
+  // on a wall meets a hollow as it goes on inwards, or the other side of a plate.
   bool LiesInWay(const TopoDS_Face& iCap, const gp_Vec& iWay) const {
     constexpr int fine = 24;
     FacesAlong solid(_Solid, gp_Dir(iWay));

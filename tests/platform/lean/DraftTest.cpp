@@ -1416,6 +1416,25 @@ TEST(BareWalls, PassHooksOverTheirEdges) {
            });
 }
 
+// A plate loses so much that it ends below the top of a boss on it. The boss goes on where the plate was, but not out of its back.
+TEST(BareWalls, LeaveBossesWithinThePlate) {
+  constexpr double thickness = 2, length = 30, lean = 0.15, low = 11, high = 15, edge = thickness / lean;
+  const TopoDS_Shape solid = Fuse(MakeBox({0, 0, 0}, {length, thickness, 20}), MakeBox({10, -3, low}, {14, 0, high}));
+  const std::vector<TopoDS_Face> wall =
+      FindWalls(solid, [](const gp_Pnt& iPoint) { return std::abs(iPoint.Y()) < 1e-6 && iPoint.Z() > 0; });
+  ASSERT_EQ(wall.size(), 1U);
+  const Handle(Geom_Surface) leaning = new Geom_Plane(gp_Pnt(0, 0, 0), gp_Dir(0, -1, lean));
+  const Resurfaced moved = MoveBare(
+      solid, FaceMaps(solid), {{wall[0], leaning}},
+      [&](const TopoDS_Shape& iBare, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls) {
+        return PutOnWedges(iBare, iMaps, iWalls, DraftWay(Up, std::atan(lean), false), FewSteps);
+      });
+  ASSERT_FALSE(moved.Shape.IsNull());
+  EXPECT_TRUE(IsValid(moved.Shape));
+  const double behind = lean * (edge * edge - low * low) / 2 + thickness * (high - edge);
+  EXPECT_NEAR(VolumeOf(moved.Shape), length * thickness * edge / 2 + 4 * (3 * (high - low) + behind), 1e-4);
+}
+
 // Leaning ones meet beyond the ends of a hollow one.
 TEST(MouldDraft, CurvedWallsLeanBesideFlatOnes) {
   const gp_Pnt foot(0, 0, -8), bend(0, 5, -8), top(0, 15, -8), back(20, 15, -8), corner(20, 0, -8);
