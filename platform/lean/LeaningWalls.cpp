@@ -724,7 +724,8 @@ class WallLeaner {
     return MoveOnce(MoveKind::OnWedgesToFloor, FewSteps, iWalls, 0,
                     [&] { return PutOnWedgesToFloor(_Result.Shape, _Maps, iWalls, _Way, FewSteps); });
   }
-  // Whether the solid has other faces than before where wedges at these walls reach.
+  // Whether the solid is another one than before where wedges at these walls reach. Faces there may have got other borders
+  // farther away.
   bool HasChangedBeside(const std::vector<NewSurface>& iWalls, const TopoDS_Shape& iBefore) const {
     Bnd_Box place;
     for (const NewSurface& wall : iWalls) {
@@ -736,19 +737,31 @@ class WallLeaner {
       });
     }
     place.Enlarge(2 * WedgeBlock::Near * _Way.Sine / _Way.Cosine * std::sqrt(place.SquareExtent()));
-    const auto isBeside = [&](const TopoDS_Shape& iFace) {
-      Bnd_Box box;
-      BRepBndLib::Add(iFace, box);
-      return !place.IsOut(box);
+    const auto findBeside = [&](const TopoDS_Shape& iSolid, const TopoDS_Shape& iOther, TopAbs_ShapeEnum iKind) {
+      TopTools_IndexedMapOfShape cells, others;
+      TopExp::MapShapes(iSolid, iKind, cells);
+      TopExp::MapShapes(iOther, iKind, others);
+      std::vector<TopoDS_Shape> beside;
+      for (int k = 1; k <= cells.Extent(); ++k) {
+        if (others.Contains(cells(k))) continue;
+        Bnd_Box box;
+        BRepBndLib::Add(cells(k), box);
+        if (!place.IsOut(box)) beside.push_back(cells(k));
+      }
+      return beside;
     };
-    TopTools_IndexedMapOfShape before;
-    TopExp::MapShapes(iBefore, TopAbs_FACE, before);
-    const auto hasOther = [&](const TopTools_IndexedMapOfShape& iFaces, const TopTools_IndexedMapOfShape& iOthers) {
-      for (int face = 1; face <= iFaces.Extent(); ++face)
-        if (!iOthers.Contains(iFaces(face)) && isBeside(iFaces(face))) return true;
-      return false;
+    if (!findBeside(_Result.Shape, iBefore, TopAbs_EDGE).empty() || !findBeside(iBefore, _Result.Shape, TopAbs_EDGE).empty())
+      return true;
+    const std::vector<TopoDS_Shape> faces = findBeside(_Result.Shape, iBefore, TopAbs_FACE),
+                                    former = findBeside(iBefore, _Result.Shape, TopAbs_FACE);
+    const auto hasOther = [](const std::vector<TopoDS_Shape>& iFaces, const std::vector<TopoDS_Shape>& iOthers) {
+      return std::ranges::any_of(iFaces, [&](const TopoDS_Shape& iFace) {
+        const Handle(Geom_Surface) own = BRep_Tool::Surface(TopoDS::Face(iFace));
+        return std::ranges::none_of(
+            iOthers, [&](const TopoDS_Shape& iOther) { return AreSameSurface(own, BRep_Tool::Surface(TopoDS::Face(iOther))); });
+      });
     };
-    return hasOther(_Maps.Faces, before) || hasOther(before, _Maps.Faces);
+    return hasOther(faces, former) || hasOther(former, faces);
   }
   // Made anew from the same walls, whose borders may have been found anew, too.
   static bool AreSameSurface(const Handle(Geom_Surface) & iFirst, const Handle(Geom_Surface) & iSecond) {

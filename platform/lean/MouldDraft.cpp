@@ -322,6 +322,8 @@ MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iR
   const bool hasParting = TopExp_Explorer(iRequest.Parting, TopAbs_FACE).More();
   MouldDraftRequest whole = iRequest;
   whole.Kept.insert(whole.Kept.end(), iRequest.Upright.begin(), iRequest.Upright.end());
+  if (!whole.Memory) whole.Memory = std::make_shared<DraftMemory>();
+  if (std::exchange(whole.Memory->OpensHollows, whole.OpensHollows) != whole.OpensHollows) whole.Memory->Moves.clear();
   const MouldDraft filled = hasParting && iRequest.FillsShadows ? TryFilled(iSolid, whole) : MouldDraft();
   const bool hasFilled = !filled.Shape.IsNull();
   if (hasFilled && !iRequest.IsAdding) return filled;

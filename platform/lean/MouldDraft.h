@@ -5,12 +5,15 @@
 #include <TopoDS_Face.hxx>
 #include <functional>
 #include <gp_Dir.hxx>
+#include <memory>
 #include <vector>
 
 #include "system/ZorExport.h"
 
 // Whether a drafted solid is right beside the one before. None: each is taken.
 using JudgeDraft = std::function<bool(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iSolid)>;
+
+struct DraftMemory;  // see MouldDrafter.h
 
 struct MouldDraftRequest {
   gp_Dir Pull;
@@ -23,6 +26,7 @@ struct MouldDraftRequest {
   bool HurriesWalls = true;               // large ones lean before others for which they would wait in vain
   JudgeDraft IsRight = nullptr;           // of what is tried bit by bit
   std::vector<TopoDS_Face> Upright = {};  // these, too, but for what leans over something that sticks out of them
+  std::shared_ptr<DraftMemory> Memory = nullptr;  // of former drafts of the same solid: what they have tried isn't tried again
 };
 
 struct MouldDraft {

@@ -92,6 +92,7 @@ MouldDrafter::MouldDrafter(const TopoDS_Shape& iSolid, const MouldDraftRequest& 
       _IdleCuts(ioIdleCuts),
       _Way(iRequest.Pull, iRequest.Angle, iRequest.IsAdding),
       _Shape(iSolid),
+      _Memory(iRequest.Memory ? iRequest.Memory : std::make_shared<DraftMemory>()),
       _Endurance(iSolid) {
   _Way.MayHurry = iRequest.HurriesWalls;
   for (const TopoDS_Face& face : iRequest.Kept) _Kept.Add(face);
@@ -227,18 +228,24 @@ bool MouldDrafter::IsAboveParting(const TopoDS_Face& iFace) const {
 }
 
 void MouldDrafter::ImprintParting() {
-  if (!_Parting.IsNull()) {
-    BRepAlgoAPI_Section section(_Shape, _Parting, false);
-    section.ComputePCurveOn1(false);
-    section.Approximation(true);
-    section.Build(EngineProgress());
-    TopTools_IndexedMapOfShape edges;
-    TopExp::MapShapes(_Shape, TopAbs_EDGE, edges);
-    std::vector<IsoclineCut::Line> lines;
-    for (TopExp_Explorer edge(section.Shape(), TopAbs_EDGE); edge.More(); edge.Next())  // some lie on edges of the solid
-      if (!edges.Contains(edge.Current())) lines.push_back({TopoDS::Edge(edge.Current()), {}});
-    Take(CutAlongLines(_Shape, lines));
-  }
+  if (_Parting.IsNull()) return;
+  auto& known = _Memory->Imprints;
+  auto imprint = std::ranges::find_if(known, [this](const auto& iOne) { return iOne.Solid.IsEqual(_Shape); });
+  if (imprint == known.end()) imprint = known.insert(known.end(), {_Shape, CutAlongParting()});
+  Take(imprint->Made);
+}
+
+IsoclineCut MouldDrafter::CutAlongParting() const {
+  BRepAlgoAPI_Section section(_Shape, _Parting, false);
+  section.ComputePCurveOn1(false);
+  section.Approximation(true);
+  section.Build(EngineProgress());
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(_Shape, TopAbs_EDGE, edges);
+  std::vector<IsoclineCut::Line> lines;
+  for (TopExp_Explorer edge(section.Shape(), TopAbs_EDGE); edge.More(); edge.Next())  // some lie on edges of the solid
+    if (!edges.Contains(edge.Current())) lines.push_back({TopoDS::Edge(edge.Current()), {}});
+  return CutAlongLines(_Shape, lines);
 }
 
 void MouldDrafter::ImprintIsoclines() {
@@ -541,10 +548,19 @@ std::vector<TopoDS_Edge> MouldDrafter::JoinWalls() {
       seams.push_back(edge);
   }
   if (seams.empty()) return {};
-  const JoinedPieces joined = JoinAcross(_Shape, between);
+  const JoinedPieces joined = JoinOnce(_Shape, between);
   if (joined.Shape.IsSame(_Shape)) return {};
   Follow(joined.Shape, joined.Images, {});
   return seams;
+}
+
+JoinedPieces MouldDrafter::JoinOnce(const TopoDS_Shape& iShape, const TopTools_MapOfShape& iEdges) const {
+  auto& known = _Memory->Joints;
+  auto joint = std::ranges::find_if(known, [&](const auto& iOne) {
+    return iOne.Solid.IsEqual(iShape) && iOne.Made.Edges.Extent() == iEdges.Extent() && iOne.Made.Edges.Contains(iEdges);
+  });
+  if (joint == known.end()) joint = known.insert(known.end(), {iShape, {iEdges, JoinAcross(iShape, iEdges)}});
+  return joint->Made.Joined;
 }
 
 static bool LiesWithin(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace) {
@@ -574,7 +590,12 @@ void MouldDrafter::DivideStanding(const std::vector<TopoDS_Edge>& iSeams) {
 
 const MouldDrafter::CutSolid& MouldDrafter::FindHalves() {
   if (std::exchange(_Cut->IsKnown, true)) return *_Cut;
-  if (Halves halves; CutAtParting(halves)) _Cut->Plain = halves;
+  auto& known = _Memory->Halves;
+  if (const auto cut = std::ranges::find_if(known, [this](const auto& iOne) { return iOne.Solid.IsEqual(_Shape); });
+      cut != known.end())
+    _Cut->Plain = cut->Made;
+  else if (Halves halves; CutAtParting(halves))
+    _Cut->Plain = known.emplace_back(_Shape, halves).Made;
   // Where faces of the solid lie on the parting, too, walls would end at seams of the floor, and stay.
   if (_Cut->HasBoth() && HasSeamsAtWalls(_Cut->Plain))
     if (Halves joined = _Cut->Plain; JoinFloors(joined)) _Cut->Joined = joined;
@@ -588,7 +609,7 @@ void MouldDrafter::LeanJoinedWalls() {
   if (isCut && FindHalves().HasBoth()) {
     leaning = LeanOnFloor(FindHalves());
   } else {
-    leaning = ::LeanWalls(_Shape, _AllWalls, _Kept, _Way, _IsExact, MostCovered(), !_Parting.IsNull(), *_KnownMoves);
+    leaning = ::LeanWalls(_Shape, _AllWalls, _Kept, _Way, _IsExact, MostCovered(), !_Parting.IsNull(), _Memory->Moves);
     _HasLeftWalls = leaning.HasLeftWalls;
     if (isCut)
       CutOffBelow(leaning);
@@ -710,7 +731,7 @@ bool MouldDrafter::JoinFloors(Halves& ioHalves) const {
   bool hasJoined = false;
   for (TopoDS_Shape& half : ioHalves.Above)
     if (const TopTools_MapOfShape edges = FindEdgesWithinFloor(half); !edges.IsEmpty()) {
-      const JoinedPieces whole = JoinAcross(half, edges);
+      const JoinedPieces whole = JoinOnce(half, edges);
       FollowImages(ioHalves.Images, whole.Images);
       half = whole.Shape;
       hasJoined = true;
@@ -740,7 +761,7 @@ TopTools_MapOfShape MouldDrafter::FindEdgesWithinFloor(const TopoDS_Shape& iHalf
 
 LeaningWalls MouldDrafter::LeanAbove(const Halves& iHalves) {
   LeaningWalls leaning = ::LeanWalls(iHalves.Upper, ImagesOf(_AllWalls, iHalves.Images), ImagesOf(_Kept, iHalves.Images), _Way,
-                                     _IsExact, MostCovered(), !_Parting.IsNull(), *_KnownMoves);
+                                     _IsExact, MostCovered(), !_Parting.IsNull(), _Memory->Moves);
   if (iHalves.Above.Size() == 1) {
     TopTools_ListOfShape alone;
     alone.Append(leaning.Shape);

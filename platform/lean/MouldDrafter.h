@@ -16,6 +16,7 @@
 #include "lean/DraftCells.h"
 #include "lean/DraftSkins.h"
 #include "lean/DraftedBody.h"
+#include "lean/ElementaryFaces.h"
 #include "lean/FeatureStrips.h"
 #include "lean/Isocline.h"
 #include "lean/LeaningWalls.h"
@@ -74,6 +75,32 @@ struct IdleCut {
   std::vector<double> Places;
   bool HasFailed = false, HasFarCells = false;
   std::vector<int> Covered = {};  // walls that have to stay, as places in the solid; rims are negative
+};
+
+// A solid, cut at a parting.
+struct SolidHalves {
+  TopTools_ListOfShape Above, Below;  // solids
+  TopTools_DataMapOfShapeListOfShape Images;
+  TopoDS_Shape Upper = {};  // what lies above as one shape
+};
+
+// What drafts of one solid have in common, also where others of its walls have to stay.
+struct DraftMemory {
+  template <class Result>
+  struct Known {
+    TopoDS_Shape Solid;
+    Result Made;
+  };
+  std::unique_ptr<ElementaryFaces> Solid;  // which they begin with
+  std::vector<KnownMove> Moves;
+  bool OpensHollows = true;                  // so far
+  std::vector<Known<IsoclineCut>> Imprints;  // of the parting
+  struct Joint {
+    TopTools_MapOfShape Edges;
+    JoinedPieces Joined;
+  };
+  std::vector<Known<Joint>> Joints;
+  std::vector<Known<SolidHalves>> Halves;
 };
 
 // Drafts the walls of one solid in steps. A copy goes on from where it stands.
@@ -140,6 +167,7 @@ class MouldDrafter {
   bool IsAboveParting(const TopoDS_Face& iFace) const;
 
   void ImprintParting();
+  IsoclineCut CutAlongParting() const;
   // Where matter is removed what looks down stays, but the upper part of such a face may still lean.
   void ImprintIsoclines();
   void ImprintIsoclines(double iAngle);
@@ -170,15 +198,12 @@ class MouldDrafter {
   // Pieces of one surface lean as one: where a seam between them ends, more faces meet than can go on to one place. Answers the
   // seams, at which what hasn't leaned is divided again.
   std::vector<TopoDS_Edge> JoinWalls();
+  JoinedPieces JoinOnce(const TopoDS_Shape& iShape, const TopTools_MapOfShape& iEdges) const;
   void DivideStanding(const std::vector<TopoDS_Edge>& iSeams);
   static bool IsOneFace(const TopoDS_Shape& iShape);
   static double SumAreas(const TopTools_MapOfShape& iFaces);
 
-  struct Halves {
-    TopTools_ListOfShape Above, Below;  // solids
-    TopTools_DataMapOfShapeListOfShape Images;
-    TopoDS_Shape Upper = {};  // what lies above as one shape
-  };
+  using Halves = SolidHalves;
   struct CutSolid {
     bool IsKnown = false;
     Halves Plain = {};                  // of which one is empty when there is nothing to cut, and both when the engine can't
@@ -286,7 +311,7 @@ class MouldDrafter {
   };
   std::shared_ptr<std::vector<KnownTurn>> _KnownTurns = std::make_shared<std::vector<KnownTurn>>();  // of all copies
   std::shared_ptr<FacesForLines> _FacesForLines = std::make_shared<FacesForLines>();                 // the same
-  std::shared_ptr<std::vector<KnownMove>> _KnownMoves = std::make_shared<std::vector<KnownMove>>();
+  std::shared_ptr<DraftMemory> _Memory;
   std::shared_ptr<CutSolid> _Cut = std::make_shared<CutSolid>();
   std::vector<TopoDS_Edge> _Seams;  // see JoinWalls
   bool _IsInPieces = false;         // strips may hang from parts of walls

@@ -18,10 +18,13 @@
 #include "judge/ZorSkinJudge.h"
 #include "lean/ElementaryFaces.h"
 #include "lean/MouldDraft.h"
+#include "lean/MouldDrafter.h"
 #include "lean/PlaneImages.h"
 #include "lean/WallRim.h"
 #include "round/FilletRibbons.h"
 #include "system/ZorNamedErrors.h"
+
+std::shared_ptr<DraftMemory> ZorCreateDraftMemory() { return std::make_shared<DraftMemory>(); }
 
 static MouldDraftRequest ToEngine(const ZorMouldDraft& iDraft) {
   MouldDraftRequest request{ToEngine(iDraft.PullingDirection), iDraft.Angle * ZorPI / 180, iDraft.IsAdding};
@@ -29,6 +32,7 @@ static MouldDraftRequest ToEngine(const ZorMouldDraft& iDraft) {
   request.FillsShadows = iDraft.FillsShadows;
   request.OpensHollows = iDraft.OpensHollows;
   request.HurriesWalls = iDraft.HurriesWalls;
+  request.Memory = iDraft.Memory;
   for (const ZorFace* const face : iDraft.KeptFaces) request.Kept.push_back(TopoDS::Face(ShapeOf(face)));
   for (const ZorFace* const face : iDraft.UprightFaces) request.Upright.push_back(TopoDS::Face(ShapeOf(face)));
   return request;
@@ -87,8 +91,10 @@ ZorBody* ZorDraftForMould(ZorTopData* iTopData, ZorBody* iSolid, const ZorMouldD
   if (!iTopData || !iSolid) ZorRaise(ZorErrors::TopOpInNull);
   ZorBody* result = nullptr;
   CallEngine("draft", [&] {
-    ElementaryFaces elementary(ShapeOf(iSolid));
     MouldDraftRequest request = ToEngine(iDraft);
+    if (!request.Memory) request.Memory = ZorCreateDraftMemory();
+    if (!request.Memory->Solid) request.Memory->Solid = std::make_unique<ElementaryFaces>(ShapeOf(iSolid));
+    ElementaryFaces& elementary = *request.Memory->Solid;
     for (std::vector<TopoDS_Face>* const faces : {&request.Kept, &request.Upright})
       for (TopoDS_Face& face : *faces) face = elementary.InPlaceOf(face);
     request.IsRight = [&](const TopoDS_Shape& drafted, const TopoDS_Shape& solid) {

@@ -1,7 +1,13 @@
 #pragma once
 
+#include <memory>
+
 #include "topology/ZorBody.h"
 #include "topology/ZorTopData.h"
+
+struct DraftMemory;
+// Several drafts of one solid that share it don't try again what has come to nothing.
+ZorPlatformAPI std::shared_ptr<DraftMemory> ZorCreateDraftMemory();
 
 struct ZorMouldDraft {
   ZorMathDirection PullingDirection;
@@ -13,6 +19,7 @@ struct ZorMouldDraft {
   bool FillsShadows = true;               // of what stands on walls, down to the parting, so that these lean as a whole
   bool OpensHollows = true;               // where matter is removed above a parting: bores behind walls, for one
   bool HurriesWalls = true;               // large ones lean before others for which they would wait in vain
+  std::shared_ptr<DraftMemory> Memory = nullptr;
 };
 
 // Drafts all walls of a solid that can be drafted. They get new faces; those that can't be drafted stay, and may have got edges

@@ -49,6 +49,7 @@
 #include <TopoDS_Vertex.hxx>
 #include <gp_Pln.hxx>
 
+#include <ctime>
 #include <functional>
 #include <limits>
 #include <optional>
@@ -66,6 +67,7 @@
 #include "lean/StraightWedge.h"
 #include "lean/TouchingFiller.h"
 #include "lean/WallWedges.h"
+#include "lean/ZorMouldDraft.h"
 #include "round/CurvesThrough.h"
 #include "support/CellShapes.h"
 #include "support/LostMemory.h"
@@ -1045,6 +1047,28 @@ TEST(MouldDraft, WallsLeanUnderBosses) {
   }
 }
 
+// What one draft has tried another one of the same solid doesn't try again, also where a wall has to stay this time.
+TEST(MouldDraft, DraftsGoOnFromFormerOnes) {
+  const TopoDS_Shape solid = Divide(Fuse(MakeBox({-20, -20, 0}, {20, 20, 30}), MakeBox({10, -5, 10}, {30, 5, 20})));
+  const std::vector<TopoDS_Face> back = FindWalls(solid, [](const gp_Pnt& iPoint) { return iPoint.X() < -20 + 1e-6; });
+  const auto measure = [&](const std::shared_ptr<DraftMemory>& iMemory, const std::vector<TopoDS_Face>& iKept) {
+    MouldDraftRequest request{Up, Angle, true, BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100), iKept};
+    request.FillsShadows = false;
+    request.Memory = iMemory;
+    const std::clock_t start = std::clock();
+    const MouldDraft drafted = DraftForMould(solid, request);
+    return std::pair(VolumeOf(drafted.Shape), double(std::clock() - start));
+  };
+  const std::shared_ptr<DraftMemory> memory = ZorCreateDraftMemory();
+  for (const std::vector<TopoDS_Face>& kept : {std::vector<TopoDS_Face>(), back}) {
+    measure(memory, kept);
+    const auto [volume, time] = measure(memory, kept);
+    const auto [expected, whole] = measure(nullptr, kept);
+    EXPECT_NEAR(volume, expected, 1e-6);
+    EXPECT_LT(2 * time, whole);
+  }
+}
+
 // Where their shadows aren't filled a wall still leans with what it passes on its way, which lies under a boss, too.
 TEST(MouldDraft, WallsUnderBossesLeanWithWhatTheyPass) {
   const TopoDS_Shape block = Fuse(MakeBox({0, 0, 0}, {40, 30, 25}), MakeBox({26, 24, 19}, {40, 35, 33})),
@@ -1416,7 +1440,8 @@ TEST(BareWalls, PassHooksOverTheirEdges) {
            });
 }
 
-// A plate loses so much that it ends below the top of a boss on it. The boss goes on where the plate was, but not out of its back.
+// A plate loses so much that it ends below the top of a boss on it. The boss goes on where the plate was, but not out of its
+// back.
 TEST(BareWalls, LeaveBossesWithinThePlate) {
   constexpr double thickness = 2, length = 30, lean = 0.15, low = 11, high = 15, edge = thickness / lean;
   const TopoDS_Shape solid = Fuse(MakeBox({0, 0, 0}, {length, thickness, 20}), MakeBox({10, -3, low}, {14, 0, high}));
@@ -1424,11 +1449,10 @@ TEST(BareWalls, LeaveBossesWithinThePlate) {
       FindWalls(solid, [](const gp_Pnt& iPoint) { return std::abs(iPoint.Y()) < 1e-6 && iPoint.Z() > 0; });
   ASSERT_EQ(wall.size(), 1U);
   const Handle(Geom_Surface) leaning = new Geom_Plane(gp_Pnt(0, 0, 0), gp_Dir(0, -1, lean));
-  const Resurfaced moved = MoveBare(
-      solid, FaceMaps(solid), {{wall[0], leaning}},
-      [&](const TopoDS_Shape& iBare, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls) {
-        return PutOnWedges(iBare, iMaps, iWalls, DraftWay(Up, std::atan(lean), false), FewSteps);
-      });
+  const Resurfaced moved = MoveBare(solid, FaceMaps(solid), {{wall[0], leaning}},
+                                    [&](const TopoDS_Shape& iBare, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls) {
+                                      return PutOnWedges(iBare, iMaps, iWalls, DraftWay(Up, std::atan(lean), false), FewSteps);
+                                    });
   ASSERT_FALSE(moved.Shape.IsNull());
   EXPECT_TRUE(IsValid(moved.Shape));
   const double behind = lean * (edge * edge - low * low) / 2 + thickness * (high - edge);

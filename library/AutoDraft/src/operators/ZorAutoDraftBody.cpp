@@ -286,6 +286,7 @@ ZorPersistentBody* Body::DraftWalls(ZorPersistentBody* iStart, ZorPersistentCell
   kept.Append(_Tool->GetExistingDraftFaces());
   ZorMouldDraft asked = GetMouldDraft(ZorPersistentFace::GetListPOfPersistentFacesRepresentation(context, iStart, kept));
   asked.FillsShadows = asked.Parting != nullptr;
+  asked.Memory = ZorCreateDraftMemory();
   const ZorListPtrZorFace keptFaces = asked.KeptFaces;
   std::vector<ZorSkinFault> former;
   struct Draft {
