@@ -41,7 +41,7 @@ static void WidenToStrips(const RoundingPlan& iPlan, const StripCluster& iCluste
     double gap = 1e300;
     for (const int chain : iCluster.Chains)
       for (const TopoDS_Face& face : iPlan.Chains[chain].Cells.Faces) gap = std::min(gap, BoxOf({face}).Distance(place));
-    if (gap > 0 && gap < 1e300) place.Enlarge(gap * (1 + 1e-6));
+    if (gap > 0 && gap < 1e300) place.Enlarge(place.GetGap() + gap * (1 + 1e-6));
   }
 }
 

@@ -1914,6 +1914,19 @@ TEST(SolidRounder, TroubleBesideStripsCostsTheNearest) {
     EXPECT_TRUE(net.KindOf(edge) == 0 || MiddleOf(net.GetEdge(edge)).Distance({0.7, -8.2, -0.55}) > 0.5);
 }
 
+// The foot of a lying bar beside a pin whose fillet comes first. Its rim bulges over the line on which the strip of the bar would
+// stop: that stops a little earlier, and isn't lost.
+TEST(SolidRounder, StopsGiveWayToRimsThatBulge) {
+  const TopoDS_Shape bar = BRepPrimAPI_MakeCylinder(gp_Ax2({10, 20, 2.97}, gp::DX()), 3.3, 6.2).Shape();
+  const TopoDS_Shape pin = BRepPrimAPI_MakeCylinder(gp_Ax2({19.1, 22, -1}, gp::DZ(), {1, 1, 0}), 1.7, 7).Shape();
+  const TopoDS_Shape solid = Fuse(Fuse(MakeBox({0, 0, -10}, {40, 40, 0}), bar), pin);
+  const auto isFoot = [](const gp_Pnt& iMiddle) { return std::abs(iMiddle.Z()) < 1e-6 && std::abs(iMiddle.Y() - 21.438) < 1e-3; };
+  const auto isAsked = [&](const gp_Pnt& iMiddle) { return isFoot(iMiddle) || iMiddle.Distance({19.1, 22, 0}) < 1.8; };
+  const RoundedSolid rounded = RoundSharpEdges(Divide(solid), 2, isAsked, true);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  EXPECT_LT(MeasureEdges(rounded.Shape, isFoot), 1.2);
+}
+
 // Both walls of an edge are parted by one plane that hardly misses its axis: the ball leaves both nearly at once.
 TEST(SolidRounder, LeavesNoSliverWhereBothWallsArePartedTogether) {
   const double radius = 1, miss = 2e-3, rim = 4.7;
