@@ -140,14 +140,6 @@ std::vector<TopoDS_Edge> FindSlits(const TopoDS_Face& iFace) {
   return slits;
 }
 
-bool HasNoLength(const TopoDS_Edge& iEdge) {
-  const double leastLength = 100 * Precision::Confusion();
-  const TopoDS_Vertex first = TopExp::FirstVertex(iEdge), last = TopExp::LastVertex(iEdge);
-  if (BRep_Tool::Degenerated(iEdge) || first.IsNull() || last.IsNull() || first.IsSame(last)) return false;
-  if (BRep_Tool::Pnt(first).SquareDistance(BRep_Tool::Pnt(last)) > leastLength * leastLength) return false;
-  return GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(iEdge)) < leastLength;
-}
-
 // Whether the edge between two faces goes on from both of its ends.
 bool IsPieceOfLongerEdge(const TopoDS_Edge& iEdge, const std::vector<TopoDS_Edge>& iOutline,
                          const TopTools_IndexedDataMapOfShapeListOfShape& iFaces) {
@@ -189,18 +181,7 @@ TopoDS_Shape DropEdgesWithoutLength(const TopoDS_Shape& iShape) {
     for (const TopoDS_Edge& edge : FindNeedlessEdges(face, faces)) dropped.push_back(edge);
   if (dropped.empty()) return iShape;
   const Handle(ShapeBuild_ReShape) context = new ShapeBuild_ReShape;
-  for (const TopoDS_Edge& edge : dropped) {
-    const TopoDS_Shape ends[] = {context->Apply(TopExp::FirstVertex(edge).Oriented(TopAbs_FORWARD)),
-                                 context->Apply(TopExp::LastVertex(edge).Oriented(TopAbs_FORWARD))};
-    context->Remove(edge);
-    if (ends[0].IsSame(ends[1])) continue;
-    const TopoDS_Vertex &first = TopoDS::Vertex(ends[0]), &last = TopoDS::Vertex(ends[1]);
-    const gp_Pnt one = BRep_Tool::Pnt(first), other = BRep_Tool::Pnt(last);
-    TopoDS_Vertex joined;
-    BRep_Builder().MakeVertex(joined, gp_Pnt((one.XYZ() + other.XYZ()) / 2),
-                              std::max(BRep_Tool::Tolerance(first), BRep_Tool::Tolerance(last)) + one.Distance(other) / 2);
-    for (const TopoDS_Shape& end : ends) context->Replace(end, joined);
-  }
+  DrawTogether(dropped, *context);
   const TopoDS_Shape repaired = context->Apply(iShape);
   return HasFreeEdges(repaired) == HasFreeEdges(iShape) && BRepCheck_Analyzer(repaired).IsValid() ? repaired : iShape;
 }
@@ -237,5 +218,28 @@ TopoDS_Shape CloseSlits(const TopoDS_Shape& iShape) {
 }
 
 }  // namespace
+
+bool HasNoLength(const TopoDS_Edge& iEdge) {
+  const double leastLength = 100 * Precision::Confusion();
+  const TopoDS_Vertex first = TopExp::FirstVertex(iEdge), last = TopExp::LastVertex(iEdge);
+  if (BRep_Tool::Degenerated(iEdge) || first.IsNull() || last.IsNull() || first.IsSame(last)) return false;
+  if (BRep_Tool::Pnt(first).SquareDistance(BRep_Tool::Pnt(last)) > leastLength * leastLength) return false;
+  return GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(iEdge)) < leastLength;
+}
+
+void DrawTogether(const std::vector<TopoDS_Edge>& iEdges, ShapeBuild_ReShape& ioContext) {
+  for (const TopoDS_Edge& edge : iEdges) {
+    const TopoDS_Shape ends[] = {ioContext.Apply(TopExp::FirstVertex(edge).Oriented(TopAbs_FORWARD)),
+                                 ioContext.Apply(TopExp::LastVertex(edge).Oriented(TopAbs_FORWARD))};
+    ioContext.Remove(edge);
+    if (ends[0].IsSame(ends[1])) continue;
+    const TopoDS_Vertex &first = TopoDS::Vertex(ends[0]), &last = TopoDS::Vertex(ends[1]);
+    const gp_Pnt one = BRep_Tool::Pnt(first), other = BRep_Tool::Pnt(last);
+    TopoDS_Vertex joined;
+    BRep_Builder().MakeVertex(joined, gp_Pnt((one.XYZ() + other.XYZ()) / 2),
+                              std::max(BRep_Tool::Tolerance(first), BRep_Tool::Tolerance(last)) + one.Distance(other) / 2);
+    for (const TopoDS_Shape& end : ends) ioContext.Replace(end, joined);
+  }
+}
 
 TopoDS_Shape CleanOutlines(const TopoDS_Shape& iShape) { return CloseSlits(DropEdgesWithoutLength(iShape)); }

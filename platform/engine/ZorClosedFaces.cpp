@@ -26,6 +26,7 @@
 #include <optional>
 #include <ranges>
 
+#include "engine/CleanOutlines.h"
 #include "engine/EngineProgress.h"
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
@@ -268,6 +269,19 @@ bool IsDivided(const TopoDS_Shape& iOld, const DividedShape& iNew) {
          PartsOfKind(iNew.Shape, TopAbs_SOLID).size() == PartsOfKind(iOld, TopAbs_SOLID).size();
 }
 
+// A dividing line that ends at a corner may cut off a little more than nothing there, where edges miss their corner.
+DividedShape DropCrumbs(const TopoDS_Shape& iOld, const DividedShape& iDivided) {
+  TopTools_MapOfShape known;
+  for (const TopoDS_Edge& edge : EdgesIn(iOld)) known.Add(edge);
+  std::vector<TopoDS_Edge> crumbs = EdgesIn(iDivided.Shape);
+  std::erase_if(crumbs, [&](const TopoDS_Edge& iEdge) { return known.Contains(iEdge) || !HasNoLength(iEdge); });
+  if (crumbs.empty()) return iDivided;
+  const Handle(ShapeBuild_ReShape) context = new ShapeBuild_ReShape;
+  DrawTogether(crumbs, *context);
+  const DividedShape dropped = Chain(iDivided, {context->Apply(iDivided.Shape), PiecesIn(context)});
+  return IsDivided(iOld, dropped) && BRepCheck_Analyzer(dropped.Shape).IsValid() ? dropped : iDivided;
+}
+
 // Cutting along lines keeps surfaces as they are, so that later operations work on the pieces as they would on the whole.
 DividedShape DivideByLines(const TopoDS_Shape& iShape, const ClosedParts& iClosed) {
   DividedShape divided{iShape, KeepAsItIs};
@@ -291,10 +305,10 @@ DividedShape DivideSkins(const TopoDS_Shape& iShape) {
   for (const auto& divide : {+[](const TopoDS_Shape&iWhole, const ClosedParts&iParts) { return DivideByLines(iWhole, iParts); },
                              +[](const TopoDS_Shape&iWhole, const ClosedParts&) { return DivideByTrimming(iWhole); }}) {
     try {
-      DividedShape divided = divide(iShape, closed);
+      const DividedShape divided = divide(iShape, closed);
       if (!IsDivided(iShape, divided)) continue;
       CompleteNewEdges(iShape, divided.Shape);
-      return divided;
+      return DropCrumbs(iShape, divided);
     } catch (const Standard_Failure&) {
       // The next way may manage.
     }

@@ -25,6 +25,7 @@
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BezierCurve.hxx>
 #include <Geom_CylindricalSurface.hxx>
+#include <ShapeFix_ShapeTolerance.hxx>
 #include <TColStd_HArray1OfReal.hxx>
 #include <TColgp_Array1OfPnt.hxx>
 #include <TColgp_HArray1OfPnt.hxx>
@@ -37,6 +38,7 @@
 #include <TopoDS_Edge.hxx>
 #include <TopoDS_Shell.hxx>
 #include <TopoDS_Solid.hxx>
+#include <gp.hxx>
 #include <gp_Circ.hxx>
 #include <gp_Pln.hxx>
 
@@ -483,6 +485,19 @@ TEST(ShapeImport, PiecesWithoutLengthGo) {
   TopTools_IndexedMapOfShape edges;
   TopExp::MapShapes(shape, TopAbs_EDGE, edges);
   EXPECT_EQ(edges.Extent(), 13);
+}
+
+// Two bores that meet touch each other there. The line along which the second one is cut ends a little beside that place, as the
+// edges do in files.
+TEST(ShapeImport, DividingLinesThatEndAtACornerCutNothingOffThere) {
+  const gp_Ax2 first({10, -1, 10}, gp::DY(), gp::DZ()), second({10, 10, 10}, gp::DX(), gp_Dir(0, 2e-7, 1));
+  const TopoDS_Shape bores = Fuse(BRepPrimAPI_MakeCylinder(first, 1.9, 12.9), BRepPrimAPI_MakeCylinder(second, 1.9, 13));
+  const TopoDS_Shape block = Cut(MakeBox({0, 0, 0}, {20, 20, 20}), bores);
+  ShapeFix_ShapeTolerance().SetTolerance(block, 1e-7);
+  const TestFactory factory = MakeFactory();
+  ZorBody* const body = ZorCreateBodyFromShape(factory.get(), block);
+  EXPECT_TRUE(IsValid(ZorGetShapeOfBody(body)));
+  for (const ZorEdge* edge : body->GetCells<ZorEdge>()) EXPECT_GT(edge->GetLength(), 1);
 }
 
 // Files hold curves on surfaces that stray up to the tolerance; a piece of one may stray a little further.
