@@ -8,11 +8,11 @@
 #include <Precision.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
-#include <gp_Lin.hxx>
+#include <gp_Pln.hxx>
 
 #include "offset/MovedSheet.h"
 
-// Null where the curve bends.
+// Null where the curve bends out of a plane along the sweep, or turns back there.
 static Handle(Geom_Plane) FindSweptPlane(const TopoDS_Face& iFace) {
   constexpr int steps = 16;
   const auto swept = Handle(Geom_SurfaceOfLinearExtrusion)::DownCast(BRep_Tool::Surface(iFace));
@@ -23,10 +23,15 @@ static Handle(Geom_Plane) FindSweptPlane(const TopoDS_Face& iFace) {
   const gp_Pnt first = curve->Value(box.LowU);
   const gp_Vec along(first, curve->Value(box.HighU)), normal = along ^ gp_Vec(swept->Direction());
   if (normal.Magnitude() < Precision::Confusion()) return {};
-  const gp_Lin line(first, along);
-  for (int k = 1; k < steps; ++k)
-    if (line.Distance(curve->Value(box.LowU + (box.HighU - box.LowU) * k / steps)) > Precision::Confusion()) return {};
-  return new Geom_Plane(gp_Ax3(first, normal, along));
+  const gp_Pln plane(gp_Ax3(first, normal, along));
+  const gp_Vec across = gp_Vec(swept->Direction()) ^ normal;
+  gp_Pnt last = first;
+  for (int k = 1; k <= steps; ++k) {
+    const gp_Pnt next = curve->Value(box.LowU + (box.HighU - box.LowU) * k / steps);
+    if (plane.Distance(next) > Precision::Confusion() || gp_Vec(last, next) * across <= 0) return {};
+    last = next;
+  }
+  return new Geom_Plane(plane);
 }
 
 void FlattenSweptLines(const TopoDS_Shape& iPrism) {

@@ -30,11 +30,14 @@
 #include <GCPnts_AbscissaPoint.hxx>
 #include <GeomAPI_Interpolate.hxx>
 #include <GeomAPI_PointsToBSplineSurface.hxx>
+#include <GeomConvert.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BSplineSurface.hxx>
 #include <Geom_BezierCurve.hxx>
+#include <Geom_Circle.hxx>
 #include <Geom_ConicalSurface.hxx>
 #include <Geom_Plane.hxx>
+#include <Geom_TrimmedCurve.hxx>
 #include <IntCurvesFace_ShapeIntersector.hxx>
 #include <ShapeCustom.hxx>
 #include <ShapeCustom_RestrictionParameters.hxx>
@@ -65,6 +68,7 @@
 #include "lean/MouldSkin.h"
 #include "lean/SolidDrafter.h"
 #include "lean/StraightWedge.h"
+#include "lean/SweptLines.h"
 #include "lean/TouchingFiller.h"
 #include "lean/WallWedges.h"
 #include "lean/ZorMouldDraft.h"
@@ -1044,6 +1048,21 @@ TEST(MouldDraft, WallsLeanUnderBosses) {
     ASSERT_FALSE(drafted.Shape.IsNull());
     EXPECT_TRUE(IsValid(drafted.Shape));
     EXPECT_NEAR(VolumeOf(drafted.Shape), isAdding ? added : removed, 1e-3 * added) << isAdding;
+  }
+}
+
+// An arc that goes on across the sweep leaves a part of a plane behind it. Where it turns back, or leaves the plane, it doesn't.
+TEST(SweptLines, LieOnPlanesWhereTheyCan) {
+  for (const auto& [turn, way, kind] : {std::tuple(M_PI / 2, gp_Vec(-9, 0, 0), GeomAbs_Plane),
+                                        {M_PI, gp_Vec(0, 0, 9), GeomAbs_Plane},
+                                        {M_PI, gp_Vec(-9, 0, 0), GeomAbs_SurfaceOfExtrusion},
+                                        {M_PI / 2, gp_Vec(0, 9, 0), GeomAbs_SurfaceOfExtrusion}}) {
+    const Handle(Geom_Curve) arc = new Geom_Circle(gp_Ax2(gp::Origin(), -gp::DY(), gp::DX()), 5);
+    const Handle(Geom_Curve) spline = GeomConvert::CurveToBSplineCurve(new Geom_TrimmedCurve(arc, 0, turn));
+    const TopoDS_Shape swept = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeEdge(spline).Edge(), way).Shape();
+    FlattenSweptLines(swept);
+    EXPECT_TRUE(IsValid(swept));
+    EXPECT_EQ(BRepAdaptor_Surface(TopoDS::Face(swept)).GetType(), kind) << turn;
   }
 }
 
