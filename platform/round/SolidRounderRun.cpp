@@ -345,13 +345,13 @@ void SolidRounderRun::RoundRidges(double iRadius) {
 
 bool SolidRounderRun::RoundStretches() {
   if (!_Kind->IsRolled() || _Task.HasVarying) return false;
-  const TopoDS_Shape before = _Progress.Shape;
+  const std::size_t strips = _Progress.Strips.size();
   _Task.Order = RoundingOrder::Usual;
   _Task.IsGainWanted = false;
   _Sewing.ForgetFormer();
   _Progress.ForgetGuessedStops();
   GoOnWithStretches(RoundingPhase::StretchesToCorners);
-  return !_Progress.Shape.IsSame(before);
+  return _Progress.Strips.size() > strips;
 }
 
 // Up to corners first, as far as the ball has room then. Beside new strips it may have room that these left.

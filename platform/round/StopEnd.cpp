@@ -31,7 +31,10 @@ class StopEnd : public OneStripEnd {
   StripSpot FindLastInside(const std::vector<StripSpot>& iSpots) const;
   bool HasToMind(int iPlace, const ChainEnd& iOther, const gp_Vec& iVertex) const;
   void EraseBeyondStop(const StripChain& iChain, int iEnd, std::vector<StripSpot>& ioSpots) const;
-  double FindCrossings(const std::vector<StripSpot>& iSpots, const gp_Vec& iVertex) const;
+  bool IsAutomatic() const { return _View.Task.IsGainWanted || _View.Progress.Phase != RoundingPhase::Rounds; }
+  bool HasRoomAt(double iBack) const;
+  bool IsAlike(const StripChain& iOther, int iTip) const;
+  double FindCrossings(const std::vector<StripSpot>& iSpots, const gp_Vec& iVertex, double iBack);
   std::optional<StripPlace> PlaceAt(double iBack) const;
   bool HasRoomBeyond(double iBack) const;
   std::optional<StripPlace> PlaceBeyond(const StripPlace& iPlace, double iBack, double iWay) const;
@@ -44,6 +47,8 @@ class StopEnd : public OneStripEnd {
 
   const RoundingView _View;  // for what lies beside it
   const StripKind& _Kind;
+  bool _MayShare = false;   // the corner, with others that stop there: the ball has no room
+  bool _IsSharing = false;  // with all others before which it stops
 };
 
 // Ends a strip before its contacts leave their faces, and before its tracks meet those of others.
@@ -65,7 +70,8 @@ bool StopEnd::CutBack() {
   if (_End == 0) std::ranges::reverse(spots);  // from the middle to the tip
   const double end = LengthFrom(_Chain.Way, atVertex, _End == 1);
   const double back = std::max(LengthFrom(_Chain.Way, FindLastInside(spots), _End == 1), end - StepFrom(end));
-  const double crossings = FindCrossings(spots, vertex);
+  _MayShare = IsAutomatic() && !_Chain.Way.IsFlat && !HasRoomAt(back);
+  const double crossings = FindCrossings(spots, vertex, back);
   _Tip.IsBeforeOther = crossings > back;
   return EndBehind(std::max(back, crossings));
 }
@@ -147,12 +153,24 @@ StripSpot StopEnd::FindLastInside(const std::vector<StripSpot>& iSpots) const {
   return end;
 }
 
+bool StopEnd::HasRoomAt(double iBack) const {
+  const std::optional<StripPlace> place = PlaceAt(iBack);
+  return place && _Solid.IsBallFree(place->Station.Centre, 0.99 * _Chain.Radius);
+}
+
+// Whether the other one stops as this one does.
+bool StopEnd::IsAlike(const StripChain& iOther, int iTip) const {
+  return iOther.Tips[iTip].How == StripFinish::Stop && !iOther.IsWaiting && iOther.Of.Sign == _Chain.Of.Sign;
+}
+
 // Whether a strip that ends at the same vertex, or stops near it, comes first. Over an edge too short for the ball even the
-// strip's own other end does. Of two stops the longer strip's goes first.
+// strip's own other end does. Of two stops the longer strip's goes first, unless they share the corner.
 bool StopEnd::HasToMind(int iPlace, const ChainEnd& iOther, const gp_Vec& iVertex) const {
   const StripChain& chain = _View.Plan.Chains[iOther.Chain];
   const bool isOwn = &chain == &_Chain, isStop = chain.Tips[iOther.Tip].How == StripFinish::Stop;
-  if (isOwn ? iOther.Tip == _End : isStop && _Solid.LengthOf(chain.Of) < 0.99 * _Solid.LengthOf(_Chain.Of)) return false;
+  const bool isShared = _MayShare && IsAlike(chain, iOther.Tip);
+  if (isOwn ? iOther.Tip == _End : isStop && !isShared && _Solid.LengthOf(chain.Of) < 0.99 * _Solid.LengthOf(_Chain.Of))
+    return false;
   return iPlace == _Tip.Vertex || (isStop && (_Solid.PointOf(iPlace) - iVertex).Magnitude() <= 2 * _Chain.Radius);
 }
 
@@ -166,9 +184,10 @@ void StopEnd::EraseBeyondStop(const StripChain& iChain, int iEnd, std::vector<St
 }
 
 // How far from the tip the strip's tracks cross those of others for the first time; 0 where they don't.
-double StopEnd::FindCrossings(const std::vector<StripSpot>& iSpots, const gp_Vec& iVertex) const {
+double StopEnd::FindCrossings(const std::vector<StripSpot>& iSpots, const gp_Vec& iVertex, double iBack) {
   const double radius = _Chain.Radius;
   double back = 0;
+  _IsSharing = _MayShare;
   for (const auto& [place, endings] : _View.Plan.Endings)
     for (const ChainEnd& other : endings) {
       if (!HasToMind(place, other, iVertex)) continue;
@@ -184,15 +203,18 @@ double StopEnd::FindCrossings(const std::vector<StripSpot>& iSpots, const gp_Vec
         std::erase_if(theirs, isFarFrom(other.Tip));
         std::erase_if(ours, isFarFrom(_End));
       }
+      double crossing = 0;
       const std::vector<StripSpot> tracks[] = {OnTrack(_Solid.Net(), way, theirs, 0), OnTrack(_Solid.Net(), way, theirs, 1)};
       for (int i = 0; i < 2; ++i) {
         const std::vector<StripSpot> track = OnTrack(_Solid.Net(), _Chain.Way, ours, i);
         for (const std::vector<StripSpot>& theirTrack : tracks) {
           StripSpot own, their;
           if (NearestSpots(track, theirTrack, own, their, &iVertex, 0.02 * radius) <= 0.02 * radius)
-            back = std::max(back, LengthFrom(_Chain.Way, own, _End == 1));
+            crossing = std::max(crossing, LengthFrom(_Chain.Way, own, _End == 1));
         }
       }
+      if (crossing > iBack && !IsAlike(_View.Plan.Chains[other.Chain], other.Tip)) _IsSharing = false;
+      back = std::max(back, crossing);
     }
   return back;
 }
@@ -308,19 +330,19 @@ bool StopEnd::EndAt(const StripPlace& iPlace, double iBack) {
 std::optional<StopSection> StopEnd::Lean(const BallStation& iBall) const {
   constexpr double leastHeight = 0.1;  // in radii: beside a flat edge no more than a sliver would be left
   constexpr double leastRest = 0.015;  // in radii: of the edge, where it ends just ahead
-  const bool isAutomatic = _View.Task.IsGainWanted || _View.Progress.Phase != RoundingPhase::Rounds;
-  if (!isAutomatic || _Chain.Way.IsFlat || iBall.Growth != 0) return {};
+  if (!IsAutomatic() || _Chain.Way.IsFlat || iBall.Growth != 0) return {};
   const std::optional<StopPlace> corner = FindStopPlace(_Solid, _Chain, {iBall, iBall.Along});
   if (!corner) return {};
   const gp_Vec across = iBall.Point[1] - iBall.Point[0], inwards = gp_Vec(corner->Point.XYZ()) - iBall.Point[0];
   const double height = (across ^ inwards).Magnitude() / across.Magnitude();
   if (height < leastHeight * _Chain.Radius) return {};
-  // In the end, on stretches, a stop leaves nothing for others.
-  const bool isLast = _View.Progress.Phase != RoundingPhase::Rounds;
+  // In the end, on stretches, and at a corner that all share a stop leaves nothing for others.
+  const bool isSharing = _Tip.IsBeforeOther && _IsSharing;
+  const bool isLast = _View.Progress.Phase != RoundingPhase::Rounds || isSharing;
   const double most = isLast ? 1.5 * mostLean : mostLean, steepest = isLast ? 0.45 : 0.35;
   const double ahead = std::min(most * _Chain.Radius, steepest * height);
   std::vector<double> reaches;
-  if (!_Tip.IsBeforeOther) reaches = {ahead, ahead / 2, ahead / 4};
+  if (!_Tip.IsBeforeOther || isSharing) reaches = {ahead, ahead / 2, ahead / 4};
   // Just before the edge's end no other strip has room on the rest.
   const double toEnd = (_Solid.PointOf(_Tip.Vertex) - gp_Vec(corner->Point.XYZ())).Magnitude() - leastRest * _Chain.Radius;
   if (toEnd > 0 && toEnd < ahead / 4) reaches.push_back(toEnd);

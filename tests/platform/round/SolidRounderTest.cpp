@@ -1229,6 +1229,23 @@ TEST(SolidRounder, ShortEdgesAreRoundedBesideCornersWithoutBall) {
   EXPECT_LT(MeasureEdges(rounded.Shape, isInCorner), 1.5 * radius);
 }
 
+// The same at an outer corner. Beyond their tracks no strip has room there: of all three edges equally little stays, and not most
+// of two for the sake of the longest.
+TEST(SolidRounder, StopsShareACornerWithoutBall) {
+  const double radius = 2, height = 12;
+  const TopoDS_Shape solid = Cut(MakeBox({0, 0, 0}, {20, 24, height}), MakeCylinder({radius, radius, height - 1}, 0.3, 5));
+  const RoundedSolid rounded = Round(
+      Divide(solid), radius, [](const gp_Pnt&) { return true; }, true);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  for (const int axis : {1, 2, 3}) {
+    const auto isLeft = [&](const gp_Pnt& iMiddle) {
+      const gp_Vec away(gp_Pnt(0, 0, height), iMiddle);
+      return away.Magnitude() < 2 * radius && std::abs(std::abs(away.Coord(axis)) - away.Magnitude()) < 1e-6;
+    };
+    EXPECT_LT(MeasureEdges(rounded.Shape, isLeft), radius) << axis;
+  }
+}
+
 // A groove runs out beside an old fillet, where the strips at the foot of the block can't be sewn as they are. All of them meet
 // those of its upright edges: one of these, far from there, gets past a hole all the same.
 TEST(SolidRounder, TroubleAtOneEndLeavesTheOthersAlone) {
