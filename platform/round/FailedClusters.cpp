@@ -72,6 +72,7 @@ bool FailedClusters::Retry(const StripCluster& iCluster) {
     bool isHelped = false;
     for (const StripTip& tip : chain.Tips) {
       if (tip.IsBad && tip.Stop && tip.Stop->IsLeaning() && _Progress.Upright.Add(_Solid.GetVertex(tip.Vertex))) isHelped = true;
+      if (tip.IsBad && tip.IsFlush && _Progress.Apart.Add(_Solid.GetVertex(tip.Vertex))) isHelped = true;
       if (!tip.IsBad || tip.How == StripFinish::Stop) continue;
       isHelped = true;
       if (_View.Task.IsOneKindLast() && tip.How == StripFinish::Mitre && _Notes.Early.Add(_Solid.GetVertex(tip.Vertex))) continue;
@@ -269,8 +270,8 @@ bool FailedClusters::StopAtCorner(const StripCluster& iCluster, const std::vecto
   return isAnyNew;
 }
 
-// The stops at the bad places stay farther away from what ends them, and then stand upright. The others keep as much of their
-// edges as they can, unless nothing else helps. False where nothing changes.
+// No stop goes on with a face, those at the bad places stay farther away from what ends them, and then stand upright. The others
+// keep as much of their edges as they can, unless nothing else helps. False where nothing changes.
 bool FailedClusters::ChangeStops(const StripCluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces) {
   std::vector<const StripTip*> all, bad;
   for (const int chain : iCluster.Chains)
@@ -288,6 +289,9 @@ bool FailedClusters::ChangeStops(const StripCluster& iCluster, const std::vector
     for (const StripTip* const stop : iStops) isAny = ioMarks.Add(_Solid.GetVertex(stop->Vertex)) || isAny;
     return isAny;
   };
+  std::vector<const StripTip*> flush = all;
+  std::erase_if(flush, [](const StripTip* iStop) { return !iStop->IsFlush; });
+  if (mark(flush, _Progress.Apart)) return true;
   const bool isAnyRisky = std::ranges::any_of(all, &StripTip::IsRisky);
   if (isAnyRisky && mark(bad, _Progress.Safe)) return true;
   std::vector<const StripTip*> leaning = bad;

@@ -35,6 +35,7 @@ struct StripTip {
   bool IsRisky = false;             // a stop where the edge has nearly faded out, or next to other strips
   bool IsHalfway = false;           // a stop from which another strip goes on later
   bool IsBeforeOther = false;       // a stop, as the place belongs to another strip from there on
+  bool IsFlush = false;             // a stop that goes on with a flat face at the vertex, for others to turn round it
   bool IsCut = false;               // its strip reaches beyond several faces, which end it together
   bool IsAtGap = false;             // beyond which the strip may run on along another chain
 };

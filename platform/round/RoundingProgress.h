@@ -27,7 +27,7 @@ struct RoundingProgress {
   // Marks on chains, by their edges: whose strips go on farther beyond their ends, which keep to the faces beside them, and which
   // run past openings of any kind.
   TopTools_MapOfShape Long, Narrow, Past;
-  TopTools_MapOfShape Safe, Upright;                                // vertices before which stops aren't risky, or don't lean
+  TopTools_MapOfShape Safe, Upright, Apart;                         // vertices whose stops aren't risky, lean or flush
   std::vector<std::pair<TopoDS_Shape, TopoDS_Shape>> NarrowFor;     // last edge and vertex of chains that keep to these faces
   TopTools_MapOfShape Unmitred;                                     // vertices where two strips can't end on each other
   TopTools_MapOfShape Cut;                                          // vertices where no face ends a strip alone

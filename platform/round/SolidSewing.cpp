@@ -112,12 +112,12 @@ void SolidSewing::RefuseBeyondStops(const TrimSewResult& iResult, const StripClu
         refuseImages(_Solid.Net().GetEdge(edge));
       }
     for (const int tip : {0, 1}) {
-      if (!chain.IsClosed && chain.Tips[tip].How == StripFinish::Stop) KeepOpenEnd(chain, tip);
+      if (!chain.IsClosed && chain.Tips[tip].How == StripFinish::Stop && !chain.Tips[tip].IsFlush) KeepOpenEnd(chain, tip);
       const OpenEnd* const joined =
           chain.Tips[tip].How == StripFinish::Joint ? _View.FindOpenEnd(chain.Tips[tip].Vertex) : nullptr;
       if (joined) _Progress.OpenEnds.erase(_Progress.OpenEnds.begin() + (joined - _Progress.OpenEnds.data()));
     }
-    const auto isStop = [](const StripTip& iTip) { return iTip.How == StripFinish::Stop && !iTip.IsHalfway; };
+    const auto isStop = [](const StripTip& iTip) { return iTip.How == StripFinish::Stop && !iTip.IsHalfway && !iTip.IsFlush; };
     if (chain.IsClosed || std::ranges::none_of(chain.Tips, isStop)) continue;
     for (const int edge : chain.Of.Edges) refuseImages(_Solid.Net().GetEdge(edge));
   }

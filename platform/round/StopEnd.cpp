@@ -36,6 +36,7 @@ class StopEnd : public OneStripEnd {
   bool IsAlike(const StripChain& iOther, int iTip) const;
   double FindCrossings(const std::vector<StripSpot>& iSpots, const gp_Vec& iVertex, double iBack);
   std::optional<StripPlace> PlaceAt(double iBack) const;
+  std::optional<StripPlace> FindFlushPlace(double iBack) const;
   bool HasRoomBeyond(double iBack) const;
   std::optional<StripPlace> PlaceBeyond(const StripPlace& iPlace, double iBack, double iWay) const;
   bool IsStop(const StopSection& iStop) const;
@@ -73,6 +74,11 @@ bool StopEnd::CutBack() {
   _MayShare = IsAutomatic() && !_Chain.Way.IsFlat && !HasRoomAt(back);
   const double crossings = FindCrossings(spots, vertex, back);
   _Tip.IsBeforeOther = crossings > back;
+  if (const std::optional<StripPlace> flush = _Tip.IsBeforeOther ? std::nullopt : FindFlushPlace(end)) {
+    _Tip.Stop = StopSection{flush->Station, flush->Station.Along};
+    _Tip.IsFlush = true;
+    return EndStripAt(_Chain, _End, *flush);
+  }
   return EndBehind(std::max(back, crossings));
 }
 
@@ -226,6 +232,27 @@ std::optional<StripPlace> StopEnd::PlaceAt(double iBack) const {
   const BallStation station = _Kind.Between(_Chain, patch.Stations[spot.Interval], patch.Stations[spot.Interval + 1], spot.Share);
   if (!station.IsGood()) return {};
   return StripPlace{spot.Patch, spot.Interval, station};
+}
+
+// At the vertex itself, where a flat face lies square to the strip, but not in its way: the stop prolongs that face. Ending just
+// before it would leave a sliver between both.
+std::optional<StripPlace> StopEnd::FindFlushPlace(double iBack) const {
+  constexpr double square = 1e-6, beside = 0.1;
+  if (!IsAutomatic() || _Chain.Way.IsFlat || _View.Progress.Apart.Contains(_Solid.GetVertex(_Tip.Vertex))) return {};
+  const std::optional<StripPlace> place = PlaceAt(iBack);
+  if (!place || !IsStop({place->Station, place->Station.Along})) return {};
+  const gp_Vec vertex = _Solid.PointOf(_Tip.Vertex), inStop = vertex + (place->Station.Centre - vertex) * beside;
+  bool isAny = false;
+  for (const int edge : _Solid.EdgesAt(_Tip.Vertex))
+    for (const int border : _Solid.Net().BordersOf(edge)) {
+      const int face = _Solid.Net().GetBorder(border).Face;
+      if (_Solid.Net().GetFace(face).Surface->GetType() != GeomAbs_Plane) continue;
+      const SurfacePoint at = _Solid.Net().Evaluate(face, _Solid.PlaceOfVertex(_Tip.Vertex, face));
+      if ((at.Normal ^ place->Station.Along).Magnitude() > square) continue;
+      if (_Solid.Net().IsInside(face, _Solid.Net().FindFoot(face, inStop), 0)) return {};
+      isAny = true;
+    }
+  return isAny ? place : std::nullopt;
 }
 
 // Whether a flat face can close it there. A strip that covers the fillets beside its edge leaves no room for those of other edges
@@ -382,7 +409,7 @@ bool StopEnd::Close(StripCluster& ioCluster) {
       lines ? MakeStopFace(_Chain, _End, *lines, _Tip.Stop->Ball.Point[0], _Tip.Stop->Normal) : TopoDS_Face();
   if (face.IsNull()) return false;
   ioCluster.Faces.push_back(face);
-  ioCluster.Stops.push_back(face);
+  if (!_Tip.IsFlush) ioCluster.Stops.push_back(face);
   ioCluster.New.push_back({face, SupportsAt(_Solid, _Chain, _End)});
   return true;
 }

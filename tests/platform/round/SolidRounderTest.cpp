@@ -1246,6 +1246,18 @@ TEST(SolidRounder, StopsShareACornerWithoutBall) {
   }
 }
 
+// A foot stands flush with the front of a plate that is too thin for the ball. Its upright edges are rounded up to the plate, and
+// the strips at the foot of its sides turn round them, as far as they find the plate above.
+TEST(SolidRounder, FeetFlushWithAPlateAreRoundedUpToIt) {
+  const double radius = 2, side = 12;
+  const TopoDS_Shape solid = Fuse(MakeBox({0, 0, 0}, {40, 20, 1.1}), MakeBox({side, 0, -3}, {26, 16, 0}));
+  const RoundedSolid rounded = Round(
+      Divide(solid), radius, [](const gp_Pnt&) { return true; }, true);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  const auto isAtFoot = [&](const gp_Pnt& iMiddle) { return std::hypot(iMiddle.X() - side, iMiddle.Z()) < 1e-6; };
+  EXPECT_LT(MeasureEdges(rounded.Shape, isAtFoot), 0.3 * radius);
+}
+
 // A groove runs out beside an old fillet, where the strips at the foot of the block can't be sewn as they are. All of them meet
 // those of its upright edges: one of these, far from there, gets past a hole all the same.
 TEST(SolidRounder, TroubleAtOneEndLeavesTheOthersAlone) {
