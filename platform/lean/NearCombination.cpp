@@ -87,7 +87,8 @@ class NearCombiner {
   NearCombination Run() {
     FindNear();
     if (_Near.IsNull() || !Intersect()) return {};
-    if (!AddCells()) return CombineWhole();
+    _HasGaps = _IsUnclear = !AddCells();
+    if (_IsUnclear) return {};
     const std::vector<TopoDS_Shape> faces = _Skin.GetFaces();
     TopTools_MapOfShape old;
     for (TopExp_Explorer face(_Near, TopAbs_FACE); face.More(); face.Next()) old.Add(face.Current());
@@ -97,7 +98,8 @@ class NearCombiner {
     result.Shape = MakeSolid(faces, old);
     _HasGaps = result.Shape.IsNull() || HasDoubledFaces(faces);
     if (_HasGaps) return {};
-    if (!LooksOutwards(result.Shape)) return CombineWhole();
+    _IsUnclear = !LooksOutwards(result.Shape);
+    if (_IsUnclear) return {};
     TopTools_IndexedMapOfShape corners;
     TopExp::MapShapes(_Solid, TopAbs_VERTEX, corners);
     for (const TopoDS_Shape& solid : _Small) TopExp::MapShapes(solid, TopAbs_VERTEX, corners);
@@ -107,6 +109,29 @@ class NearCombiner {
   }
   // Whether more tolerance may help.
   bool HasGaps() const { return _HasGaps; }
+
+  // Whether the engine can't tell the cells apart with the near faces alone. All together take longer.
+  bool IsUnclear() const { return _IsUnclear; }
+  NearCombination CombineWhole() const {
+    TopTools_ListOfShape solid;
+    solid.Append(_Solid);
+    TouchingFiller filler;
+    if (!filler.Intersect(solid, _Small)) return {};
+    BRepAlgoAPI_Fuse fusion(filler);
+    BRepAlgoAPI_Cut cut(filler);
+    BRepAlgoAPI_BooleanOperation& joining = _IsAdding ? static_cast<BRepAlgoAPI_BooleanOperation&>(fusion) : cut;
+    joining.SetArguments(solid);
+    joining.SetTools(_Small);
+    joining.SetNonDestructive(true);
+    joining.Build(EngineProgress());
+    NearCombination result;
+    result.Shape = FindSolid(joining, _MostCrumbs);
+    if (result.Shape.IsNull()) return {};
+    if (_IsAdding) result.Shape = WithoutNewVoids(result.Shape, _Solid);
+    if (!HasRightVolume(result.Shape)) return {};
+    FindAllImages(_Solid, joining, result);
+    return result;
+  }
 
  private:
   void FindNear() {
@@ -224,28 +249,6 @@ class NearCombiner {
     });
   }
 
-  // Where the engine can't tell the cells apart with the near faces alone.
-  NearCombination CombineWhole() const {
-    TopTools_ListOfShape solid;
-    solid.Append(_Solid);
-    TouchingFiller filler;
-    if (!filler.Intersect(solid, _Small)) return {};
-    BRepAlgoAPI_Fuse fusion(filler);
-    BRepAlgoAPI_Cut cut(filler);
-    BRepAlgoAPI_BooleanOperation& joining = _IsAdding ? static_cast<BRepAlgoAPI_BooleanOperation&>(fusion) : cut;
-    joining.SetArguments(solid);
-    joining.SetTools(_Small);
-    joining.SetNonDestructive(true);
-    joining.Build(EngineProgress());
-    NearCombination result;
-    result.Shape = FindSolid(joining, _MostCrumbs);
-    if (result.Shape.IsNull()) return {};
-    if (_IsAdding) result.Shape = WithoutNewVoids(result.Shape, _Solid);
-    if (!HasRightVolume(result.Shape)) return {};
-    FindAllImages(_Solid, joining, result);
-    return result;
-  }
-
   // No more can come or go than the small solids hold. The engine may lose the solid itself and call that a success.
   bool HasRightVolume(const TopoDS_Shape& iMade) const {
     constexpr double more = 1.1;
@@ -352,7 +355,7 @@ class NearCombiner {
   TouchingFiller _Filler;
   BOPAlgo_Builder _Builder;
   FaceSum _Skin;  // near the small solids
-  bool _HasGaps = false;
+  bool _HasGaps = false, _IsUnclear = false;
 };
 
 }  // namespace
@@ -362,6 +365,7 @@ NearCombination CombineNear(const TopoDS_Shape& iSolid, const TopTools_ListOfSha
   NearCombiner combiner(iSolid, iSmall, iIsAdding, iMostCrumbs);
   NearCombination made = combiner.Run();
   if (combiner.HasGaps()) made = NearCombiner(iSolid, iSmall, iIsAdding, iMostCrumbs, NearlyTouching).Run();
+  if (made.Shape.IsNull() && combiner.IsUnclear()) made = combiner.CombineWhole();
   std::vector<TopoDS_Shape> before(iSmall.begin(), iSmall.end());
   before.push_back(iSolid);
   return made.Shape.IsNull() || HasMeltedCorners(made.Shape, before) ? NearCombination() : made;

@@ -19,16 +19,18 @@
 class WallProfile {
  public:
   static constexpr double Near = 1e-6;
-  static constexpr double Inexact = 1e-3;  // by which real data miss each other
+  static constexpr double Alike = 1e-4, AlikeTurn = 1e-5;  // by which surfaces of real data differ that stand for one
+  static constexpr double Inexact = 1e-3;                  // by which real data miss each other
 
   static std::optional<WallProfile> Find(const TopoDS_Face& iFace, const DraftWay& iWay);
 
   bool IsExact() const { return _IsExact; }
   bool IsSame(const WallProfile& iOther) const {
     if (_Outline || iOther._Outline) return _Outline == iOther._Outline;
-    return _Side == iOther._Side && std::abs(_Offset - iOther._Offset) < Near && std::abs(_Slope - iOther._Slope) < Near &&
-           (_Side == 0 ? (_Out - iOther._Out).Magnitude() + (_Lean - iOther._Lean).Magnitude()
-                       : (gp_Vec(_Axis, iOther._Axis) ^ _Way->Pull).Magnitude()) < Near;
+    if (_Side != iOther._Side || std::abs(_Offset - iOther._Offset) >= Alike || std::abs(_Slope - iOther._Slope) >= AlikeTurn)
+      return false;
+    return _Side == 0 ? (_Out - iOther._Out).Magnitude() + (_Lean - iOther._Lean).Magnitude() < AlikeTurn
+                      : (gp_Vec(_Axis, iOther._Axis) ^ _Way->Pull).Magnitude() < Alike;
   }
   double HeightOf(const gp_Pnt& iPoint) const { return _Way->Pull * gp_Vec(iPoint.XYZ()); }
   // Outwards from the wall.

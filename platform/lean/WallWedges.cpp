@@ -516,8 +516,14 @@ class WallsOnWedges {
     TopExp::MapShapes(iMade.Shape, TopAbs_FACE, faces);
     return std::ranges::any_of(_Walls, [&](const NewSurface& iWall) {
       if (FindBlockOf(iWall)->GetDepth() < Touching) return false;
-      for (TopTools_DataMapOfShapeInteger::Iterator face(iNew); face.More(); face.Next())
-        if (AreSamePlane(_Walls[face.Value() - 1].Surface, iWall.Surface)) return false;
+      Bnd_Box place;  // others may lie on the same surface farther up
+      BRepBndLib::Add(iWall.Face, place);
+      place.Enlarge(FindBlockOf(iWall)->GetDepth());
+      for (TopTools_DataMapOfShapeInteger::Iterator face(iNew); face.More(); face.Next()) {
+        Bnd_Box box;
+        BRepBndLib::Add(face.Key(), box);
+        if (!place.IsOut(box) && AreSamePlane(_Walls[face.Value() - 1].Surface, iWall.Surface)) return false;
+      }
       const TopTools_ListOfShape* const images = iMade.Images.Seek(iWall.Face);
       return images ? !images->IsEmpty() : faces.Contains(iWall.Face);
     });

@@ -1388,6 +1388,22 @@ TEST(MouldDraft, WallsLeanBehindEyes) {
   }
 }
 
+// Through two arms, one above the other: alone the lower one would widen under the upper arm.
+TEST(MouldDraft, BoresInLineMayDifferALittle) {
+  constexpr double radius = 2, top = 24;
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  const TopoDS_Shape arms = Cut(MakeBox({-10, -20, 0}, {10, 20, top}), MakeBox({-20, -10, 11}, {20, 30, 13}));
+  const auto measureChange = [&](double iMiss) {
+    const TopoDS_Shape lower = BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(0, 5, -1), Up), radius, 13),
+                       upper = BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(iMiss, 5, 12), Up), radius, 13),
+                       solid = Cut(Cut(arms, lower), upper);
+    const MouldDraft drafted = DraftForMould(solid, {Up, Angle / 5, false, parting});
+    EXPECT_TRUE(!drafted.Shape.IsNull() && IsValid(drafted.Shape)) << iMiss;
+    return drafted.Shape.IsNull() ? 0 : VolumeOf(drafted.Shape) - VolumeOf(solid);
+  };
+  EXPECT_NEAR(measureChange(1e-5), measureChange(0), 0.1);
+}
+
 // Above a parting the bore just behind a wall becomes a groove.
 TEST(MouldDraft, WallsLeanIntoBores) {
   const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
