@@ -14,6 +14,7 @@ class HoldUps {
   // others.
   bool FindAlong(const StripChain& iChain, const std::vector<Bnd_Box>& iBadPlaces);
 
+  bool HasFound() const { return !_Found.WithRoom.empty(); }
   void Forget() { _Found = {}; }  // what was found in a round
   Division Take();                // to divide the edges there; none where nothing was found
 

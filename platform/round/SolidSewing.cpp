@@ -2,6 +2,7 @@
 
 #include <TopExp_Explorer.hxx>
 #include <algorithm>
+#include <iterator>
 
 #include "round/PlaceBoxes.h"
 #include "round/StopFaces.h"
@@ -24,14 +25,23 @@ void SolidSewing::Sew(const std::vector<StripCluster>& iClusters, bool iIsRest) 
 
 void SolidSewing::SewApart(const std::vector<StripCluster>& iClusters, const std::vector<Bnd_Box>& iBadPlaces, bool iIsRest) {
   constexpr std::size_t few = 32;  // take less time one by one than all their halves
-  const auto isHit = [&](const std::vector<TopoDS_Face>& iFaces) {
-    return std::ranges::any_of(iBadPlaces, [&](const Bnd_Box& iPlace) { return IsAnyAt(iFaces, iPlace); });
+  const auto isAtAny = [](const StripCluster& iCluster, const std::vector<Bnd_Box>& iPlaces) {
+    return std::ranges::any_of(iPlaces, [&](const Bnd_Box& iPlace) { return IsAnyAt(iCluster.Faces, iPlace); });
   };
   std::vector<StripCluster> good, blamed;
-  for (const StripCluster& cluster : iClusters) (isHit(cluster.Faces) ? blamed : good).push_back(cluster);
+  for (const StripCluster& cluster : iClusters) (isAtAny(cluster, iBadPlaces) ? blamed : good).push_back(cluster);
   if (!blamed.empty() && (iIsRest ? 4 * blamed.size() <= good.size() : !good.empty())) {
+    // What can't be sewn now may be in the next round, cut back or divided. Until then others beside it don't take its place.
+    std::vector<Bnd_Box> kept;
+    for (const StripCluster& cluster : blamed) {
+      const std::size_t changes = _Changed.size();
+      Sew({cluster});
+      if (_Changed.size() == changes) std::ranges::copy(FindReach(_View.Plan, cluster), std::back_inserter(kept));
+    }
+    const bool isLastRound = _Progress.Phase == RoundingPhase::Ridges;
+    if (!isLastRound && !IsChanged() && _HoldUps.HasFound()) return;
+    if (!isLastRound && IsChanged()) std::erase_if(good, [&](const StripCluster& iCluster) { return isAtAny(iCluster, kept); });
     Sew(good, true);
-    for (const StripCluster& cluster : blamed) Sew({cluster});
   } else if (iClusters.size() <= few) {
     for (const StripCluster& cluster : iClusters) Sew({cluster});
   } else {

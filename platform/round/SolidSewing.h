@@ -15,6 +15,7 @@ class SolidSewing {
         _Progress(ioProgress),
         _Rolled(ioRolled),
         _Sewer(iView, ioNotes),
+        _HoldUps(ioHoldUps),
         _Failed(iView, ioProgress, ioNotes, ioHoldUps),
         _WaysBack(iView) {}
 
@@ -46,6 +47,7 @@ class SolidSewing {
   RoundingProgress& _Progress;
   RolledStrips& _Rolled;
   ClusterSewer _Sewer;
+  const HoldUps& _HoldUps;
   FailedClusters _Failed;
   WaysBack _WaysBack;             // none beside edges that nobody checks
   std::vector<Bnd_Box> _Changed;  // places, since the solid was read

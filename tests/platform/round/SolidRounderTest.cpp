@@ -1956,6 +1956,18 @@ TEST(SolidRounder, StopsGiveWayToRimsThatBulge) {
   EXPECT_LT(MeasureEdges(rounded.Shape, isFoot), 1.2);
 }
 
+// A bar lies on the side of a plate, so near its lower edge that the ball can't pass. Up to there that edge goes first: the
+// strips at the bar's foot would take its place, far on both sides.
+TEST(SolidRounder, LongEdgesAreRoundedUpToWhatStandsBeside) {
+  const TopoDS_Shape bar = BRepPrimAPI_MakeCylinder(gp_Ax2({15, -2.5, 1.4}, gp::DZ()), 3, 4.2).Shape();
+  const TopoDS_Shape solid = Fuse(MakeBox({0, 0, 0}, {44, 25, 10}), bar);
+  const RoundedSolid rounded = RoundSharpEdges(Divide(solid), 2, {}, true);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  const auto isLowerEdge = [](const gp_Pnt& iMiddle) { return std::abs(iMiddle.Y()) + std::abs(iMiddle.Z()) < 1e-6; };
+  EXPECT_LT(MeasureEdges(rounded.Shape, isLowerEdge), 1);
+  EXPECT_NEAR(VolumeOf(rounded.Shape), VolumeOf(solid), 0.03 * VolumeOf(solid));
+}
+
 // Both walls of an edge are parted by one plane that hardly misses its axis: the ball leaves both nearly at once.
 TEST(SolidRounder, LeavesNoSliverWhereBothWallsArePartedTogether) {
   const double radius = 1, miss = 2e-3, rim = 4.7;
