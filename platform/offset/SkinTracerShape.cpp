@@ -283,7 +283,8 @@ bool SkinTracer::MakeFaces(const Outlines& iOutlines) {
       AddLoop(sheet, loop, host->second);
     }
   }
-  return true;
+  // A loop without an outline is of no face.
+  return std::ranges::all_of(_Edges, [](const MovedEdge& iEdge) { return iEdge.Sides[1].Face >= 0; });
 }
 
 // A face comes from all those that lie along its border; a rounding, from its edge.
