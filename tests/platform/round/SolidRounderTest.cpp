@@ -902,36 +902,40 @@ TEST(SolidRounder, ALostCornerLeavesTheOthers) {
   EXPECT_LT(MeasureEdges(rounded.Shape, isAtFoot), 0.04 * radius);
 }
 
-// The floor has a sink beside the edge, which the ball can't pass. Its rim cuts the ball's track at two places, and the edge
-// stays sharp only between these, also where the strips get to an inlay just before it.
-TEST(SolidRounder, StopsLeanOverTheirEdge) {
-  const double radius = 2, sink = 3, away = 4.2, half = std::sqrt(sink * sink - (away - radius) * (away - radius));
-  const TopoDS_Shape corner = Fuse(MakeBox({0, 0, 0}, {60, 20, 5}), MakeBox({0, -5, 0}, {60, 0, 20}));
-  const double rest = half + 0.05;
-  for (const TopoDS_Shape& floor : {corner, Fuse(corner, MakeBox({30 - rest, 1.8, 1}, {30 + rest, 2.2, 5}))}) {
-    const TopoDS_Shape solid = Divide(Cut(floor, BRepPrimAPI_MakeCone(gp_Ax2({30, away, 5}, {0, 0, -1}), sink, 1, 3).Solid()));
+// The floor has a sink beside the foot of a wall, which the ball can't pass: its rim cuts the ball's track at two places.
+struct FootBesideSink {
+  static constexpr double Radius = 2, Sink = 3, Away = 4.2;
+  const double Half = std::sqrt(Sink * Sink - (Away - Radius) * (Away - Radius));  // from the middle to these places
+  const TopoDS_Shape Corner = Fuse(MakeBox({0, 0, 0}, {60, 20, 5}), MakeBox({0, -5, 0}, {60, 0, 20}));  // before it is sunk
+
+  double MeasureSharp(const TopoDS_Shape& iCorner) const {  // once it is sunk and rounded
+    const TopoDS_Shape solid = Divide(Cut(iCorner, BRepPrimAPI_MakeCone(gp_Ax2({30, Away, 5}, {0, 0, -1}), Sink, 1, 3).Solid()));
     const auto isInCorner = [](const gp_Pnt& iMiddle) { return std::hypot(iMiddle.Y(), iMiddle.Z() - 5) < 1e-6; };
-    const RoundedSolid rounded = Round(solid, radius, isInCorner, true);
+    const RoundedSolid rounded = Round(solid, Radius, isInCorner, true);
     EXPECT_TRUE(IsValid(rounded.Shape));
-    EXPECT_LT(MeasureEdges(rounded.Shape, isInCorner), 2 * half);
+    return MeasureEdges(rounded.Shape, isInCorner);
   }
+};
+
+// The edge stays sharp only between these places, also where the strips get to an inlay just before them.
+TEST(SolidRounder, StopsLeanOverTheirEdge) {
+  const FootBesideSink foot;
+  const double rest = foot.Half + 0.05;
+  for (const TopoDS_Shape& floor : {foot.Corner, Fuse(foot.Corner, MakeBox({30 - rest, 1.8, 1}, {30 + rest, 2.2, 5}))})
+    EXPECT_LT(foot.MeasureSharp(floor), 2 * foot.Half);
 }
 
-// Beside the sink the floor has holes, too, whose corners lie just where the strips stop. There they are narrower than any step
-// along a stop's border.
+// The floor has holes, too, whose corners lie just where the strips stop. There they are narrower than any step along a stop's
+// border.
 TEST(SolidRounder, StopsKeepClearOfCornersOfHoles) {
-  const double radius = 2, sink = 3, away = 4.2, half = std::sqrt(sink * sink - (away - radius) * (away - radius));
-  const TopoDS_Shape corner = Fuse(MakeBox({0, 0, 0}, {60, 20, 5}), MakeBox({0, -5, 0}, {60, 0, 20}));
-  TopoDS_Shape solid = Cut(corner, BRepPrimAPI_MakeCone(gp_Ax2({30, away, 5}, {0, 0, -1}), sink, 1, 3).Solid());
+  const FootBesideSink foot;
+  TopoDS_Shape floor = foot.Corner;
   for (const double side : {-1.0, 1.0}) {
-    const gp_Pnt tip(30 + side * (half + 0.06), 1.083, -1);
+    const gp_Pnt tip(30 + side * (foot.Half + 0.06), 1.083, -1);
     const TopoDS_Face hole = MakePolygon({tip, tip.Translated({-0.3 * side, 0.1, 0}), tip.Translated({-0.3 * side, -0.1, 0})});
-    solid = Cut(solid, BRepPrimAPI_MakePrism(hole, gp_Vec(0, 0, 10)).Shape());
+    floor = Cut(floor, BRepPrimAPI_MakePrism(hole, gp_Vec(0, 0, 10)).Shape());
   }
-  const auto isInCorner = [](const gp_Pnt& iMiddle) { return std::hypot(iMiddle.Y(), iMiddle.Z() - 5) < 1e-6; };
-  const RoundedSolid rounded = Round(Divide(solid), radius, isInCorner, true);
-  EXPECT_TRUE(IsValid(rounded.Shape));
-  EXPECT_LT(MeasureEdges(rounded.Shape, isInCorner), 2 * half + 0.1 * radius);
+  EXPECT_LT(foot.MeasureSharp(floor), 2 * foot.Half + 0.1 * foot.Radius);
 }
 
 // Something interrupts the edge at the foot of a wall: a bore, with a groove in the floor or in the wall alone, a rib lower than
