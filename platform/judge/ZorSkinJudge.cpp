@@ -3,6 +3,8 @@
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepCheck_Analyzer.hxx>
+#include <BRepCheck_Shell.hxx>
+#include <BRepCheck_Solid.hxx>
 #include <BRep_Tool.hxx>
 #include <Geom2d_Curve.hxx>
 #include <Precision.hxx>
@@ -47,21 +49,37 @@ double UnitOf(const ZorBody& iBody, const ZorAskedDraft& iAsked) {
 
 double UnitOf(const ZorBody&, const ZorAskedMove& iAsked) { return iAsked.Way / 4; }  // most places move less
 
+bool DoShellsClose(const TopoDS_Shape& iShape) {
+  const auto isFree = [](const Handle(BRepCheck_Result)& iCheck, const BRepCheck_ListOfStatus& iFound) {
+    return !iCheck.IsNull() && (iFound.IsEmpty() || iFound.First() == BRepCheck_NoError);
+  };
+  for (TopExp_Explorer solid(iShape, TopAbs_SOLID); solid.More(); solid.Next()) {
+    const Handle(BRepCheck_Solid) check = new BRepCheck_Solid(TopoDS::Solid(solid.Current()));
+    if (!isFree(check, check->Status())) return false;
+    for (const TopoDS_Shape& shell : PartsOfKind(solid.Current(), TopAbs_SHELL)) {
+      const Handle(BRepCheck_Shell) inSolid = new BRepCheck_Shell(TopoDS::Shell(shell));
+      inSolid->InContext(solid.Current());
+      if (!isFree(inSolid, inSolid->Status()) || !isFree(inSolid, inSolid->StatusOnShape(solid.Current()))) return false;
+    }
+  }
+  return true;
+}
+
 // New faces with borders that are open or cross, and curves that don't lie on their surfaces. Where no single face is to blame,
-// all together are.
-std::vector<ZorFace*> FindInvalidFaces(const ZorBody& iBefore, const ZorBody& iAfter) {
-  std::vector<ZorFace*> faces;
+// all together are. Valid ones are kept: they come again with the next body.
+std::vector<ZorFace*> FindInvalidFaces(const ZorBody& iBefore, const ZorBody& iAfter, TopTools_MapOfShape& ioValid) {
+  std::vector<ZorFace*> added, faulty;
+  for (ZorFace* const face : iAfter.GetCells<ZorFace>())
+    if (!iBefore.Contains(face)) added.push_back(face);
   CallEngine("check of a result", [&] {
-    const BRepCheck_Analyzer check(ShapeOf(&iAfter));
-    if (check.IsValid()) return;
-    const TopTools_MapOfShape faulty = FindFaultyFaces(check, ShapeOf(&iAfter));
-    for (ZorFace* const face : iAfter.GetCells<ZorFace>())
-      if (faulty.Contains(ShapeOf(face)) && !iBefore.Contains(face)) faces.push_back(face);
-    if (!faulty.IsEmpty() || !BRepCheck_Analyzer(ShapeOf(&iBefore)).IsValid()) return;
-    for (ZorFace* const face : iAfter.GetCells<ZorFace>())
-      if (!iBefore.Contains(face)) faces.push_back(face);
+    for (ZorFace* const face : added)
+      if (const TopoDS_Shape& shape = ShapeOf(face); !ioValid.Contains(shape) && !BRepCheck_Analyzer(shape).IsValid())
+        faulty.push_back(face);
+      else
+        ioValid.Add(shape);
+    if (faulty.empty() && !DoShellsClose(ShapeOf(&iAfter)) && DoShellsClose(ShapeOf(&iBefore))) faulty = added;
   });
-  return faces;
+  return faulty;
 }
 
 // How far an edge lies beside the face, or ends beside its vertices. Only what its tolerances allow is looked at: where they are
@@ -175,7 +193,7 @@ struct ZorSkinJudge::Before {
   Asked What;
   double Unit = 0;
   std::optional<MeshedSkin> Skin = std::nullopt;
-  TopTools_MapOfShape Covered = {};  // faces of bodies that were judged
+  TopTools_MapOfShape Valid = {}, Covered = {};  // faces of bodies that were judged
   const MeshedSkin& GetSkin() {
     if (!Skin) {
       Unit = std::visit([&](const auto& iWhat) { return UnitOf(Body, iWhat); }, What);
@@ -190,7 +208,7 @@ ZorSkinJudge::~ZorSkinJudge() = default;
 
 std::vector<ZorSkinFault> ZorSkinJudge::FindFaults(const ZorBody& iAfter, bool iIsChecked, ZorSkinFindings* oMore) const {
   if (!iIsChecked)
-    if (const std::vector<ZorFace*> faces = FindInvalidFaces(_Before->Body, iAfter); !faces.empty()) {
+    if (const std::vector<ZorFace*> faces = FindInvalidFaces(_Before->Body, iAfter, _Before->Valid); !faces.empty()) {
       std::vector<ZorMathPoint> places;
       for (const ZorFace* const face : faces)
         for (const ZorCell* const vertex : face->GetBoundary(0))
