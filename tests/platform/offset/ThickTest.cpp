@@ -441,6 +441,20 @@ TEST_F(Thick, PipesGoOnFromEachOtherWhereRidgesHardlyTurn) {
   }
 }
 
+// Balls roll round the tip of a wedge and all that its rim leads to. Beside a corner that turns a little more the pipes then meet
+// in an edge so short that it is found twice: both times it bounds nothing.
+TEST_F(Thick, EdgesThatBoundNothingLeaveTheSkinToOtherWays) {
+  constexpr double offset = 0.05, length = 10, side = 2, turn = M_PI / 10, height = 3;
+  const gp_Pnt beyond(length + side * std::cos(turn), side * std::sin(turn), 0);
+  const TopoDS_Wire outline = BRepBuilderAPI_MakePolygon({0, 0, 0}, {length, 0, 0}, beyond, {length, 2.5, 0}, true);
+  ZorBody* const wedge = Enter(BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline).Face(), gp_Vec(0, 0, height)));
+  const MovedFacesResult moved = TraceMovedFaces(wedge, {[](const TopoDS_Face&) { return offset; }}, false);
+  ASSERT_FALSE(moved.Shape.IsNull()) << moved.Reason;
+  EXPECT_TRUE(IsValid(moved.Shape));
+  const ZorBodyFigures before(*wedge), after(*Enter(moved.Shape));
+  EXPECT_NEAR(after.Volume - before.Volume, offset * (before.Area + after.Area) / 2, 20 * std::pow(offset, 3));
+}
+
 // Arcs of more than half a turn end on the same side on which they begin.
 TEST_F(Thick, PipesTouchTheirFacesAlongLongArcs) {
   constexpr double offset = 0.7, radius = 3.5, side = 2, height = 3;
