@@ -117,6 +117,7 @@ bool FailedClusters::StopInsteadOfNarrow(const StripChain& iChain) {
 void FailedClusters::LearnFrom(const StripCluster& iCluster, std::vector<Bnd_Box> iBadPlaces,
                                const std::vector<Bnd_Box>& iChanged) {
   if (RunOnPastGaps(iCluster)) return;
+  const std::vector<Bnd_Box> lost = iBadPlaces;
   WidenToStrips(_View.Plan, iCluster, iBadPlaces);
   // To cut a strip at its openings takes longer than all else: not twice in vain.
   if (StopAtCuts(iCluster, iBadPlaces)) return;
@@ -127,7 +128,7 @@ void FailedClusters::LearnFrom(const StripCluster& iCluster, std::vector<Bnd_Box
   if (!iChanged.empty()) {
     Failure failure = Describe(iCluster);
     failure.Reach = FindReach(_View.Plan, iCluster);
-    failure.BadPlaces = std::move(iBadPlaces);
+    failure.BadPlaces = lost;
     if (!IsAnyMeeting(failure.Reach, iChanged)) _Failures.push_back(std::move(failure));
     return;
   }
@@ -147,6 +148,7 @@ void FailedClusters::LearnFrom(const StripCluster& iCluster, std::vector<Bnd_Box
     for (const int edge : tight) _Progress.Refused.Add(_Solid.Net().GetEdge(edge));
     return;
   }
+  if (RefuseBesidePin(iCluster, lost)) return;
   if (StopBeforeFarCaps(iCluster, iBadPlaces) || StopBeforeLostMitres(iCluster)) return;
   if (ChangeStops(iCluster, iBadPlaces)) return;
   bool isAnyStopped = false;
@@ -189,6 +191,32 @@ void FailedClusters::LearnFrom(const StripCluster& iCluster, std::vector<Bnd_Box
       }
   }
   if (!isAnyNew) RefuseAt(*worst, iBadPlaces[place - 1]);
+}
+
+// Where parts have gone that lie far from all balls, a strip has taken the foot of a pin, and with it the rest: the edge there
+// stays sharp, the others of its chain go on. False where it is alone.
+bool FailedClusters::RefuseBesidePin(const StripCluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces) {
+  constexpr double far = 1.5;  // in radii
+  const StripChain* beside = nullptr;
+  int nearest = -1;
+  double gap = 1e300;
+  for (const Bnd_Box& place : iBadPlaces) {
+    if (place.IsWhole() || place.IsVoid()) return false;
+    const gp_Vec middle((place.CornerMin().XYZ() + place.CornerMax().XYZ()) / 2);
+    for (const int index : iCluster.Chains) {
+      const StripChain& chain = _View.Plan.Chains[index];
+      StripSpot spot;
+      if (NearestSpot(SpotsNear(chain.Way, middle, 2 * far * chain.Radius), middle, chain.Radius, spot) < far * chain.Radius)
+        return false;
+      for (const int edge : chain.Of.Edges)
+        if (const double away = _Solid.Net().GapToLine(edge, middle); away < gap) {
+          gap = away;
+          nearest = edge;
+          beside = &chain;
+        }
+    }
+  }
+  return beside && beside->Of.Edges.size() > 1 && _Progress.Refused.Add(_Solid.Net().GetEdge(nearest));
 }
 
 // Whether the ball gets past openings whose walls go on on their own surfaces.

@@ -38,6 +38,7 @@ class FailedClusters {
   bool StopAtCorner(const StripCluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces);
   bool ChangeStops(const StripCluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces);
   bool StopBeforeFarCaps(const StripCluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces);
+  bool RefuseBesidePin(const StripCluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces);
   bool StopBeforeLostMitres(const StripCluster& iCluster);
   bool EndsBesideCap(const StripTip& iTip) const;
   bool LetStop(const StripChain& iChain, const StripTip& iTip);  // false where it did

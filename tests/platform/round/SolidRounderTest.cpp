@@ -1972,6 +1972,20 @@ TEST(SolidRounder, LongEdgesAreRoundedUpToWhatStandsBeside) {
   EXPECT_NEAR(VolumeOf(rounded.Shape), VolumeOf(solid), 0.03 * VolumeOf(solid));
 }
 
+// A thin pin stands so near an edge that the strip would take its foot: the edge stays sharp only there, and its corners get
+// balls.
+TEST(SolidRounder, PinsBesideAnEdgeLeaveItsCorners) {
+  const double length = 20;
+  const TopoDS_Shape pin = BRepPrimAPI_MakeCylinder(gp_Ax2({8, 1, 1.75}, -gp::DY()), 0.7, 3.8).Shape();
+  const TopoDS_Shape solid = Fuse(MakeBox({0, 0, 0}, {length, 20, 12}), pin);
+  const RoundedSolid rounded = RoundSharpEdges(Divide(solid), 2, {}, true);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  const auto isBelowPin = [](const gp_Pnt& iMiddle) { return std::abs(iMiddle.Y()) + std::abs(iMiddle.Z()) < 1e-6; };
+  const auto isBeside = [&](const gp_Pnt& iMiddle) { return std::abs(iMiddle.X() - length) + std::abs(iMiddle.Y()) < 1e-6; };
+  EXPECT_LT(MeasureEdges(rounded.Shape, isBelowPin), length / 4);
+  EXPECT_EQ(MeasureEdges(rounded.Shape, isBeside), 0);
+}
+
 // Both walls of an edge are parted by one plane that hardly misses its axis: the ball leaves both nearly at once.
 TEST(SolidRounder, LeavesNoSliverWhereBothWallsArePartedTogether) {
   const double radius = 1, miss = 2e-3, rim = 4.7;
