@@ -92,6 +92,8 @@ class ZorBrindleTested ZorAutoFilletBody : public ZorAutoBaseOperation {
   // What is refused costs the edges to blame alone; after several refusals more and more of their neighbours.
   ZorPersistentBody* RoundRest(ZorPersistentBody* iBody, const std::vector<RestEdge>& iEdges, const char* iCall,
                                const ZorListPtrZorPersistentCell* iKept, ZorPersistentCellsJournal* ioJournal, int iRefusals = 0);
+  // Faces that the journal doesn't know as what became of others.
+  static ZorListPtrZorCell FindNewFaces(const ZorQelJournalList* iJournal, const ZorBody* iFrom, const ZorBody* iTo);
   std::vector<RestEdge> FindOthers(const std::vector<RestEdge>& iEdges, const Refusal& iRefusal, int iRefusals) const;
 
   ZorListPtrZorPersistentFace _FacesAtFailedExtrapolations;
@@ -99,5 +101,6 @@ class ZorBrindleTested ZorAutoFilletBody : public ZorAutoBaseOperation {
   std::map<const ZorPersistentBody*, std::vector<ZorMathPoint>> _RoundedWithoutBlend;  // by result: middles of edges
   ZorAutoConstantFilletTool* _Tool = nullptr;
   const ZorPersistentBody* _OriginalBody = nullptr;
-  bool _IsCheckedLater = false;  // what is rounded now: with all that comes beside it
+  bool _IsCheckedLater = false;          // what is rounded now: with all that comes beside it
+  std::vector<ZorMathPoint> _SpoiltAt;  // what was rounded before: what comes there again is checked at once
 };

@@ -96,8 +96,9 @@ void RemoveCopies(ZorQelJournalList* ioJournal, const ZorCellIndex& iNewFaces) {
   }
 }
 
-// Faces that the journal doesn't know as what became of others.
-ZorListPtrZorCell FindNewFaces(const ZorQelJournalList* iJournal, const ZorBody* iFrom, const ZorBody* iTo) {
+}  // namespace
+
+ZorListPtrZorCell Fillet::FindNewFaces(const ZorQelJournalList* iJournal, const ZorBody* iFrom, const ZorBody* iTo) {
   ZorCellIndex changed;
   for (ZorQelJournal* entry = iJournal->Next(nullptr); entry; entry = iJournal->Next(entry))
     if (const auto* const item = entry->CastToReportItem(); item && item->GetType() != ZorQelJournal::Creation)
@@ -107,8 +108,6 @@ ZorListPtrZorCell FindNewFaces(const ZorQelJournalList* iJournal, const ZorBody*
     if (!iFrom->Contains(face) && changed.Find(face) == ZorCellIndex::Absent) faces.Append(face);
   return faces;
 }
-
-}  // namespace
 
 void Fillet::ReportRoundedCells(ZorQelJournalList* ioJournal) const {
   ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();

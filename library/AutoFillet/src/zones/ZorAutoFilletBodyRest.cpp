@@ -200,9 +200,14 @@ ZorPersistentBody* Fillet::RunFillet(ZorPersistentBody* iBody, const std::functi
     const ZorTemporary<ZorBody> refused(rounded);
     return nullptr;
   }
-  if (std::vector<ZorSkinFault> faults =
-          isChecked && !engine->IsResultSound() ? _Tool->FindFaults(*rounded) : std::vector<ZorSkinFault>();
-      !faults.empty()) {
+  const auto isWhereSpoilt = [&](const ZorCell* iFace) {
+    return std::ranges::any_of(_SpoiltAt, [&](const ZorMathPoint& iPlace) {
+      return static_cast<const ZorFace*>(iFace)->GetBoundingBox().DistanceTo(iPlace) <= _Tool->GetMaxRadius();
+    });
+  };
+  const bool isDoubtful = isChecked ? !engine->IsResultSound()
+                                    : !_SpoiltAt.empty() && std::ranges::any_of(FindNewFaces(journal, body, rounded), isWhereSpoilt);
+  if (std::vector<ZorSkinFault> faults = isDoubtful ? _Tool->FindFaults(*rounded) : std::vector<ZorSkinFault>(); !faults.empty()) {
     const ZorTemporary<ZorBody> refused(rounded);
     for (const ZorSkinFault& fault : faults)
       AutoFilletTrace(("#t : Fillet operation refused: " + std::string(fault.What)).c_str());
@@ -280,7 +285,8 @@ void Fillet::WarnOfMissingBlends() const {
   Oracle()->SendWarning(ZorDiagnoseCells(Oracle(), ZorErrors::TopOpInAutoFilletNoBlend_8152, named));
 }
 
-// They seldom spoil the skin, so that all are checked together, and one by one only where that finds something.
+// They seldom spoil the skin, so that all are checked together. Where that finds something those there are checked one by one, and
+// all of them only when it isn't these.
 void Fillet::RoundSoundNarrowPlaces(ZorPersistentCellsJournal* ioJournal) {
   ZorPersistentBody* const before = GetResultBody();
   HoldResultBody();
@@ -289,13 +295,22 @@ void Fillet::RoundSoundNarrowPlaces(ZorPersistentCellsJournal* ioJournal) {
     Fillet& Of;
     ~Release() {
       Of._IsCheckedLater = false;
+      Of._SpoiltAt.clear();
       Of.ReleaseHeldBody();
     }
   } const release{*this};
+  const auto findFaults = [&] {
+    return GetResultBody() == before || _Tool->ChecksEachRound()
+               ? std::vector<ZorSkinFault>()
+               : _Tool->FindFaults(*GetResultBody()->GetBody(Oracle()->RetrieveThreadContext()));
+  };
   RoundNarrowPlaces(ioJournal);
-  if (GetResultBody() == before || _Tool->ChecksEachRound() ||
-      _Tool->FindFaults(*GetResultBody()->GetBody(Oracle()->RetrieveThreadContext())).empty())
-    return;
+  const std::vector<ZorSkinFault> faults = findFaults();
+  if (faults.empty()) return;
+  for (const ZorSkinFault& fault : faults) _SpoiltAt.insert(_SpoiltAt.end(), fault.Places.begin(), fault.Places.end());
+  SetResultBody(before);
+  RoundNarrowPlaces(ioJournal);
+  if (findFaults().empty()) return;
   SetResultBody(before);
   _Tool->SetChecksEachRound(true);
   RoundNarrowPlaces(ioJournal);
