@@ -107,7 +107,7 @@ void TightenCorners(const TopoDS_Shape& ioShape, const std::function<bool(const 
 }
 
 bool HasMeltedCorners(const TopoDS_Shape& iShape, const std::vector<TopoDS_Shape>& iOld) {
-  constexpr double most = 0.01;
+  constexpr double most = 2e-3;
   TopTools_IndexedDataMapOfShapeListOfShape edges, faces;
   TopExp::MapShapesAndAncestors(iShape, TopAbs_VERTEX, TopAbs_EDGE, edges);
   TopExp::MapShapesAndAncestors(iShape, TopAbs_EDGE, TopAbs_FACE, faces);

@@ -71,9 +71,9 @@ TEST(TightCorners, AreMeltedWhereTheirEdgesEndBesideThem) {
   };
   widen(box, 0);
   EXPECT_FALSE(HasMeltedCorners(box, {before}));
-  widen(box, 0.05);
+  widen(box, 0.005);
   EXPECT_TRUE(HasMeltedCorners(box, {before}));
-  widen(before, 0.05);  // a rough one may stay so
+  widen(before, 0.005);  // a rough one may stay so
   EXPECT_FALSE(HasMeltedCorners(box, {before}));
 }
 
