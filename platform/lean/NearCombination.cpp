@@ -21,6 +21,7 @@
 #include <TopoDS_Shell.hxx>
 #include <TopoDS_Solid.hxx>
 #include <algorithm>
+#include <memory>
 #include <vector>
 
 #include "engine/EngineProgress.h"
@@ -228,6 +229,7 @@ class NearCombiner {
     struct PlainFace {
       TopoDS_Face Face;
       Bnd_Box Box;
+      std::unique_ptr<BRepTopAdaptor_FClass2d> Border = nullptr;  // once something lies near it
     };
     std::vector<PlainFace> added, own;
     for (const TopoDS_Shape& face : iFaces) {
@@ -236,15 +238,17 @@ class NearCombiner {
       BRepBndLib::Add(face, plain.Box);
       plain.Box.Enlarge(NearlyTouching);
     }
-    const auto liesOn = [](const gp_Pnt& iPoint, const PlainFace& iFace) {
+    const auto liesOn = [](const gp_Pnt& iPoint, PlainFace& iFace) {
       if (iFace.Box.IsOut(iPoint)) return false;
       ShapeAnalysis_Surface surface(BRep_Tool::Surface(iFace.Face));
       const gp_Pnt2d place = surface.ValueOfUV(iPoint, 1e-7);
-      return surface.Gap() < NearlyTouching && BRepTopAdaptor_FClass2d(iFace.Face, 1e-7).Perform(place) == TopAbs_IN;
+      if (surface.Gap() >= NearlyTouching) return false;
+      if (!iFace.Border) iFace.Border = std::make_unique<BRepTopAdaptor_FClass2d>(iFace.Face, 1e-7);
+      return iFace.Border->Perform(place) == TopAbs_IN;
     };
     return std::ranges::any_of(added, [&](const PlainFace& iNew) {
       return AnyPlace(iNew.Face, [&](const gp_Pnt& iPoint, const gp_Vec&) {
-        return std::ranges::any_of(own, [&](const PlainFace& iOther) { return liesOn(iPoint, iOther); });
+        return std::ranges::any_of(own, [&](PlainFace& iOther) { return liesOn(iPoint, iOther); });
       });
     });
   }

@@ -454,8 +454,23 @@ TEST(SkinJudge, Drafts) {
     const gp_Ax2 axis(gp::Origin(), gp::DZ(), gp_Dir(std::cos(iTurn), std::sin(iTurn), 0));
     return Cut(BRepPrimAPI_MakeCylinder(axis, 20, 20).Shape(), MakeCylinder({3.99, 0, -1}, 16, 22));
   };
+  // An arm grows beyond the bend of a wall. That falls back so little that its triangles tell whether the arm's end runs into it,
+  // and they lie elsewhere afterwards.
+  constexpr double little = ZorDegreeToRadian;
+  const ZorAskedDraft alongArm{{1, 0, 0}, little, true};
+  const auto raise = [](std::initializer_list<gp_Pnt> iCorners, double iHeight) {
+    BRepBuilderAPI_MakePolygon outline;
+    for (const gp_Pnt& corner : iCorners) outline.Add(corner);
+    outline.Close();
+    return BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire()).Face(), gp_Vec(0, 0, iHeight)).Shape();
+  };
+  const auto makeArm = [&](double iBend, double iLean) {
+    return Fuse(raise({{-20, -20, 0}, {20, -20, 0}, {20, -10, 0}, {20 - 30 * iBend, 20, 0}, {-20, 20, 0}}, 20),
+                raise({{20, -20, 2}, {25, -20, 2}, {25, -9.92, 2}, {20, 5 * iLean - 9.92, 2}}, 8));
+  };
   ExpectVerdicts(factory.get(),
                  {{"removed above the ground", plinth, less, removing, {}},
+                  {"an arm beyond a bend", makeArm(0.01, 0), makeArm(0.003, std::tan(little)), alongArm, {}},
                   {"thin skin stays", makeShaft(1), makeShaft(1.2), above, {}},
                   {"added above the ground", plinth, more, adding, {}},
                   {"removed above a parting", block, MakeLeaningBlock(40, 0, 20, lean), above, {}},
