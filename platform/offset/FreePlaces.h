@@ -14,6 +14,7 @@
 // Faces of a skin behind those of the solid, by the edges and vertices round which they lie.
 struct SkinRoundings {
   std::map<int, int> OfEdges, OfVertices;
+  std::map<int, double> HalfLengths;  // of faces round edges
   struct Joint {
     int Faces[2];
     gp_XYZ Into;  // the first one

@@ -132,6 +132,10 @@ double SkinTracer::FindAside(const Course& iWay, const Spot& iSpot) const {
       bend += (side == 0 ? 1 : -1) * own / std::max(0.1, std::abs(1 - own * sheet.Move));
     }
     if (std::abs(bend) > 1e-6) aside = std::sqrt(2 * apart / std::abs(bend));
+    if (const MovedEdge& edge = _Skin.Edges[iWay.Smooth]; edge.Ends[0] == edge.Ends[1])  // where a pipe ends, which may be short
+      for (const int sheet : iWay.Sheets)
+        if (const auto half = _Roundings.HalfLengths.find(sheet); half != _Roundings.HalfLengths.end())
+          aside = std::min(aside, half->second);
   }
   const double least = std::max(_Beside, ClearOfBorder * _Solid.GetFactory()->GetResolution());
   return std::clamp(aside, least, std::max(least, most * _Free.GetLongestWay()));

@@ -72,6 +72,7 @@ class RoundedSkin {
     }
     Add(face, way, radius, middle, out);
     const int pipe = _Roundings.OfEdges[iEdge] = static_cast<int>(_Skin.Faces.size()) - 1;
+    _Roundings.HalfLengths[pipe] = (edge.Curve->Value(edge.First).XYZ() - middle).Modulus();
     for (const int side : {0, 1}) {
       MovedEdge smooth = edge;
       smooth.IsSmooth = true;

@@ -455,6 +455,24 @@ TEST_F(Thick, EdgesThatBoundNothingLeaveTheSkinToOtherWays) {
   EXPECT_NEAR(after.Volume - before.Volume, offset * (before.Area + after.Area) / 2, 20 * std::pow(offset, 3));
 }
 
+// Round a slot, the straight sides of which have hardly any length.
+TEST_F(Thick, PipesMayBeShorterThanTheyAreRound) {
+  constexpr double offset = 0.6, radius = 4, side = 0.01, width = 12, height = 3;
+  const TopoDS_Shape block = Cut(MakeBox({0, 0, 0}, {width, width, height}), MakeCylinder({6, 6, -1}, radius, height + 2));
+  const TopoDS_Shape slotted = Cut(Cut(block, MakeCylinder({6 + side, 6, -1}, radius, height + 2)),
+                                   MakeBox({6, 6 - radius, -1}, {6 + side, 6 + radius, height + 1}));
+  const MovedFacesResult moved = TraceMovedFaces(Enter(slotted), {[](const TopoDS_Face&) { return offset; }}, true);
+  ASSERT_FALSE(moved.Shape.IsNull()) << moved.Reason;
+  EXPECT_TRUE(IsValid(moved.Shape));
+  const double whole = width * width * height + 2 * width * (width + 2 * height) * offset +
+                       M_PI * (2 * width + height) * offset * offset + 4 * M_PI / 3 * std::pow(offset, 3);
+  const double left = radius - offset, quarter = M_PI / 4 * offset * offset,
+               slot = (M_PI * left + 2 * side) * left * height +
+                      2 * (M_PI * (radius * radius * offset - 2 * radius * quarter + 2 * std::pow(offset, 3) / 3) +
+                           2 * side * (radius * offset - quarter));
+  EXPECT_NEAR(VolumeOf(Enter(moved.Shape)), whole - slot, 1e-3);
+}
+
 // Arcs of more than half a turn end on the same side on which they begin.
 TEST_F(Thick, PipesTouchTheirFacesAlongLongArcs) {
   constexpr double offset = 0.7, radius = 3.5, side = 2, height = 3;
