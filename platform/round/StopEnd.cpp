@@ -368,17 +368,36 @@ std::optional<StopSection> StopEnd::Lean(const BallStation& iBall) const {
   const bool isLast = _View.Progress.Phase != RoundingPhase::Rounds || isSharing;
   const double most = isLast ? 1.5 * mostLean : mostLean, steepest = isLast ? 0.45 : 0.35;
   const double ahead = std::min(most * _Chain.Radius, steepest * height);
+  const auto stopAt = [&](double iReach) {
+    std::optional<StopSection> stop({iBall, (across ^ (inwards + iBall.Along * (_End ? iReach : -iReach))).Normalized()});
+    if (stop->Normal * iBall.Along < 0) stop->Normal.Reverse();
+    if (!IsStop(*stop)) stop.reset();
+    return stop;
+  };
+  const bool mayLeaveRest = !_Tip.IsBeforeOther || isSharing;
   std::vector<double> reaches;
-  if (!_Tip.IsBeforeOther || isSharing) reaches = {ahead, ahead / 2, ahead / 4};
+  if (mayLeaveRest) reaches = {ahead, ahead / 2, ahead / 4};
   // Just before the edge's end no other strip has room on the rest.
   const double toEnd = (_Solid.PointOf(_Tip.Vertex) - gp_Vec(corner->Point.XYZ())).Magnitude() - leastRest * _Chain.Radius;
   if (toEnd > 0 && toEnd < ahead / 4) reaches.push_back(toEnd);
-  for (const double reach : reaches) {
-    StopSection stop{iBall, (across ^ (inwards + iBall.Along * (_End ? reach : -reach))).Normalized()};
-    if (stop.Normal * iBall.Along < 0) stop.Normal.Reverse();
-    if (IsStop(stop)) return stop;
+  for (const double reach : reaches)
+    if (const std::optional<StopSection> stop = stopAt(reach)) return stop;
+  // In a hollow the border of a stop that leans a little would cross the strip's end.
+  const auto isFlat = [&](int iContact) {
+    const int border = corner->Borders[iContact];
+    const gp_Vec atEdge =
+        _Solid.Net().Evaluate(_Solid.Net().GetBorder(border).Face, _Solid.Net().ParamsOn(border, corner->Param)).Normal;
+    return atEdge.Angle(_Solid.Net().Evaluate(iBall.On[iContact].Face, iBall.On[iContact].Params).Normal) < 0.1;
+  };
+  if (!mayLeaveRest || toEnd <= 0 || !isFlat(0) || !isFlat(1)) return {};
+  // Towards what is just ahead, but not up to it.
+  constexpr int halvings = 4;
+  double reach = 0, limit = std::min(ahead / 4, toEnd);
+  for (int turn = 0; turn < halvings; ++turn) {
+    const double middle = (reach + limit) / 2;
+    (stopAt(middle) ? reach : limit) = middle;
   }
-  return {};
+  return reach > 0 ? stopAt(0.8 * reach) : std::nullopt;
 }
 
 bool StopEnd::EndSurfaces(StripCluster&) {

@@ -925,6 +925,22 @@ TEST(SolidRounder, StopsLeanOverTheirEdge) {
     EXPECT_LT(foot.MeasureSharp(floor), 2 * foot.Half);
 }
 
+// A roof's ridge, seen from below, ends at a round opening that is narrower than the ball: the walls end there before the edge
+// does. The stop leans as far over the rest as they reach.
+TEST(SolidRounder, StopsLeanUpToWhatIsJustAhead) {
+  const double radius = 2, bend = 0.8, above = 0.3;
+  const TopoDS_Face gable = MakePolygon({{0, 0, 0}, {0, -6, -6}, {0, 6, -6}});
+  const TopoDS_Shape roof = Cut(MakeBox({0, -8, -5}, {20, 8, 4}), BRepPrimAPI_MakePrism(gable, gp_Vec(20, 0, 0)).Shape());
+  const gp_Ax2 across({0, -9, above - bend}, gp::DY());
+  const TopoDS_Shape opening =
+      Fuse(BRepPrimAPI_MakeCylinder(across, bend, 18).Shape(), MakeBox({-1, -9, -6}, {bend, 9, above - bend}));
+  const auto isRidge = [](const gp_Pnt& iMiddle) { return std::hypot(iMiddle.Y(), iMiddle.Z()) < 1e-6; };
+  const RoundedSolid rounded = Round(Divide(Cut(roof, opening)), radius, isRidge, true);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  const double end = std::sqrt(bend * bend - (bend - above) * (bend - above));
+  EXPECT_LT(MeasureEdges(rounded.Shape, isRidge), bend - end);
+}
+
 // The floor has holes, too, whose corners lie just where the strips stop. There they are narrower than any step along a stop's
 // border.
 TEST(SolidRounder, StopsKeepClearOfCornersOfHoles) {
