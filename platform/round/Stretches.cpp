@@ -8,13 +8,13 @@
 #include "round/BallRoller.h"
 
 std::vector<Stretch> FindStretches(const SharpSolid& iSolid, int iEdge, double iRadius, const EdgeCorners& iCorners,
-                                   bool iMayGoOn) {
+                                   bool iMayGoOn, bool iIsInThinWall) {
   constexpr double step = 0.4, corner = 3, leastRest = 0.05;  // in radii
   constexpr int mostSteps = 400, halvings = 5;
   const BallRoller roller(iSolid.Net(), iRadius, -iSolid.Net().KindOf(iEdge));
   const auto fits = [&](double iRatio) {
     const BallStation ball = roller.StartAtEdge(iSolid.Net().BordersOf(iEdge)[0], iRatio);
-    return ball.IsGood() && iSolid.IsBallFree(ball.Centre, 0.99 * iRadius);
+    return ball.IsGood() && (iIsInThinWall || iSolid.IsBallFree(ball.Centre, 0.99 * iRadius));
   };
   const double length = iSolid.LengthOf(iEdge) / iRadius;
   const int count = std::clamp(int(std::ceil(length / step)), 4, mostSteps);

@@ -11,12 +11,13 @@ struct Stretch {  // of an edge, as shares
 };
 constexpr double LeastStretch = 0.1;  // in radii: for a strip of its own
 
-// Where a ball that touches both faces beside the edge has room. Near the ends that are corners others end it in their own ways.
+// Where a ball that touches both faces beside the edge has room; in thin walls, where it reaches out behind, it may do without.
+// Near the ends that are corners others end it in their own ways.
 struct EdgeCorners {
   bool IsAtStart, IsAtEnd;
 };
 std::vector<Stretch> FindStretches(const SharpSolid& iSolid, int iEdge, double iRadius, const EdgeCorners& iCorners,
-                                   bool iMayGoOn = false);
+                                   bool iMayGoOn = false, bool iIsInThinWall = false);
 
 // Where the edge has one kind of angle: convex here, it may be concave there, or smooth.
 std::vector<Stretch> FindPartsOfOneKind(const SharpSolid& iSolid, int iEdge, double iRadius);

@@ -1605,17 +1605,23 @@ TEST(SolidRounder, RoundsRimsWithASlightKink) {
   }
 }
 
-// The strip of an upright edge ends at a pocket beside it. The corner below gets its ball all the same.
+// The strip of an upright edge ends at a pocket beside it, that of a rim at a boss. The corners beyond get their balls all the
+// same, also where the walls are thinner than these.
 TEST(SolidRounder, RoundsCornersBehindWhatIsInTheWay) {
   const TopoDS_Shape block = Cut(MakeBox({0, 0, 0}, {30, 20, 40}), MakeBox({0.5, -1, 4}, {5, 2, 9}));
+  const double wall = 1.6;
+  const TopoDS_Shape tub = Fuse(Cut(MakeBox({0, 0, 0}, {30, 20, 40}), MakeBox({wall, wall, 20}, {30 - wall, 20 - wall, 41})),
+                                BRepPrimAPI_MakeCylinder(gp_Ax2({11.5, 1, 32.6}, {0, -1, 0}), 6.65, 4).Shape());
   const auto isOnBlock = [](const gp_Pnt& iMiddle) {
     return (iMiddle.X() == 0 || iMiddle.X() == 30) + (iMiddle.Y() == 0 || iMiddle.Y() == 20) +
                (iMiddle.Z() == 0 || iMiddle.Z() == 40) ==
            2;
   };
-  const RoundedSolid rounded = Round(block, 1, isOnBlock, true);
-  EXPECT_EQ(CountBalls(rounded.Shape), 8);
-  EXPECT_TRUE(IsValid(rounded.Shape));
+  for (const TopoDS_Shape& solid : {block, tub}) {
+    const RoundedSolid rounded = Round(solid, 1, isOnBlock, true);
+    EXPECT_EQ(CountBalls(rounded.Shape), 8);
+    EXPECT_TRUE(IsValid(rounded.Shape));
+  }
 }
 
 // A wall stands on a plate that is hardly thicker than the ball. The strip of the wall's upright edge goes on round the fillet at
