@@ -361,9 +361,13 @@ void MovedSkin::Classify(MovedEdge& ioEdge) const {
   ioEdge.IsSmooth = false;
   if (ioEdge.IsPole || ioEdge.IsFree() || MeetsElsewhere(ioEdge)) return;
   const auto normalOn = [&](const MovedSide& iSide, double iRatio) { return Faces[iSide.Face].Sheet.Normal(iSide.At(iRatio)); };
-  ioEdge.IsSmooth = std::ranges::all_of(std::array{0.1, 0.5, 0.9}, [&](double iRatio) {
-    return (normalOn(ioEdge.Sides[0], iRatio) - normalOn(ioEdge.Sides[1], iRatio)).Modulus() < TangentAngle;
-  });
+  const auto isTangent = [&](double iSense) {
+    return std::ranges::all_of(std::array{0.1, 0.5, 0.9}, [&](double iRatio) {
+      return (normalOn(ioEdge.Sides[0], iRatio) - normalOn(ioEdge.Sides[1], iRatio) * iSense).Modulus() < TangentAngle;
+    });
+  };
+  // Faces that stay may also touch back to back, as a bore and the floor below it.
+  ioEdge.IsSmooth = isTangent(1) || (_Moves.Surface && isTangent(-1));
 }
 
 // Whether one face has got another surface that stands off the edge. What its angle to the other face is there tells nothing.

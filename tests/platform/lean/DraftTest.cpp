@@ -716,6 +716,23 @@ TEST(MouldDraft, BoresMayTouchThePartingPlane) {
   }
 }
 
+// Where the line ends at a round wall, the bore and the floor tell only roughly how it goes on to the new place of that: real
+// bores miss the plane by a hair.
+TEST(MouldDraft, BoresMayTouchThePartingPlaneBesideRoundWalls) {
+  constexpr double outer = 20, inner = 6, height = 10, bore = 1.5, miss = 1e-6;
+  const gp_Ax2 upwards(gp::Origin(), Up), across(gp_Pnt(-inner / 2, -2 * outer, bore - miss), gp::DY(), gp::DX());
+  const TopoDS_Shape hole = BRepPrimAPI_MakeCylinder(across, bore, 4 * outer),
+                     tube =
+                         Cut(MakeCylinder({0, 0, -height}, outer, 2 * height), MakeCylinder({0, 0, -height}, inner, 2 * height));
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(Divide(Cut(tube, hole)), {Up, Angle, true, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  const TopoDS_Shape above = Cut(BRepPrimAPI_MakeCone(upwards, outer + height * Lean, outer, height),
+                                 BRepPrimAPI_MakeCone(upwards, inner - height * Lean, inner, height));
+  EXPECT_NEAR(VolumeOf(drafted.Shape), VolumeOf(Cut(above, hole)) + VolumeOf(tube) / 2, 0.01);
+}
+
 // A shaft leans from the rim of its level end, which stays, and so does a bore across it.
 TEST(MouldDraft, RoundWallsLeanRoundBores) {
   constexpr double radius = 20, height = 40, below = 10;
