@@ -382,14 +382,12 @@ std::optional<StopSection> StopEnd::Lean(const BallStation& iBall) const {
   if (toEnd > 0 && toEnd < ahead / 4) reaches.push_back(toEnd);
   for (const double reach : reaches)
     if (const std::optional<StopSection> stop = stopAt(reach)) return stop;
-  // In a hollow the border of a stop that leans a little would cross the strip's end.
-  const auto isFlat = [&](int iContact) {
-    const int border = corner->Borders[iContact];
-    const gp_Vec atEdge =
-        _Solid.Net().Evaluate(_Solid.Net().GetBorder(border).Face, _Solid.Net().ParamsOn(border, corner->Param)).Normal;
-    return atEdge.Angle(_Solid.Net().Evaluate(iBall.On[iContact].Face, iBall.On[iContact].Params).Normal) < 0.1;
+  // In a hollow about as round as the ball the border of a stop that leans a little would cross the strip's end.
+  const auto isInHollow = [&](int iContact) {
+    const gp_Vec toEdge = gp_Vec(corner->Point.XYZ()) - iBall.Point[iContact];
+    return 4 * (toEdge * (iBall.Centre - iBall.Point[iContact])) > toEdge.SquareMagnitude();  // less than twice as wide
   };
-  if (!mayLeaveRest || toEnd <= 0 || !isFlat(0) || !isFlat(1)) return {};
+  if (!mayLeaveRest || toEnd <= 0 || isInHollow(0) || isInHollow(1)) return {};
   // Towards what is just ahead, but not up to it.
   constexpr int halvings = 4;
   double reach = 0, limit = std::min(ahead / 4, toEnd);
