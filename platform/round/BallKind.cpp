@@ -88,7 +88,10 @@ bool BallKind::RollAnew(StripChain& ioChain, const std::vector<RadiusPlace>& iPl
   // Past openings only where the ball has room beside them.
   const auto findLengthWithRoom = [&] {
     double sum = 0;
-    for (const int edge : ioChain.Of.Edges) sum += _Solid.LengthOf(edge) * CountFits(_Solid, ioChain, edge) / 3;
+    for (const int edge : ioChain.Of.Edges)
+      sum += _Solid.LengthOf(edge) / 3 * double(std::ranges::count_if(std::array{0.25, 0.5, 0.75}, [&](double iRatio) {
+               return SpotBeside(_Solid, ioChain, edge, iRatio) && HasRoom(_Solid, ioChain, edge, iRatio);
+             }));
     return sum;
   };
   if (!ioChain.Way.Openings.empty() && 2 * findLengthWithRoom() < _Solid.LengthOf(ioChain.Of)) {

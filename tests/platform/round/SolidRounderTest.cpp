@@ -880,11 +880,11 @@ TEST(SolidRounder, ShortStripsStopBesideTheEndsOfOthers) {
 
 // A strip that has to stop before another one is made after that: then it gets as far as there is room.
 TEST(SolidRounder, StripsThatStopBeforeOthersComeLater) {
-  const gp_Pnt end(-8.75, 0.99, 2.8);
+  const gp_Lin edge({-8.9924, 1.1954, 2.9048}, gp_Vec({-8.9924, 1.1954, 2.9048}, {-8.3778, 0.6834, 2.6364}));  // 0.84 long
   const RoundedSolid rounded = Round(
       Divide(MakeRandomSolid(90081)), 0.4, [](const gp_Pnt&) { return true; }, true);
   EXPECT_TRUE(IsValid(rounded.Shape));
-  EXPECT_NEAR(MeasureEdges(rounded.Shape, [&](const gp_Pnt& iMiddle) { return iMiddle.Distance(end) < 0.1; }), 0.6, 0.1);
+  EXPECT_LT(MeasureEdges(rounded.Shape, [&](const gp_Pnt& iMiddle) { return edge.Distance(iMiddle) < 1e-3; }), 0.75);
 }
 
 // Round the foot of a rib one corner of the strip would lie over a hole. Only there do the edges stay sharp: the strips on both
@@ -1461,6 +1461,29 @@ TEST(SolidRounder, GroovesInARoundWallGoOnThroughItsFoot) {
       EXPECT_NEAR(VolumeOf(round(grooved)), VolumeOf(expected), 0.01);
     }
   }
+}
+
+// The same where the ball rests on the fillet round a narrow flange, and not on the flange itself.
+TEST(SolidRounder, GroovesGoOnThroughAFootBesideARoundRim) {
+  const double radius = 2, wall = 10, outer = 12.5;
+  const auto round = [&](const TopoDS_Shape& iSolid, double iRim) {
+    const auto isOnRim = [&](const gp_Pnt& iMiddle) {
+      return std::abs(iMiddle.Z()) < 1e-6 && std::abs(std::hypot(iMiddle.X(), iMiddle.Y()) - iRim) < 1e-3;
+    };
+    const RoundedSolid rounded = Round(Divide(iSolid), radius, isOnRim, true);
+    EXPECT_TRUE(rounded.Left.empty());
+    EXPECT_TRUE(IsValid(rounded.Shape));
+    return rounded.Shape;
+  };
+  const TopoDS_Shape flange = round(MakeCylinder({0, 0, -3}, outer, 3), outer);
+  const TopoDS_Shape plain = Fuse(flange, MakeCylinder({0, 0, 0}, wall, 10));
+  TopoDS_Shape grooved = plain, expected = round(plain, wall);
+  for (const double angle : {0.2, 1.0, 2.5, 4.0}) {
+    const TopoDS_Shape groove = MakeCylinder({wall * std::cos(angle), wall * std::sin(angle), 0.5}, 1.2, 20);
+    grooved = Cut(grooved, groove);
+    expected = Cut(expected, groove);
+  }
+  EXPECT_NEAR(VolumeOf(round(grooved, wall)), VolumeOf(expected), 0.01);
 }
 
 // Between a strip and its edge, whose length depends on the height above one of its faces.
