@@ -9,6 +9,7 @@
 #include "round/ChainStrips.h"
 
 bool HoldUps::FindAt(const std::vector<TipRef>& iCorner) {
+  constexpr double worthIt = 0.5;  // in radii: beside a corner less leaves its ball no room, and others would go before the rest
   if (!IsWanted()) return false;
   bool isAny = false;
   for (const TipRef& strip : iCorner) {
@@ -23,7 +24,8 @@ bool HoldUps::FindAt(const std::vector<TipRef>& iCorner) {
       if (stretches.empty()) break;
       const Stretch first = isForward ? stretches.front() : stretches.back();  // from the corner on
       const bool isWhole = first.From == 0 && first.To == 1;
-      if (!isWhole && (isForward ? first.From == 0 : first.To == 1) && !_Tried.Contains(_Solid.Net().GetEdge(edge)) &&
+      const bool isLong = (first.To - first.From) * _Solid.LengthOf(edge) > worthIt * chain.Radius;
+      if (!isWhole && isLong && (isForward ? first.From == 0 : first.To == 1) && !_Tried.Contains(_Solid.Net().GetEdge(edge)) &&
           !IsPassed(chain, edge, first)) {
         // The other strip finds its way through the rest as before.
         if (stretches.size() > 1)

@@ -1647,6 +1647,19 @@ TEST(SolidRounder, RoundsCornersBehindWhatIsInTheWay) {
   }
 }
 
+// A plate stands so near a corner of a thin tub that no ball has room between them. The outer rim isn't divided there: as the
+// longer one it goes before the inner rim, for which the wall leaves no room then.
+TEST(SolidRounder, RimsAreNotDividedJustBesideACorner) {
+  const double wall = 1.6, gap = 0.35;
+  const TopoDS_Shape tub = Cut(MakeBox({0, 0, 0}, {30, 20, 40}), MakeBox({wall, wall, wall}, {30 - wall, 20 - wall, 41}));
+  const RoundedSolid rounded = RoundSharpEdges(Fuse(tub, MakeBox({gap, -3, 33}, {8, 0.2, 39.7})), 1, {}, true);
+  const auto isOnRim = [](const gp_Pnt& iMiddle) {
+    return iMiddle.Z() == 40 && (iMiddle.X() == 0 || iMiddle.X() == 30 || iMiddle.Y() == 0 || iMiddle.Y() == 20);
+  };
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  EXPECT_LT(MeasureEdges(rounded.Shape, isOnRim), 20);
+}
+
 // A wall stands on a plate that is hardly thicker than the ball. The strip of the wall's upright edge goes on round the fillet at
 // its foot as far as the plate leaves the ball room.
 TEST(SolidRounder, TurnsRoundFilletsAsFarAsThereIsRoom) {
