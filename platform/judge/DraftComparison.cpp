@@ -67,9 +67,12 @@ class IdlePlanes {
  public:
   IdlePlanes(const std::vector<MeshedSkin::Place>& iOld, const ZorAskedDraft& iAsked, double iNear)
       : _Old(iOld), _Asked(iAsked), _Near(iNear) {}
-  bool Contains(const MeshedSkin::Place& iPlace) {
-    const auto known = _Known.find(iPlace.Face);
-    return known != _Known.end() ? known->second : (_Known[iPlace.Face] = IsIdle(iPlace));
+  void Examine(const MeshedSkin::Place& iPlace) {
+    if (!_Known.contains(iPlace.Face)) _Known[iPlace.Face] = IsIdle(iPlace);
+  }
+  bool Hold(const ZorFace* iFace) const {
+    const auto known = _Known.find(iFace);
+    return known != _Known.end() && known->second;
   }
 
  private:
@@ -266,8 +269,7 @@ void SkinComparison::Judge(const ZorAskedDraft& iAsked) {
       heldArea += place.Area;
     if (_OldBody.Contains(place.Face)) continue;
     const auto [far, foot, out, triangle] = _Old.FindFoot(place.Point);
-    if (far > least && parting.GetDistance(place.Point) > least && idle.Contains(place))
-      wrong.Add("a new plane neither leans nor goes on", place, far);
+    if (far > least && parting.GetDistance(place.Point) > least) idle.Examine(place);
     if (far <= tolerance) continue;
     if (_Old.IsInside(place.Point) == iAsked.IsAdding) wrong.Add("new skin lies on the wrong side", place, far);
     if (parting.IsOver(place.Point, iAsked.Pull, tolerance) && parting.GetDistance(place.Point) > tolerance)
@@ -284,6 +286,8 @@ void SkinComparison::Judge(const ZorAskedDraft& iAsked) {
     if (iAsked.IsAdding || parting.IsThere() || std::abs(out * iAsked.Pull) > upright || out * place.Out < alike) continue;
     leaning.Add(place, far, _Old.Look(foot + 3 * _Sag * out, -iAsked.Pull) != 0);
   }
+  for (const Place& place : now)  // they count all over, also close to the old skin
+    if (idle.Hold(place.Face)) wrong.Add("a new plane neither leans nor goes on", place, _Old.GetDistance(place.Point));
   constexpr double leastShare = 1e-3, leastHollow = 1e-2, leastVolume = 5e-3;  // of the skin, and of the part
   const auto blame = [&](const char* iWhat, const Place& iPlace, double iLength) { Blame(iWhat, iPlace, iLength); };
   wrong.Tell(leastShare * area, blame);
