@@ -75,6 +75,7 @@ class SkinTracer {
   static std::vector<int> FindRidges(const MovedSkin& iSkin, double iTowards);
   static bool IsSharp(const MovedSkin& iSkin, int iRidge);
   static bool EndsAtJoints(const MovedSkin& iSkin, const std::vector<int>& iRidges, int iRidge);
+  static void JoinTouching(MovedSkin& ioSkin);
   static SkinRoundings AddRoundings(MovedSkin& ioSkin, RoundCorners iRound, const std::set<int>& iRolled);
 
   // SkinTracer.cpp: places on edges.

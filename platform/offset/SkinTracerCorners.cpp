@@ -334,9 +334,11 @@ void SkinTracer::FindExits(Node& ioNode, double iAside) const {
 }
 
 // Sheets that touch each other in a corner seem to cross beside it, too, where a third one lies between them that is narrower
-// there than what is taken aside. That shows by sheets that don't end between two edges.
+// there than what is taken aside; so do those that go over into each other at a small angle, along the same edge. That shows by
+// sheets that don't end between two edges.
 void SkinTracer::LeaveOutSeeming(Node& ioNode) const {
   constexpr std::size_t most = 6;
+  constexpr double alike = 0.9;
   if (AreSheetsClosed(ioNode)) return;
   std::vector<std::size_t> touching;
   for (std::size_t i = 0; i < ioNode.Exits.size(); i++) {
@@ -346,7 +348,11 @@ void SkinTracer::LeaveOutSeeming(Node& ioNode) const {
       gp_XY place = _Free.StartFor(exit.Way.Sheets[side], ioNode.Point);
       normals[side] = _Free.Measure(exit.Way.Sheets[side], ioNode.Point, place).Normal;
     }
-    if (exit.Way.Smooth < 0 && (normals[0] ^ normals[1]).Modulus() < LeastSlope) touching.push_back(i);
+    const bool goesOver = std::ranges::any_of(ioNode.Exits, [&](const Exit& iOther) {
+      return iOther.Way.Smooth >= 0 && std::ranges::is_permutation(iOther.Way.Sheets, exit.Way.Sheets) &&
+             iOther.First.Along * exit.First.Along > alike;
+    });
+    if (exit.Way.Smooth < 0 && (goesOver || (normals[0] ^ normals[1]).Modulus() < LeastSlope)) touching.push_back(i);
   }
   if (touching.size() > most) return;
   for (unsigned left = 1; left < 1u << touching.size(); left++) {

@@ -25,12 +25,12 @@ std::optional<SkinTracer::Path> SkinTracer::ReadKnown(const MovedSkin& iKnown, i
       for (const MovedUse& use : loop)
         if (use.Edge == iEdge) path.Sides[side] = (use.IsForward ? 1 : -1) * (face.Sheet.Side > 0 ? 1 : -1);
   }
-  if (edge.IsSmooth) {
-    if (iEdge >= std::ssize(_Lines) || !_Skin.Edges[iEdge].IsSmooth) return {};
-    for (const int side : {0, 1})
-      if (_Skin.Edges[iEdge].Sides[side].Face != edge.Sides[side].Face) return {};
-    path.Way.Smooth = _Lines[iEdge];
-  }
+  const bool goesOver = iEdge < std::ssize(_Lines) && _Skin.Edges[iEdge].IsSmooth &&
+                        std::ranges::all_of(std::array{0, 1}, [&](int iSide) {
+                          return _Skin.Edges[iEdge].Sides[iSide].Face == edge.Sides[iSide].Face;
+                        });
+  if (edge.IsSmooth && !goesOver) return {};
+  if (goesOver) path.Way.Smooth = _Lines[iEdge];
   if (IsTurned(path.Way)) {
     std::swap(path.Way.Sheets[0], path.Way.Sheets[1]);
     std::swap(path.Sides[0], path.Sides[1]);

@@ -441,7 +441,29 @@ bool SkinTracer::EndsAtJoints(const MovedSkin& iSkin, const std::vector<int>& iR
          });
 }
 
+// Faces that all but touch each other along their edge, though not everywhere, neither cross there nor count as tangent. They go
+// over into each other smoothly: what the angle shifts is too small to matter. Splines may fold back a hair's breadth at their
+// border, which turns their normal round.
+void SkinTracer::JoinTouching(MovedSkin& ioSkin) {
+  constexpr int pieces = 10;
+  constexpr double touching = 0.0065, most = 0.02;  // angles
+  for (MovedEdge& edge : ioSkin.Edges) {
+    if (edge.IsDead || edge.IsPole || edge.IsFree() || edge.IsSmooth) continue;
+    bool isTouching = false, isFlat = true;
+    for (int i = 1; isFlat && i < pieces; i++) {
+      const auto normalOn = [&](const MovedSide& iSide) {
+        return ioSkin.Faces[iSide.Face].Sheet.Normal(iSide.At(static_cast<double>(i) / pieces));
+      };
+      const gp_XYZ first = normalOn(edge.Sides[0]), second = normalOn(edge.Sides[1]);
+      isTouching = isTouching || (first - second).Modulus() < touching;
+      isFlat = (first ^ second).Modulus() < most;
+    }
+    edge.IsSmooth = isTouching && isFlat;
+  }
+}
+
 SkinRoundings SkinTracer::AddRoundings(MovedSkin& ioSkin, RoundCorners iRound, const std::set<int>& iRolled) {
+  JoinTouching(ioSkin);
   if (iRound == RoundCorners::None && iRolled.empty()) return {};
   const double towards = std::ranges::any_of(ioSkin.Faces, [](const MovedFace& iFace) { return iFace.Sheet.Move < 0; }) ? -1 : 1;
   std::vector<int> ridges = FindRidges(ioSkin, towards);

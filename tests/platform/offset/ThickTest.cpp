@@ -727,6 +727,22 @@ TEST_F(Thick, RoundsMayFadeIntoSharpEdges) {
   }
 }
 
+// A wall hardly bends at its foot and a little more at its top.
+TEST_F(Thick, EdgesAreFollowedBetweenFacesThatAllButTouch) {
+  constexpr double offset = 0.2, height = 20, length = 20, width = 10;
+  BRepOffsetAPI_ThruSections loft(true, true, 1e-6);
+  for (const auto& [level, bend] : {std::pair(0., 0.02), std::pair(height, 0.09)})
+    loft.AddWire(BRepBuilderAPI_MakePolygon({0, 0, level}, {length / 2, -bend, level}, {length, 0, level}, {length / 2, width, level},
+                                            true));
+  loft.Build();
+  ZorBody* const body = Enter(loft.Shape());
+  const MovedFacesResult moved = TraceMovedFaces(body, {[](const TopoDS_Face&) { return -offset; }}, false);
+  ASSERT_FALSE(moved.Shape.IsNull()) << moved.Reason;
+  EXPECT_TRUE(IsValid(moved.Shape));
+  const ZorBodyFigures before(*body), after(*Enter(moved.Shape));
+  EXPECT_NEAR(before.Volume - after.Volume, offset * (before.Area + after.Area) / 2, 1);
+}
+
 TEST_F(Thick, TheJournalLeadsFromEachCellToItsOrigin) {
   ZorBody* const body = Enter(MakeBox({0, 0, 0}, {10, 10, 10}));
   const auto journal = MakeJournal();
