@@ -334,12 +334,14 @@ BallRow FindRow(const BallFinder& iFinder, const LowStep& iStep, const StepBalls
   BallRow row{{}, {iFinder.GetEnd(0), iFinder.GetEnd(1)}};
   const bool hasTip[] = {!iStep.IsClosed && iStep.Caps[0] < 0, !iStep.IsClosed && iStep.Caps[1] < 0 && !iEnd};
   const auto lengthAt = [&](int iPlace) { return length * LengthAt(double(iPlace) / pieces, hasTip[0], hasTip[1]); };
-  const int beyond = int(sum / (hasTip[0] ? lengthAt(pieces + 1) - length : -lengthAt(-1)));
+  constexpr double mostBeyond = 400;  // of a step hardly longer than nothing there would be millions
+  const double beyond = std::floor(sum / (hasTip[0] ? lengthAt(pieces + 1) - length : -lengthAt(-1)));
+  if (hasCap && beyond > mostBeyond) return {};
   const int from = iStep.IsClosed       ? -around
-                   : iStep.Caps[0] >= 0 ? -beyond
+                   : iStep.Caps[0] >= 0 ? -int(beyond)
                                         : 0,
             to = pieces + (iStep.IsClosed                ? around
-                           : !iEnd && iStep.Caps[1] >= 0 ? beyond
+                           : !iEnd && iStep.Caps[1] >= 0 ? int(beyond)
                                                          : 0);
   for (int i = from; i <= to; ++i) {
     const bool isTip = (i == 0 && hasTip[0]) || (i == pieces && hasTip[1]);

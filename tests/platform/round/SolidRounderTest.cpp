@@ -1121,6 +1121,16 @@ TEST(SolidRounder, RoundsEdgesThatAreConvexHereAndConcaveThere) {
   EXPECT_LT(MeasureEdges(rounded.Shape, isInMiddle), 0.1 * 2 * half);
 }
 
+// Balls beyond its ends are looked for as near to each other as the step is long: that would take for ever.
+TEST(SolidRounder, LeavesStepsHardlyLongerThanNothing) {
+  const double length = 5e-6;
+  const TopoDS_Shape solid = Fuse(MakeBox({0, 0, 0}, {30, 20, 5}), MakeBox({10, 0, 4}, {20, length, 5.5}));
+  const auto isOfStep = [&](const gp_Pnt& iMiddle) {
+    return iMiddle.X() == 10 && iMiddle.Z() >= 5 && iMiddle.Y() > 0 && iMiddle.Y() < length;
+  };
+  EXPECT_TRUE(IsValid(Round(solid, 2, isOfStep, true).Shape));
+}
+
 // Bosses and ribs as high as the radius, or lower: what lies between both of their rims goes as a whole.
 TEST(SolidRounder, RoundsStepsAsHighAsTheBall) {
   const double radius = 1;
