@@ -50,16 +50,16 @@ double UnitOf(const ZorBody& iBody, const ZorAskedDraft& iAsked) {
 double UnitOf(const ZorBody&, const ZorAskedMove& iAsked) { return iAsked.Way / 4; }  // most places move less
 
 bool DoShellsClose(const TopoDS_Shape& iShape) {
-  const auto isFree = [](const Handle(BRepCheck_Result)& iCheck, const BRepCheck_ListOfStatus& iFound) {
-    return !iCheck.IsNull() && (iFound.IsEmpty() || iFound.First() == BRepCheck_NoError);
+  const auto isFree = [](const BRepCheck_ListOfStatus& iFound) {
+    return iFound.IsEmpty() || iFound.First() == BRepCheck_NoError;
   };
   for (TopExp_Explorer solid(iShape, TopAbs_SOLID); solid.More(); solid.Next()) {
     const Handle(BRepCheck_Solid) check = new BRepCheck_Solid(TopoDS::Solid(solid.Current()));
-    if (!isFree(check, check->Status())) return false;
+    if (!isFree(check->Status())) return false;
     for (const TopoDS_Shape& shell : PartsOfKind(solid.Current(), TopAbs_SHELL)) {
       const Handle(BRepCheck_Shell) inSolid = new BRepCheck_Shell(TopoDS::Shell(shell));
       inSolid->InContext(solid.Current());
-      if (!isFree(inSolid, inSolid->Status()) || !isFree(inSolid, inSolid->StatusOnShape(solid.Current()))) return false;
+      if (!isFree(inSolid->Status()) || !isFree(inSolid->StatusOnShape(solid.Current()))) return false;
     }
   }
   return true;

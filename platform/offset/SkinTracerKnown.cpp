@@ -25,10 +25,10 @@ std::optional<SkinTracer::Path> SkinTracer::ReadKnown(const MovedSkin& iKnown, i
       for (const MovedUse& use : loop)
         if (use.Edge == iEdge) path.Sides[side] = (use.IsForward ? 1 : -1) * (face.Sheet.Side > 0 ? 1 : -1);
   }
-  const bool goesOver = iEdge < std::ssize(_Lines) && _Skin.Edges[iEdge].IsSmooth &&
-                        std::ranges::all_of(std::array{0, 1}, [&](int iSide) {
-                          return _Skin.Edges[iEdge].Sides[iSide].Face == edge.Sides[iSide].Face;
-                        });
+  const bool goesOver =
+      iEdge < std::ssize(_Lines) && _Skin.Edges[iEdge].IsSmooth && std::ranges::all_of(std::array{0, 1}, [&](int iSide) {
+        return _Skin.Edges[iEdge].Sides[iSide].Face == edge.Sides[iSide].Face;
+      });
   if (edge.IsSmooth && !goesOver) return {};
   if (goesOver) path.Way.Smooth = _Lines[iEdge];
   if (IsTurned(path.Way)) {

@@ -88,10 +88,7 @@ bool BallKind::RollAnew(StripChain& ioChain, const std::vector<RadiusPlace>& iPl
   // Past openings only where the ball has room beside them.
   const auto findLengthWithRoom = [&] {
     double sum = 0;
-    for (const int edge : ioChain.Of.Edges)
-      sum += _Solid.LengthOf(edge) / 3 * double(std::ranges::count_if(std::array{0.25, 0.5, 0.75}, [&](double iRatio) {
-               return SpotBeside(_Solid, ioChain, edge, iRatio) && HasRoom(_Solid, ioChain, edge, iRatio);
-             }));
+    for (const int edge : ioChain.Of.Edges) sum += _Solid.LengthOf(edge) * CountFits(_Solid, ioChain, edge, false) / 3;
     return sum;
   };
   if (!ioChain.Way.Openings.empty() && 2 * findLengthWithRoom() < _Solid.LengthOf(ioChain.Of)) {

@@ -96,11 +96,11 @@ bool HasRoom(const SharpSolid& iSolid, const StripChain& iChain, int iEdge, doub
   return !spot || iSolid.IsBallFree(spot->Point, 0.98 * iChain.Radius);
 }
 
-int CountFits(const SharpSolid& iSolid, const StripChain& iChain, int iEdge) {
+int CountFits(const SharpSolid& iSolid, const StripChain& iChain, int iEdge, bool iIsOnOwnFaces) {
   return int(std::ranges::count_if(std::array{0.25, 0.5, 0.75}, [&](double iRatio) {
     const std::optional<StripSpot> spot = SpotBeside(iSolid, iChain, iEdge, iRatio);
-    return spot && iSolid.BorderOn(iEdge, ContactAt(iChain.Way, *spot, 0).Face) >= 0 &&
-           iSolid.BorderOn(iEdge, ContactAt(iChain.Way, *spot, 1).Face) >= 0 && HasRoom(iSolid, iChain, iEdge, iRatio);
+    const auto isOnOwn = [&](int iContact) { return iSolid.BorderOn(iEdge, ContactAt(iChain.Way, *spot, iContact).Face) >= 0; };
+    return spot && (!iIsOnOwnFaces || (isOnOwn(0) && isOnOwn(1))) && HasRoom(iSolid, iChain, iEdge, iRatio);
   }));
 }
 

@@ -17,8 +17,8 @@ void AlignTips(const SharpSolid& iSolid, StripChain& ioChain);
 std::optional<StripSpot> SpotBeside(const SharpSolid& iSolid, const StripChain& iChain, int iEdge, double iRatio);
 // Whether no face lies within the ball there.
 bool HasRoom(const SharpSolid& iSolid, const StripChain& iChain, int iEdge, double iRatio = 0.5);
-// At how many of three places along the edge the ball passes between its own faces and with room.
-int CountFits(const SharpSolid& iSolid, const StripChain& iChain, int iEdge);
+// At how many of three places along the edge the ball passes with room, between the edge's own faces unless any will do.
+int CountFits(const SharpSolid& iSolid, const StripChain& iChain, int iEdge, bool iIsOnOwnFaces = true);
 // Whether the other's ball, where it set out, lies on the strip, and where.
 bool PassesStart(const SharpSolid& iSolid, const StripChain& iChain, const StripChain& iOther, StripSpot& oOwn);
 // The same where both run past openings.

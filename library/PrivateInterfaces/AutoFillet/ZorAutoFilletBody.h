@@ -101,6 +101,6 @@ class ZorBrindleTested ZorAutoFilletBody : public ZorAutoBaseOperation {
   std::map<const ZorPersistentBody*, std::vector<ZorMathPoint>> _RoundedWithoutBlend;  // by result: middles of edges
   ZorAutoConstantFilletTool* _Tool = nullptr;
   const ZorPersistentBody* _OriginalBody = nullptr;
-  bool _IsCheckedLater = false;          // what is rounded now: with all that comes beside it
+  bool _IsCheckedLater = false;         // what is rounded now: with all that comes beside it
   std::vector<ZorMathPoint> _SpoiltAt;  // what was rounded before: what comes there again is checked at once
 };

@@ -732,8 +732,8 @@ TEST_F(Thick, EdgesAreFollowedBetweenFacesThatAllButTouch) {
   constexpr double offset = 0.2, height = 20, length = 20, width = 10;
   BRepOffsetAPI_ThruSections loft(true, true, 1e-6);
   for (const auto& [level, bend] : {std::pair(0., 0.02), std::pair(height, 0.09)})
-    loft.AddWire(BRepBuilderAPI_MakePolygon({0, 0, level}, {length / 2, -bend, level}, {length, 0, level}, {length / 2, width, level},
-                                            true));
+    loft.AddWire(BRepBuilderAPI_MakePolygon({0, 0, level}, {length / 2, -bend, level}, {length, 0, level},
+                                            {length / 2, width, level}, true));
   loft.Build();
   ZorBody* const body = Enter(loft.Shape());
   const MovedFacesResult moved = TraceMovedFaces(body, {[](const TopoDS_Face&) { return -offset; }}, false);

@@ -205,9 +205,11 @@ ZorPersistentBody* Fillet::RunFillet(ZorPersistentBody* iBody, const std::functi
       return static_cast<const ZorFace*>(iFace)->GetBoundingBox().DistanceTo(iPlace) <= _Tool->GetMaxRadius();
     });
   };
-  const bool isDoubtful = isChecked ? !engine->IsResultSound()
-                                    : !_SpoiltAt.empty() && std::ranges::any_of(FindNewFaces(journal, body, rounded), isWhereSpoilt);
-  if (std::vector<ZorSkinFault> faults = isDoubtful ? _Tool->FindFaults(*rounded) : std::vector<ZorSkinFault>(); !faults.empty()) {
+  const bool isDoubtful = isChecked
+                              ? !engine->IsResultSound()
+                              : !_SpoiltAt.empty() && std::ranges::any_of(FindNewFaces(journal, body, rounded), isWhereSpoilt);
+  if (std::vector<ZorSkinFault> faults = isDoubtful ? _Tool->FindFaults(*rounded) : std::vector<ZorSkinFault>();
+      !faults.empty()) {
     const ZorTemporary<ZorBody> refused(rounded);
     for (const ZorSkinFault& fault : faults)
       AutoFilletTrace(("#t : Fillet operation refused: " + std::string(fault.What)).c_str());
@@ -285,8 +287,8 @@ void Fillet::WarnOfMissingBlends() const {
   Oracle()->SendWarning(ZorDiagnoseCells(Oracle(), ZorErrors::TopOpInAutoFilletNoBlend_8152, named));
 }
 
-// They seldom spoil the skin, so that all are checked together. Where that finds something those there are checked one by one, and
-// all of them only when it isn't these.
+// They seldom spoil the skin, so that all are checked together. Where that finds something those there are checked one by one,
+// and all of them only when it isn't these.
 void Fillet::RoundSoundNarrowPlaces(ZorPersistentCellsJournal* ioJournal) {
   ZorPersistentBody* const before = GetResultBody();
   HoldResultBody();
