@@ -15,7 +15,7 @@
 
 namespace {
 
-constexpr int DegreeAcross = 5;
+constexpr int DegreeAlong = 5;
 constexpr int MostCells = 256;
 constexpr double SameBreak = 1e-6;
 
@@ -46,24 +46,26 @@ Knots SpreadKnots(const std::vector<double>& iBreaks, int iCells) {
     const int cells = std::max(1, static_cast<int>(std::ceil(iCells * width)));
     for (int cell = 0; cell < cells; cell++) {
       values.push_back(iBreaks[i] + width * cell / cells);
-      multiplicities.push_back(cell > 0 ? 1 : i > 0 ? DegreeAcross - 1 : DegreeAcross + 1);
+      multiplicities.push_back(cell > 0 ? 1 : i > 0 ? DegreeAlong - 1 : DegreeAlong + 1);
     }
   }
   values.push_back(iBreaks.back());
-  multiplicities.push_back(DegreeAcross + 1);
+  multiplicities.push_back(DegreeAlong + 1);
   const int count = static_cast<int>(values.size());
   Knots knots{TColStd_Array1OfReal(1, count), TColStd_Array1OfInteger(1, count), {}, {}};
   for (int i = 1; i <= count; i++) {
     knots.Values(i) = values[static_cast<std::size_t>(i) - 1];
     knots.Multiplicities(i) = multiplicities[static_cast<std::size_t>(i) - 1];
   }
-  knots.Flat.Resize(1, BSplCLib::KnotSequenceLength(knots.Multiplicities, DegreeAcross, false), false);
+  knots.Flat.Resize(1, BSplCLib::KnotSequenceLength(knots.Multiplicities, DegreeAlong, false), false);
   BSplCLib::KnotSequence(knots.Values, knots.Multiplicities, knots.Flat);
-  knots.Places.Resize(1, knots.Flat.Length() - DegreeAcross - 1, false);
-  BSplCLib::BuildSchoenbergPoints(DegreeAcross, knots.Flat, knots.Places);
+  knots.Places.Resize(1, knots.Flat.Length() - DegreeAlong - 1, false);
+  BSplCLib::BuildSchoenbergPoints(DegreeAlong, knots.Flat, knots.Places);
   return knots;
 }
 
+// The skin runs along V: the engine measures volumes of long faces well only that way. U comes back from the last pole to the
+// first.
 Handle(Geom_BSplineSurface) Interpolate(const LoftSections& iSections, const Knots& iKnots) {
   const int sections = iKnots.Places.Length(), rows = static_cast<int>(iSections.Eval(0).size());
   std::vector<double> values;
@@ -72,18 +74,18 @@ Handle(Geom_BSplineSurface) Interpolate(const LoftSections& iSections, const Kno
   TColStd_Array1OfInteger contacts(1, sections);
   contacts.Init(0);
   int problem = 0;
-  BSplCLib::Interpolate(DegreeAcross, iKnots.Flat, iKnots.Places, contacts, 3 * rows, values.front(), problem);
+  BSplCLib::Interpolate(DegreeAlong, iKnots.Flat, iKnots.Places, contacts, 3 * rows, values.front(), problem);
   if (problem != 0) return {};
-  TColgp_Array2OfPnt poles(1, sections, 1, rows);
+  TColgp_Array2OfPnt poles(1, rows, 1, sections);
   const double* value = values.data();
   for (int i = 1; i <= sections; i++)
-    for (int j = 1; j <= rows; j++, value += 3) poles(i, j) = gp_Pnt(value[0], value[1], value[2]);
+    for (int j = rows; j >= 1; j--, value += 3) poles(j, i) = gp_Pnt(value[0], value[1], value[2]);
   TColStd_Array1OfReal across(1, 2);
   across(1) = 0;
   across(2) = 1;
   TColStd_Array1OfInteger ends(1, 2);
   ends.Init(rows);
-  return new Geom_BSplineSurface(poles, iKnots.Values, across, iKnots.Multiplicities, ends, DegreeAcross, rows - 1);
+  return new Geom_BSplineSurface(poles, across, iKnots.Values, ends, iKnots.Multiplicities, rows - 1, DegreeAlong);
 }
 
 bool IsMet(const LoftSections& iSections, const Knots& iKnots, const Handle(Geom_BSplineSurface) & iSurface, double iTolerance) {
@@ -91,7 +93,7 @@ bool IsMet(const LoftSections& iSections, const Knots& iKnots, const Handle(Geom
     const double place = (iKnots.Places(i) + iKnots.Places(i + 1)) / 2;
     const std::vector<gp_XYZ> poles = iSections.Eval(place);
     for (const double across : {0.0, 0.3, 0.7, 1.0})
-      if (iSurface->Value(place, across).Distance(gp_Pnt(EvalBezier(poles, across))) > iTolerance) return false;
+      if (iSurface->Value(1 - across, place).Distance(gp_Pnt(EvalBezier(poles, across))) > iTolerance) return false;
   }
   return true;
 }
@@ -123,12 +125,12 @@ class SkinBuilder {
 
   TopoDS_Vertex MakeVertex(double iRatio, double iAcross) {
     TopoDS_Vertex vertex;
-    _Builder.MakeVertex(vertex, _Surface->Value(iRatio, iAcross), Precision::Confusion());
+    _Builder.MakeVertex(vertex, _Surface->Value(1 - iAcross, iRatio), Precision::Confusion());
     return vertex;
   }
   Side MakeSide(double iRatio) {
     Side side{MakeVertex(iRatio, 0), {}, {}, false};
-    const Handle(Geom_Curve) curve = _Surface->UIso(iRatio);
+    const Handle(Geom_Curve) curve = _Surface->VIso(iRatio);
     side.IsPoint = std::ranges::all_of(std::vector{0.3, 0.7, 1.0}, [&](double across) {
       return curve->Value(across).Distance(curve->Value(0)) < 10 * Precision::Confusion();
     });
@@ -138,7 +140,7 @@ class SkinBuilder {
       _Builder.Degenerated(side.Edge, true);
     } else
       _Builder.MakeEdge(side.Edge, curve, Precision::Confusion());
-    Close(side.Edge, side.Low, side.High, 0, 1);
+    Close(side.Edge, side.High, side.Low, 0, 1);
     if (!side.IsPoint) _Skin.Ends.push_back({side.Edge, iRatio, iRatio});
     return side;
   }
@@ -157,17 +159,17 @@ class SkinBuilder {
 
   void AddFace(double iFrom, double iTo, const Side& iStart, const Side& iEnd) {
     const Handle(Geom_BSplineSurface) surface = Handle(Geom_BSplineSurface)::DownCast(_Surface->Copy());
-    if (iFrom > 0 || iTo < 1) surface->Segment(iFrom, iTo, 0, 1);
+    if (iFrom > 0 || iTo < 1) surface->Segment(0, 1, iFrom, iTo);
     TopoDS_Face face;
     _Builder.MakeFace(face, surface, Precision::Confusion());
     TopoDS_Wire wire;
     _Builder.MakeWire(wire);
-    AddPCurve(iStart.Edge, surface, iFrom, 0, false, 0, 1);
-    AddPCurve(iEnd.Edge, surface, iTo, 0, false, 0, 1);
+    AddPCurve(iStart.Edge, surface, 0, iFrom, true, 0, 1);
+    AddPCurve(iEnd.Edge, surface, 0, iTo, true, 0, 1);
     AddBorder(surface, 0, _Sections.LowBreaks, iFrom, iTo, iStart.Low, iEnd.Low, wire, _Skin.Low);
-    _Builder.Add(wire, iEnd.Edge.Oriented(TopAbs_FORWARD));
+    _Builder.Add(wire, iEnd.Edge.Oriented(TopAbs_REVERSED));
     AddBorder(surface, 1, _Sections.HighBreaks, iFrom, iTo, iStart.High, iEnd.High, wire, _Skin.High);
-    _Builder.Add(wire, iStart.Edge.Oriented(TopAbs_REVERSED));
+    _Builder.Add(wire, iStart.Edge.Oriented(TopAbs_FORWARD));
     wire.Closed(true);
     _Builder.Add(face, wire);
     _Skin.Faces.push_back(face);
@@ -176,7 +178,7 @@ class SkinBuilder {
   void AddBorder(const Handle(Geom_BSplineSurface) & iSurface, double iAcross, const std::vector<double>& iBreaks, double iFrom,
                  double iTo, const TopoDS_Vertex& iStart, const TopoDS_Vertex& iEnd, TopoDS_Wire& ioWire,
                  std::vector<LoftedSkin::Border>& oBorder) {
-    const Handle(Geom_Curve) curve = iSurface->VIso(iAcross);
+    const Handle(Geom_Curve) curve = iSurface->UIso(1 - iAcross);
     std::vector<double> ends{iFrom};
     for (const double ratio : iBreaks)
       if (ratio > iFrom + SameBreak && ratio < iTo - SameBreak) ends.push_back(ratio);
@@ -188,7 +190,7 @@ class SkinBuilder {
       TopoDS_Edge edge;
       _Builder.MakeEdge(edge, curve, Precision::Confusion());
       Close(edge, last, next, ends[i], ends[i + 1]);
-      AddPCurve(edge, iSurface, 0, iAcross, true, ends[i], ends[i + 1]);
+      AddPCurve(edge, iSurface, 1 - iAcross, 0, false, ends[i], ends[i + 1]);
       oBorder.push_back({edge, ends[i], ends[i + 1]});
       edges.push_back(edge);
       last = next;

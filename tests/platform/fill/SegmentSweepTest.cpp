@@ -1,3 +1,11 @@
+#include <BRepBuilderAPI_MakeEdge.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakeWire.hxx>
+#include <BRepGProp.hxx>
+#include <ElCLib.hxx>
+#include <GProp_GProps.hxx>
+#include <gp_Circ.hxx>
+
 #include "build/ZorTopSkin.h"
 #include "fill/ZorFrFTopologicalSegmentSweep.h"
 #include "geometry/ZorLaw.h"
@@ -78,6 +86,31 @@ TEST_F(SegmentSweep, RingRoundADisk) {
 
   sweep->SetLengthLaws(MakeLaw(0, 0));
   EXPECT_EQ(ErrorOf([&] { sweep->Run(); }), "TopOpInTooSmallLength");
+}
+
+// Two long faces stand round a plate with corners of radius 2. Seen from anywhere within, they close two thirds of their prism,
+// also by the engine's plain integration: others measure with that.
+TEST_F(SegmentSweep, VolumeBehindLongFaces) {
+  const double length = 60, width = 40, corner = 2, height = 3;
+  BRepBuilderAPI_MakeWire outline;
+  const gp_Pnt centres[] = {
+      {length - corner, corner, 0}, {length - corner, width - corner, 0}, {corner, width - corner, 0}, {corner, corner, 0}};
+  for (const int k : {0, 1, 2, 3}) {
+    const gp_Circ round({centres[k], gp::DZ()}, corner), next({centres[(k + 1) % 4], gp::DZ()}, corner);
+    const double from = (k + 3) * M_PI / 2, to = from + M_PI / 2;
+    outline.Add(BRepBuilderAPI_MakeEdge(round, from, to));
+    outline.Add(BRepBuilderAPI_MakeEdge(ElCLib::Value(to, round), ElCLib::Value(to, next)));
+  }
+  ZorBody* const rim = ZorCreateBodyFromShape(Factory, outline.Shape());
+  const std::unique_ptr<ZorFrFTopologicalSegmentSweep> sweep(ZorCreateFrFTopologicalSegmentSweep(Factory, &Data, {rim}));
+  sweep->SetReference(ZorCreateBodyFromShape(Factory, BRepBuilderAPI_MakeFace(outline.Wire()).Shape()));
+  sweep->SetAngleLaw(MakeLaw(0, 0));
+  sweep->SetLengthLaws(MakeLaw(height, height));
+  EXPECT_EQ(sweep->Run(), 0);
+  GProp_GProps walls;
+  BRepGProp::VolumeProperties(ZorGetShapeOfBody(sweep->GetResult()), walls);
+  const double prism = height * (length * width - (4 - M_PI) * corner * corner);
+  EXPECT_NEAR(std::abs(walls.Mass()), prism * 2 / 3, 1e-3 * prism);
 }
 
 }  // namespace
