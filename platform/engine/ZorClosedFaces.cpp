@@ -11,6 +11,7 @@
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <GCPnts_AbscissaPoint.hxx>
+#include <Geom_RectangularTrimmedSurface.hxx>
 #include <ShapeBuild_ReShape.hxx>
 #include <ShapeFix_Edge.hxx>
 #include <ShapeUpgrade_ShapeDivideClosed.hxx>
@@ -292,10 +293,31 @@ DividedShape DivideByLines(const TopoDS_Shape& iShape, const ClosedParts& iClose
   return divided;
 }
 
-// Trims surfaces, which some operations refuse, but manages the few solids that lines can't cut.
+// The divider leaves each piece no more of its surface than it covers: where the piece grows later, it would have no mesh.
+void FreeSurfaces(const TopoDS_Shape& ioShape) {
+  BRep_Builder make;
+  for (const TopoDS_Face& face : FacesIn(ioShape)) {
+    TopLoc_Location place;
+    const auto limited = Handle(Geom_RectangularTrimmedSurface)::DownCast(BRep_Tool::Surface(face, place));
+    if (limited.IsNull()) continue;
+    // Its own: on a common one the two pieces would need other curves for their borders.
+    const auto whole = Handle(Geom_Surface)::DownCast(limited->BasisSurface()->Copy());
+    for (const TopoDS_Edge& edge : EdgesIn(face)) {
+      double first = 0, last = 0;
+      const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(edge, face, first, last);
+      make.UpdateEdge(edge, curve, whole, place, BRep_Tool::Tolerance(edge));
+      make.Range(edge, whole, place, first, last);
+      make.UpdateEdge(edge, Handle(Geom2d_Curve)(), limited, place, BRep_Tool::Tolerance(edge));
+    }
+    make.UpdateFace(face, whole, place, BRep_Tool::Tolerance(face));
+  }
+}
+
+// Manages the few solids that lines can't cut.
 DividedShape DivideByTrimming(const TopoDS_Shape& iShape) {
   const DividedShape faces = Divide<ShapeUpgrade_ShapeDivideClosed>(iShape);
   if (faces.Shape.IsNull()) return faces;
+  FreeSurfaces(faces.Shape);
   return Chain(faces, Divide<ShapeUpgrade_ShapeDivideClosedEdges>(faces.Shape));
 }
 

@@ -25,6 +25,7 @@
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BezierCurve.hxx>
 #include <Geom_CylindricalSurface.hxx>
+#include <Geom_RectangularTrimmedSurface.hxx>
 #include <ShapeFix_ShapeTolerance.hxx>
 #include <TColStd_HArray1OfReal.hxx>
 #include <TColgp_Array1OfPnt.hxx>
@@ -498,6 +499,15 @@ TEST(ShapeImport, DividingLinesThatEndAtACornerCutNothingOffThere) {
   ZorBody* const body = ZorCreateBodyFromShape(factory.get(), block);
   EXPECT_TRUE(IsValid(ZorGetShapeOfBody(body)));
   for (const ZorEdge* edge : body->GetCells<ZorEdge>()) EXPECT_GT(edge->GetLength(), 1);
+}
+
+// Lines can't divide the closed faces of this one. The pieces may grow later, and so have whole surfaces.
+TEST(ShapeImport, DividedFacesCanGrow) {
+  const TestFactory factory = MakeFactory();
+  const TopoDS_Shape shape = ZorGetShapeOfBody(ZorCreateBodyFromShape(factory.get(), MakeRandomSolid(272)));
+  EXPECT_TRUE(IsValid(shape));
+  for (TopExp_Explorer face(shape, TopAbs_FACE); face.More(); face.Next())
+    EXPECT_FALSE(BRep_Tool::Surface(TopoDS::Face(face.Current()))->IsKind(STANDARD_TYPE(Geom_RectangularTrimmedSurface)));
 }
 
 // Files hold curves on surfaces that stray up to the tolerance; a piece of one may stray a little further.
