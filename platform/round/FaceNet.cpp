@@ -95,7 +95,8 @@ void FaceNet::TakeOver(const FaceNet& iFormer) {
     const NetFace& former = iFormer._Faces[place];
     if (!former.Surface || former.Sign != face.Sign || former.Borders.size() != face.Borders.size()) continue;
     face.Surface = former.Surface;
-    face.Height = former.Height;
+    face.Low = former.Low;
+    face.High = former.High;
     face.Boxes = former.Boxes;
     face.Feet = former.Feet;
     face.Box = former.Box;
@@ -130,7 +131,8 @@ std::shared_ptr<const FaceNet> FaceNet::Share(const TopoDS_Shape& iShape, double
 void FaceNet::Prepare(int iFace) const {
   NetFace& face = _Faces[iFace];
   const auto surface = std::make_shared<BRepAdaptor_Surface>(face.Face, false);
-  double low = 1e300, high = -1e300;
+  face.Low.fill(1e300);
+  face.High.fill(-1e300);
   for (const int index : face.Borders) {
     FaceBorder& border = _Borders[index];
     const TopoDS_Edge edge = TopoDS::Edge(GetEdge(border.Edge).Oriented(border.IsReversed ? TopAbs_REVERSED : TopAbs_FORWARD));
@@ -139,10 +141,11 @@ void FaceNet::Prepare(int iFace) const {
     Bnd_Box2d box;
     BndLib_Add2dCurve::Add(border.Curve, border.First, border.Last, 0, box);
     box.Get(border.Low[0], border.Low[1], border.High[0], border.High[1]);
-    low = std::min(low, border.Low[1]);
-    high = std::max(high, border.High[1]);
+    for (const int way : {0, 1}) {
+      face.Low[way] = std::min(face.Low[way], border.Low[way]);
+      face.High[way] = std::max(face.High[way], border.High[way]);
+    }
   }
-  face.Height = high - low;
   face.Surface = surface;
   constexpr std::size_t few = 16;
   if (face.Borders.size() <= few) return;
@@ -251,6 +254,12 @@ SurfacePoint FaceNet::Evaluate(int iFace, const gp_Pnt2d& iParams) const {
   return EvaluateSurface(*face.Surface, iParams, face.Sign);
 }
 
+// Where the borders are drawn a turn away from where the surface tells a place, it moves to their turn.
+static double TurnTo(double iLow, double iHigh, double iPeriod, double iParam) {
+  const double middle = (iLow + iHigh) / 2;
+  return iParam >= iLow && iParam <= iHigh ? iParam : middle + std::remainder(iParam - middle, iPeriod);
+}
+
 gp_Pnt2d FaceNet::FindFoot(int iFace, const gp_Vec& iPoint, const gp_Pnt2d* iNear) const {
   constexpr int mostTurns = 30;
   constexpr double precision = 1e-7;
@@ -280,13 +289,16 @@ gp_Pnt2d FaceNet::FindFoot(int iFace, const gp_Vec& iPoint, const gp_Pnt2d* iNea
     foot.Translate(step);
   }
   if (face.Feet.IsNull()) _Faces[iFace].Feet = new ShapeAnalysis_Surface(BRep_Tool::Surface(face.Face));
-  return face.Feet->ValueOfUV(gp_Pnt(iPoint.XYZ()), precision);
+  foot = face.Feet->ValueOfUV(gp_Pnt(iPoint.XYZ()), precision);
+  if (surface.IsUPeriodic()) foot.SetX(TurnTo(face.Low[0], face.High[0], surface.UPeriod(), foot.X()));
+  if (surface.IsVPeriodic()) foot.SetY(TurnTo(face.Low[1], face.High[1], surface.VPeriod(), foot.Y()));
+  return foot;
 }
 
 bool FaceNet::IsInside(int iFace, const gp_Pnt2d& iParams, double iSlack) const {
   const NetFace& face = GetFace(iFace);
   // A hair beside, so that the ray meets no corner, where the ends of two borders differ by rounding.
-  const double x = iParams.X(), y = iParams.Y() + 1.2345678e-8 * face.Height;
+  const double x = iParams.X(), y = iParams.Y() + 1.2345678e-8 * (face.High[1] - face.Low[1]);
   bool isIn = false;
   VisitBorders(iFace, {x, y}, {1e300, y}, [&](int iBorder) {
     const std::vector<gp_Pnt2d>& points = GetLine(iBorder).Points;

@@ -8,6 +8,7 @@
 #include <TopoDS.hxx>
 #include <TopoDS_Edge.hxx>
 #include <TopoDS_Face.hxx>
+#include <array>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -49,7 +50,7 @@ struct NetFace {
   std::vector<int> Borders;
   std::shared_ptr<BRepAdaptor_Surface> Surface;
   double Sign = 1;                          // of the outward normal against U x V
-  double Height = 0;                        // in the surface's parameters
+  std::array<double, 2> Low{}, High{};      // of all borders, in the surface's parameters
   std::shared_ptr<const ZorBoxTree> Boxes;  // of the borders there, when they are many
   Handle(ShapeAnalysis_Surface) Feet;       // made when first asked for
   Bnd_Box Box;                              // in space; made when first asked for

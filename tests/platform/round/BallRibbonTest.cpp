@@ -8,6 +8,7 @@
 #include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
+#include <Geom_CylindricalSurface.hxx>
 
 #include "support/CellShapes.h"
 
@@ -31,6 +32,18 @@ TEST(FaceNet, FindsTheNearestFootFromAnyOther) {
       const gp_Pnt2d near = net.FindFoot(wall, out.Rotated(gp::OZ(), turn) * 20 + up);
       const gp_Pnt2d foot = net.FindFoot(wall, out * 23 + up, &near);
       EXPECT_LT((net.Evaluate(wall, foot).Point - out * 20 - up).Magnitude(), 1e-5) << angle << " from " << turn;
+    }
+  }
+}
+
+// A wall may lie over the seam of its surface, and its borders be drawn in another turn than the surface tells.
+TEST(FaceNet, FindsFeetWithinWallsOverASeam) {
+  const Handle(Geom_CylindricalSurface) round = new Geom_CylindricalSurface(gp_Ax3(), 20);
+  for (const double turn : {0.0, 2 * M_PI}) {
+    const FaceNet net(BRepBuilderAPI_MakeFace(round, turn - 1, turn + 1, 0, 30, 1e-7).Face(), 1e-3);
+    for (const double angle : {-2.0, -0.5, 0.5, 2.0}) {
+      const gp_Pnt2d foot = net.FindFoot(0, gp_Vec(23 * std::cos(angle), 23 * std::sin(angle), 15));
+      EXPECT_EQ(net.IsInside(0, foot, 0), std::abs(angle) < 1) << angle << " in the turn from " << turn;
     }
   }
 }
