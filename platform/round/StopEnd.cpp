@@ -39,10 +39,13 @@ class StopEnd : public OneStripEnd {
   std::optional<StripPlace> FindFlushPlace(double iBack) const;
   bool HasRoomBeyond(double iBack) const;
   std::optional<StripPlace> PlaceBeyond(const StripPlace& iPlace, double iBack, double iWay) const;
+  bool IsBeyond(const BallStation& iBall, const StopSection& iStop) const;
   bool IsStop(const StopSection& iStop) const;
   double StepFrom(double iBack) const;
   bool EndBehind(double iBack);
   bool EndAt(const StripPlace& iPlace, double iBack);
+  bool EndsBeyond(const StopSection& iStop) const;
+  bool IsPassedBy(const BallStation& iBall, const StripChain& iOther) const;
   std::optional<StopSection> Lean(const BallStation& iBall) const;
   bool EndHalfway();
 
@@ -340,17 +343,44 @@ std::optional<StripPlace> StopEnd::PlaceBeyond(const StripPlace& iPlace, double 
   return beyond;
 }
 
+// Whether all of the ball's section lies ahead of the stop.
+bool StopEnd::IsBeyond(const BallStation& iBall, const StopSection& iStop) const {
+  const gp_Vec middle = (iBall.Point[0] + iBall.Point[1]) / 2 - iBall.Centre;
+  const gp_Vec deepest = iBall.Centre + middle * (iBall.Radius / middle.Magnitude());
+  return std::ranges::all_of(std::array{iBall.Point[0], iBall.Point[1], deepest}, [&](const gp_Vec& iPoint) {
+    return (iPoint - iStop.Ball.Point[0]) * iStop.Normal * (_End ? 1 : -1) > 0;
+  });
+}
+
 // In a plane that leans ahead, if the strip goes on far enough: then the edge stays sharp from beyond the place on where the ball
 // has no more room, not from before it.
 bool StopEnd::EndAt(const StripPlace& iPlace, double iBack) {
   _Tip.Stop = StopSection{iPlace.Station, iPlace.Station.Along};
   const bool mayLean = !_View.Progress.Upright.Contains(_Solid.GetVertex(_Tip.Vertex));
   if (const std::optional<StopSection> leaning = mayLean ? Lean(iPlace.Station) : std::nullopt)
-    if (const std::optional<StripPlace> beyond = PlaceBeyond(iPlace, iBack, mostLean * StepFrom(iBack))) {
+    for (const double way : {mostLean, 2 * mostLean}) {  // round a hole the strip gets ahead slower than the ball's centre
+      const std::optional<StripPlace> beyond = PlaceBeyond(iPlace, iBack, way * StepFrom(iBack));
+      if (!beyond || !IsBeyond(beyond->Station, *leaning)) continue;
       _Tip.Stop = leaning;
       return EndStripAt(_Chain, _End, *beyond);
     }
   return EndStripAt(_Chain, _End, iPlace);
+}
+
+// Where the rim has gone on beside other faces.
+bool StopEnd::EndsBeyond(const StopSection& iStop) const {
+  const std::optional<StopPlace> corner = FindStopPlace(_Solid, _Chain, iStop);
+  const bool isOwn = corner && std::ranges::find(_Chain.Of.Edges, corner->Edge) != _Chain.Of.Edges.end();
+  return corner && !isOwn && std::ranges::any_of(corner->Borders, [&](int iBorder) {
+           return _Solid.BorderOn(_Tip.Edge, _Solid.Net().GetBorder(iBorder).Face) < 0;
+         });
+}
+
+// Whether the ball of another, longer strip comes by there: what lies ahead is its place.
+bool StopEnd::IsPassedBy(const BallStation& iBall, const StripChain& iOther) const {
+  StripSpot spot;
+  return iOther.Of.Sign == _Chain.Of.Sign && _Solid.LengthOf(iOther.Of) > 1.01 * _Solid.LengthOf(_Chain.Of) &&
+         NearestSpot(SpotsNear(iOther.Way, iBall.Centre, iBall.Radius), iBall.Centre, iBall.Radius, spot) < 0.1 * iBall.Radius;
 }
 
 // About the line between both contacts, so that they stay where they are.
@@ -368,10 +398,12 @@ std::optional<StopSection> StopEnd::Lean(const BallStation& iBall) const {
   const bool isLast = _View.Progress.Phase != RoundingPhase::Rounds || isSharing;
   const double most = isLast ? 1.5 * mostLean : mostLean, steepest = isLast ? 0.45 : 0.35;
   const double ahead = std::min(most * _Chain.Radius, steepest * height);
+  const bool isPassed =
+      std::ranges::any_of(_View.Plan.Chains, [&](const StripChain& iOther) { return IsPassedBy(iBall, iOther); });
   const auto stopAt = [&](double iReach) {
     std::optional<StopSection> stop({iBall, (across ^ (inwards + iBall.Along * (_End ? iReach : -iReach))).Normalized()});
     if (stop->Normal * iBall.Along < 0) stop->Normal.Reverse();
-    if (!IsStop(*stop)) stop.reset();
+    if (!IsStop(*stop) || (isPassed && EndsBeyond(*stop))) stop.reset();
     return stop;
   };
   const bool mayLeaveRest = !_Tip.IsBeforeOther || isSharing;

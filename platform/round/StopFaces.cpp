@@ -58,10 +58,14 @@ static int BorderBeside(const SharpSolid& iSolid, int iEdge, const BallStation& 
   return -1;
 }
 
-// The rest of an edge that was divided there.
+// What prolongs an edge there: the rest of one that was divided, or the next one along a rim whose walls go on in other faces.
 static void AddGoingOn(const SharpSolid& iSolid, const StripTip& iTip, std::vector<int>& ioEdges) {
   if (iTip.Edge < 0) return;
-  const auto isBesideTip = [&](int iBorder) { return iSolid.BorderOn(iTip.Edge, iSolid.Net().GetBorder(iBorder).Face) >= 0; };
+  const auto isBesideTip = [&](int iBorder) {
+    return std::ranges::any_of(iSolid.Net().BordersOf(iTip.Edge), [&](int iOwn) {
+      return LeadsTo(iSolid, iSolid.Net().GetBorder(iBorder).Face, iSolid.Net().GetBorder(iOwn).Face, 1);
+    });
+  };
   for (const int edge : iSolid.EdgesAt(iTip.Vertex))
     if (iSolid.IsSharp(edge) && std::ranges::find(ioEdges, edge) == ioEdges.end() &&
         std::ranges::all_of(iSolid.Net().BordersOf(edge), isBesideTip))
