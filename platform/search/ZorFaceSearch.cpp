@@ -13,6 +13,7 @@
 namespace {
 
 constexpr int StepsBetweenKnots = 6;
+constexpr double LeastSag = 1e-15;
 constexpr std::size_t FewEdges = 16;  // more are sorted by their place
 constexpr std::size_t MostKeptBytes = 128 << 20, FewKeptCells = 32;
 
@@ -74,7 +75,7 @@ bool IsMetOddly(const gp_Pnt2d& iPoint, const Stretch& iStretch, const Handle(Ge
   if (iPoint.X() > std::max(iStretch.From.X(), iStretch.To.X()) + iStretch.Sag) return false;
   const bool isCrossed = (iStretch.From.Y() > iPoint.Y()) != (iStretch.To.Y() > iPoint.Y());
   if (iPoint.X() < std::min(iStretch.From.X(), iStretch.To.X()) - iStretch.Sag) return isCrossed;
-  if (iStretch.Sag == 0 || iDepth == 40) {  // straight
+  if (iStretch.Sag <= LeastSag || iDepth == 40) {  // straight, or so short that all of it seems to lie beside the point
     if (!isCrossed) return false;
     const double ratio = (iPoint.Y() - iStretch.From.Y()) / (iStretch.To.Y() - iStretch.From.Y());
     return iPoint.X() < iStretch.From.X() + ratio * (iStretch.To.X() - iStretch.From.X());
@@ -204,7 +205,7 @@ void ZorFaceSearch::Data::AddEdge(ZorEdge* iEdge, short iOrientation, gp_Pnt2d& 
         stretch.Sag = std::max(
             stretch.Sag,
             evaluate(params[i - 1] + ratio * (params[i] - params[i - 1])).Distance(stretch.From.Translated(way * ratio)));
-      stretch.Sag = 2 * stretch.Sag + 1e-15;
+      stretch.Sag = 2 * stretch.Sag + LeastSag;
     }
     Border.push_back(stretch);
   }

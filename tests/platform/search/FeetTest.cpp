@@ -1,4 +1,7 @@
 #include <BRepAdaptor_Surface.hxx>
+#include <BRepBuilderAPI_MakeEdge.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepTools.hxx>
 #include <BRep_Tool.hxx>
 #include <Geom_BSplineCurve.hxx>
@@ -11,6 +14,7 @@
 #include <random>
 
 #include "engine/ZorEngineAccess.h"
+#include "search/ZorBodySearch.h"
 #include "search/ZorPointSolutions.h"
 #include "support/Models.h"
 #include "support/Operators.h"
@@ -25,6 +29,26 @@ class Feet : public Operators {
         ZorCreateProjection(Factory, nullptr, Factory->CreatePoint(iPoint), iTarget, iDirection, 0));
   }
 };
+
+// One side of this triangle stands still at (5, 0) for a third of its parameter. Above that place a search that halves the side
+// gets no nearer to an end.
+TEST_F(Feet, AboveABorderThatStandsStill) {
+  const gp_Pnt corners[] = {{0, 0, 0}, {10, 0, 0}, {0, 10, 0}};
+  TColgp_Array1OfPnt poles(1, 4);
+  TColStd_Array1OfReal knots(1, 4);
+  TColStd_Array1OfInteger times(1, 4);
+  times.Init(1);
+  times(1) = times(4) = 2;
+  for (const int k : {0, 1, 2, 3}) {
+    poles(k + 1) = gp_Pnt(k == 0 ? 0 : k == 3 ? 10 : 5, 0, 0);
+    knots(k + 1) = k;
+  }
+  BRepBuilderAPI_MakeWire border(BRepBuilderAPI_MakeEdge(new Geom_BSplineCurve(poles, knots, times, 1)));
+  border.Add(BRepBuilderAPI_MakeEdge(corners[1], corners[2]));
+  border.Add(BRepBuilderAPI_MakeEdge(corners[2], corners[0]));
+  const TopoDS_Shape face = BRepBuilderAPI_MakeFace(gp_Pln(gp::XOY()), border.Wire());
+  EXPECT_NEAR(ZorFindNearestOnBody(ZorCreateBodyFromShape(Factory, face), {5, 0, 3}).Distance, 3, 1e-9);
+}
 
 TEST_F(Feet, OnLine) {
   ZorLine* line = MakeLine({0, 0, 0}, {10, 0, 0});
