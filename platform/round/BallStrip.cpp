@@ -253,6 +253,21 @@ Handle(Geom_Curve) StripSurface::CurveAt(int iWall) const {
   return IsRound() ? Surface->VIso(Across[iWall]) : Surface->UIso(Across[iWall]);
 }
 
+// Of a straight patch few stations tell all. The engine takes as long over a line that meets the surface as it has spans, and
+// past openings the ball goes in short steps.
+static BallPatch WithFewStations(const BallPatch& iPatch) {
+  constexpr double apart = 4;  // radii
+  BallPatch few;
+  for (std::size_t k = 0; k < iPatch.Stations.size(); ++k) {
+    const double step = apart * iPatch.Stations[k].Radius;
+    const bool isInner = k > 0 && k + 1 < iPatch.Stations.size();
+    if (isInner && (iPatch.Length[k] < few.Length.back() + step || iPatch.Length[k] > iPatch.Length.back() - step)) continue;
+    few.Stations.push_back(iPatch.Stations[k]);
+    few.Length.push_back(iPatch.Length[k]);
+  }
+  return few;
+}
+
 std::vector<StripSurface> MakeStripSurfaces(const BallStrip& iStrip) {
   std::vector<StripSurface> surfaces;
   for (const BallPatch& patch : iStrip.Patches) {
@@ -267,8 +282,9 @@ std::vector<StripSurface> MakeStripSurfaces(const BallStrip& iStrip) {
   const bool isExact = std::ranges::none_of(surfaces, [](const StripSurface& iEach) { return iEach.Kind == Form::Free; });
   for (std::size_t k = 0; k < surfaces.size(); ++k) {
     if (!isExact) {
+      const bool isStraight = surfaces[k].Kind == Form::Cylinder;
       surfaces[k] = {};
-      surfaces[k].Surface = MakeFreeSurface(iStrip.Patches[k], iStrip);
+      surfaces[k].Surface = MakeFreeSurface(isStraight ? WithFewStations(iStrip.Patches[k]) : iStrip.Patches[k], iStrip);
     }
     surfaces[k].Length = iStrip.Patches[k].Length.back();
   }

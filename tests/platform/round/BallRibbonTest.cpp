@@ -8,6 +8,7 @@
 #include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
+#include <Geom_BSplineSurface.hxx>
 #include <Geom_CylindricalSurface.hxx>
 
 #include "support/CellShapes.h"
@@ -51,6 +52,40 @@ TEST(FaceNet, FindsFeetWithinWallsOverASeam) {
 static Ribbon MakeRibbonBetween(const FaceNet& iNet, const std::vector<gp_Pnt>& iFaces, RibbonRequest iRequest) {
   for (std::size_t i = 0; i < iFaces.size(); i++) iRequest.Faces[i] = {FaceAt(iNet, iFaces[i])};
   return MakeRibbon(iNet, iRequest);
+}
+
+// Past openings the ball goes in short steps. Beside a patch that turns, a straight one is a spline, too, but with few spans: the
+// engine looks at each of them for every edge that it cuts the strip with.
+TEST(BallRibbon, StraightPatchesHaveFewSpans) {
+  constexpr double length = 20, step = 0.2;
+  const auto makeStation = [](double iPlace, double iTurn) {
+    BallStation station;
+    station.Centre = {iPlace, 1, 1};
+    station.Along = {1, 0, 0};
+    station.Radius = 1;
+    for (const int wall : {0, 1}) {
+      station.Normal[wall] = gp_Vec(0, wall, 1 - wall).Rotated(gp::OX(), iTurn);
+      station.Point[wall] = station.Centre - station.Normal[wall];
+      station.Speed[wall] = station.Along;
+    }
+    return station;
+  };
+  BallStrip strip;
+  strip.Patches.resize(2);
+  for (double place = 0; place < length + step / 2; place += step) {
+    strip.Patches[0].Stations.push_back(makeStation(place, 0));
+    strip.Patches[0].Length.push_back(place);
+  }
+  strip.Patches[1] = {{makeStation(length, 0), makeStation(length + 1, 0.1)}, {0, 1}};
+  const auto surface = Handle(Geom_BSplineSurface)::DownCast(MakeStripSurfaces(strip)[0].Surface);
+  ASSERT_FALSE(surface.IsNull());
+  EXPECT_LE(surface->NbVKnots(), 6);
+  for (const double place : {0.0, 7.3, length})
+    for (const double across : {0.0, 0.3, 1.0}) {
+      const gp_Pnt point = surface->Value(across, place);
+      EXPECT_NEAR(point.X(), place, 1e-9);
+      EXPECT_NEAR(std::hypot(point.Y() - 1, point.Z() - 1), 1, 1e-9);
+    }
 }
 
 // The tracks lie on their supports, with the edge's own parameter.
