@@ -396,14 +396,39 @@ bool FailedClusters::LetStop(const StripChain& iChain, const StripTip& iTip) {
   return true;
 }
 
+// Whether strips in two valleys cover an edge between them unevenly, as those round the end of a rib do whose top slopes down
+// along a wall.
+bool FailedClusters::ReachUnevenly(int iVertex) const {
+  std::vector<gp_Vec> valleys, ridges;
+  for (const int edge : _Solid.EdgesAt(iVertex)) {
+    if (!_Solid.IsSharp(edge)) continue;
+    const double sign = _View.Plan.Signs[edge];
+    if (sign < 0 || (sign == 0 && _Solid.Net().KindOf(edge) <= 0)) return false;
+    const BRepAdaptor_Curve curve(_Solid.Net().GetEdge(edge));
+    const double param = BRep_Tool::Parameter(_Solid.GetVertex(iVertex), _Solid.Net().GetEdge(edge));
+    const gp_Vec way = curve.DN(param, 1) * (param < (curve.FirstParameter() + curve.LastParameter()) / 2 ? 1 : -1);
+    if (way.Magnitude() < gp::Resolution()) return false;
+    (sign == 0 ? ridges : valleys).push_back(way.Normalized());
+  }
+  if (valleys.size() != 2 || ridges.size() != 1) return false;
+  const auto reachOf = [&](const gp_Vec& iOwn, const gp_Vec& iOther) {  // in radii
+    const gp_Vec wall = ridges[0] - iOwn * (ridges[0] * iOwn), floor = iOther - iOwn * (iOther * iOwn);
+    return 1 / (wall.Magnitude() * std::tan(wall.Angle(floor) / 2));
+  };
+  constexpr double even = 0.9;
+  const double reaches[2] = {reachOf(valleys[0], valleys[1]), reachOf(valleys[1], valleys[0])};
+  return std::min(reaches[0], reaches[1]) < even * std::max(reaches[0], reaches[1]);
+}
+
 // One strip goes first there, the other turns round it, up to the edge that stays sharp: it would go on along that. Not where
-// this one was tried before.
+// this one was tried before, unless it is plain that both can't meet on it.
 bool FailedClusters::PartMitre(int iVertex) {
   if (_Progress.Unmitred.Contains(_Solid.GetVertex(iVertex))) return true;
   TopTools_MapOfShape others;
   for (const int edge : _Solid.EdgesAt(iVertex))
     if (_View.Plan.Signs[edge] == 0) others.Add(_Solid.Net().GetEdge(edge));
-  for (TopTools_MapOfShape::Iterator edge(others); edge.More(); edge.Next())
+  const bool isUneven = ReachUnevenly(iVertex);
+  for (TopTools_MapOfShape::Iterator edge(others); edge.More() && !isUneven; edge.Next())
     if (_Progress.Radii.IsBound(edge.Value())) return false;
   _Progress.Refused.Unite(others);
   return _Progress.Unmitred.Add(_Solid.GetVertex(iVertex));

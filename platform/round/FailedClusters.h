@@ -42,6 +42,7 @@ class FailedClusters {
   bool StopBeforeLostMitres(const StripCluster& iCluster);
   bool EndsBesideCap(const StripTip& iTip) const;
   bool LetStop(const StripChain& iChain, const StripTip& iTip);  // false where it did
+  bool ReachUnevenly(int iVertex) const;
   bool PartMitre(int iVertex);
   void RefuseAt(const StripChain& iChain, const Bnd_Box& iPlace);
 

@@ -2101,3 +2101,31 @@ TEST(SolidRounder, StopsLeaveNoSliverBesideTightBends) {
     break;
   }
 }
+
+// Thin ribs lean on a post, and their tops slope down from there: the strips beside a rib go first, up to its top, and the one
+// above gets as wide as the rib.
+TEST(SolidRounder, RibsThatSlopeDownFromAPostAreRoundedToTheirEdges) {
+  const double height = 6;
+  for (const auto& [post, half, foot] : {std::array{3.0, 0.6, 2.0}, {3.0, 0.9, 2.0}, {4.0, 0.6, 3.6}}) {
+    const gp_Pnt toe(post + foot, 0, 0), top(0, 0, height * (post + foot) / foot);
+    BRepBuilderAPI_MakePolygon outline;
+    for (const gp_Pnt& corner : {gp_Pnt(0, 0, 0), toe, top}) outline.Add(corner.Translated({0, -half, 0}));
+    outline.Close();
+    const TopoDS_Shape rib = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire()), gp_Vec(0, 2 * half, 0)).Shape();
+    TopoDS_Shape solid = Fuse(MakeBox({-15, -15, -5}, {15, 15, 0}), BRepPrimAPI_MakeCylinder(post, top.Z() + 3).Shape());
+    for (int k = 0; k < 4; ++k) {
+      gp_Trsf turn;
+      turn.SetRotation(gp::OZ(), k * M_PI / 2);
+      solid = Fuse(solid, BRepBuilderAPI_Transform(rib, turn).Shape());
+    }
+    solid = Divide(solid);
+    const auto isAboveRib = [&](const gp_Pnt& iMiddle) {
+      const double onTop = gp_Vec(toe, iMiddle).Crossed(gp_Vec(toe, top)).Y();
+      return std::abs(std::hypot(iMiddle.X(), iMiddle.Y()) - post) + std::abs(onTop) < 1e-3 && std::abs(iMiddle.Y()) < half;
+    };
+    EXPECT_GT(MeasureEdges(solid, isAboveRib), 2 * half);
+    const RoundedSolid rounded = RoundSharpEdges(solid, 2, {}, true);
+    EXPECT_TRUE(IsValid(rounded.Shape));
+    EXPECT_EQ(MeasureEdges(rounded.Shape, isAboveRib), 0);
+  }
+}
