@@ -15,8 +15,8 @@
 static bool IsPassed(const SharpSolid& iSolid, const StripChain& iChain, int iEdge) {
   const BRepAdaptor_Curve curve(iSolid.Net().GetEdge(iEdge));
   const gp_Vec middle(curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2).XYZ());
-  const BallStation& start = iChain.Way.Patches[0].Stations[0];
-  const double depth = iChain.Radius / std::cos(std::min(3.0, start.Normal[0].Angle(start.Normal[1])) / 2);
+  const double angle = std::abs(iSolid.Net().AngleAt(iSolid.Net().BordersOf(iEdge)[0], 0.5));
+  const double depth = iChain.Radius / std::cos(std::min(3.0, angle) / 2);
   for (const BallPatch& patch : iChain.Way.Patches)
     for (std::size_t k = 0; k + 1 < patch.Stations.size(); ++k) {
       const BallStation &from = patch.Stations[k], &to = patch.Stations[k + 1];

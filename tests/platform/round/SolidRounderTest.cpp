@@ -880,11 +880,14 @@ TEST(SolidRounder, ShortStripsStopBesideTheEndsOfOthers) {
 
 // A strip that has to stop before another one is made after that: then it gets as far as there is room.
 TEST(SolidRounder, StripsThatStopBeforeOthersComeLater) {
-  const gp_Lin edge({-8.9924, 1.1954, 2.9048}, gp_Vec({-8.9924, 1.1954, 2.9048}, {-8.3778, 0.6834, 2.6364}));  // 0.84 long
   const RoundedSolid rounded = Round(
-      Divide(MakeRandomSolid(90081)), 0.4, [](const gp_Pnt&) { return true; }, true);
+      Divide(MakeRandomSolid(111)), 0.8, [](const gp_Pnt&) { return true; }, true);
   EXPECT_TRUE(IsValid(rounded.Shape));
-  EXPECT_LT(MeasureEdges(rounded.Shape, [&](const gp_Pnt& iMiddle) { return edge.Distance(iMiddle) < 1e-3; }), 0.75);
+  const FaceNet net(rounded.Shape, 1e-3);
+  double sharp = 0;
+  for (int edge = 0; edge < net.GetEdgeCount(); ++edge)
+    if (net.KindOf(edge) != 0) sharp += GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(net.GetEdge(edge)));
+  EXPECT_LT(sharp, 35);  // else it would be 42
 }
 
 // Round the foot of a rib one corner of the strip would lie over a hole. Only there do the edges stay sharp: the strips on both
@@ -1988,6 +1991,33 @@ TEST(SolidRounder, LedgesAreRoundedUpToAPin) {
   EXPECT_TRUE(BRepCheck_Analyzer(rounded.Shape).IsValid());
   const auto isOfEdge = [](const gp_Pnt& iMiddle) { return std::abs(iMiddle.Y() - 20) + std::abs(iMiddle.Z() - 11.9) < 1e-3; };
   EXPECT_LT(MeasureEdges(rounded.Shape, isOfEdge), 4);
+}
+
+// On a ledge narrower than two balls the foot of a wall runs on over the strip of the outer rim.
+TEST(SolidRounder, FeetOfWallsAreRoundedOnOverStrips) {
+  const double radius = 2, rim = 15.8, wall = 12, ledge = 8;
+  const TopoDS_Shape disc = Cut(MakeCylinder({0, 0, 0}, rim, 11), MakeBox({-20, -20, -1}, {-5, 20, 20}));
+  const auto isOnRim = [&](const gp_Pnt& iMiddle) {
+    return iMiddle.Y() > wall + 0.1 && iMiddle.X() > 0 && std::abs(iMiddle.Z() - ledge) < 1e-3;
+  };
+  const TopoDS_Shape solid = Round(Cut(disc, MakeBox({-20, wall, ledge}, {20, 20, 20})), radius, isOnRim).Shape;
+  const auto countSharpPlaces = [&](const TopoDS_Shape& iShape) {  // of the foot, on the strip
+    const FaceNet net(iShape, 1e-3);
+    int count = 0;
+    for (double x = 7; x < 10; x += 0.25) {
+      const double inwards = std::hypot(x, wall) - (rim - radius);
+      const gp_Vec place(x, wall, ledge - radius + std::sqrt(radius * radius - inwards * inwards));
+      bool isSharp = false;
+      for (int edge = 0; edge < net.GetEdgeCount(); ++edge)
+        isSharp = isSharp || (net.KindOf(edge) != 0 && net.GapToLine(edge, place) < 0.02);
+      count += isSharp;
+    }
+    return count;
+  };
+  EXPECT_EQ(countSharpPlaces(solid), 12);
+  const RoundedSolid rounded = RoundSharpEdges(solid, radius, {}, true);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  EXPECT_EQ(countSharpPlaces(rounded.Shape), 0);
 }
 
 // A slot opens the foot of a bore's wall, lower than the ball: that would roll past. The strip ends on both sides of it.
