@@ -52,6 +52,23 @@ bool FillsHollow(const MeshedSkin& iOld, const MeshedSkin::Place& iPlace, const 
   return iOld.IsInside(iPlace.Point + 2 * across) || iOld.IsInside(iPlace.Point + 2.5 * across);
 }
 
+// Whether the matter behind a place is so thin, seen along the pull, as it is at the end of a rib or lip.
+bool IsOnThinMatter(const MeshedSkin& iOld, const MeshedSkin::Place& iPlace, const ZorMathDirection& iPull, double iThickness,
+                    double iSag) {
+  constexpr int ways = 4, steps = 5;
+  const ZorMathDirection first = iPull ^ (std::abs(iPull.X) < 0.7 ? ZorMathVector(1, 0, 0) : ZorMathVector(0, 1, 0));
+  const ZorMathPoint within = iPlace.Point - 2 * iSag * iPlace.Out;
+  for (int way = 0; way < ways; way++) {
+    const double angle = ZorPI * way / ways;
+    const ZorMathVector across = iThickness * (std::cos(angle) * first + std::sin(angle) * (iPull ^ first));
+    for (int i = 1; i < steps; i++)
+      if (const double part = double(i) / steps;
+          !iOld.IsInside(within + part * across) && !iOld.IsInside(within - (1 - part) * across))
+        return true;
+  }
+  return false;
+}
+
 // Whether that lies straight above the face that a place is on. It doesn't at the corners of what fills a shadow, nor at the rim
 // of its foot.
 bool IsShadedStraight(const MeshedSkin& iOld, const MeshedSkin::Place& iPlace, const ZorMathDirection& iPull, double iTangent) {
@@ -158,6 +175,25 @@ class PlacesToBlame {
   std::vector<Entry> _Places;
 };
 
+// Where walls have gone back into hollows that lay behind them: seen from a border, old matter has been between the two.
+std::vector<MeshedSkin::Place> FindOpenedHollows(const MeshedSkin& iOld, const MeshedSkin& iNew, double iFarthest, double iSag) {
+  constexpr int steps = 10;
+  const auto wasCovered = [&](const ZorMathPoint& iPoint, const ZorMathVector& iOut) {
+    if (iOld.Look(iPoint, iOut) >= 0) return false;
+    for (int i = 1; i <= steps; i++)
+      if (iOld.IsInside(iPoint + (iFarthest * i / steps) * iOut)) return true;
+    return false;
+  };
+  std::vector<MeshedSkin::Place> opened;
+  for (const MeshedSkin::Ridge& ridge : iNew.FindRidges())
+    for (const int side : {0, 1}) {
+      const ZorMathPoint middle = ridge.From + (ridge.To - ridge.From) / 2;
+      if (iOld.GetDistance(middle, iSag) < iSag && wasCovered(middle + 2 * iSag * ridge.Normals[1 - side], ridge.Normals[side]))
+        opened.push_back({middle, ridge.Normals[side], ridge.Faces[side], 0});
+    }
+  return opened;
+}
+
 // New walls that lean without a parting, by their faces.
 class LeaningFaces {
  public:
@@ -214,8 +250,12 @@ void SkinComparison::Judge(const ZorAskedDraft& iAsked) {
     JudgeSolid({.AreKept = true, .BlamesMet = true});
     constexpr int opening = 2;  // skins that touch in a vertex count for one
     if (!iAsked.IsAdding && !iAsked.Parting && _Old.IsWhole() && after.Open == 0 &&
-        std::abs(after.Euler - before.Euler) >= opening)
-      Blame("another number of openings through", _Size);
+        std::abs(after.Euler - before.Euler) >= opening) {
+      constexpr const char* what = "another number of openings through";
+      for (const Place& place : FindOpenedHollows(_Old, _New, _Unit, _Sag))
+        if (!_OldBody.Contains(place.Face)) Blame(what, place, _Size);
+      Blame(what, _Size);
+    }
   }
   if (!CanSeePlaces()) return;
   const double tangent = std::tan(iAsked.Angle), least = 1.5e-3 * _Size + _Sag,
@@ -237,7 +277,8 @@ void SkinComparison::Judge(const ZorAskedDraft& iAsked) {
   // Where matter is thinner than both its sides lean nothing stays of it, as of what lies between a wall and a bore beside that.
   const auto isThin = [&](const Place& iPlace) {
     const double lean = std::min(_Unit, tangent * parting.GetDistance(iPlace.Point));
-    return !_Old.IsInside(iPlace.Point - (2 * lean + tolerance) * iPlace.Out);
+    const double thickness = 2 * lean + tolerance;
+    return !_Old.IsInside(iPlace.Point - thickness * iPlace.Out) || IsOnThinMatter(_Old, iPlace, iAsked.Pull, thickness, _Sag);
   };
 
   PlacesToBlame wrong, hollows;

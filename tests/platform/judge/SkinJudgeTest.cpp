@@ -498,11 +498,26 @@ TEST(SkinJudge, Drafts) {
         Fuse(MakeLeaningBlock(40, 0, 20, lean), MakeBox({15, -20, 0}, {20, 20, 2.5})),
         above,
         {"a new plane neither leans nor goes on"}},
+       {"a thin rib has gone", Fuse(block, MakeBox({18, -1, 14}, {26, 1, 20})), MakeLeaningBlock(40, 0, 20, lean), above, {}},
+       {"a thick one has gone",
+        Fuse(block, MakeBox({18, -8, 14}, {26, 8, 20})),
+        MakeLeaningBlock(40, 0, 20, lean),
+        above,
+        {"skin is lost"}},
        {"a channel through it",
         plinth,
         Cut(less, MakeCylinder({0, 0, -10}, 1, 40)),
         removing,
         {"another number of openings through"}}});
+
+  // The wall that has gone back into a bore is told from those through which that goes.
+  const TopoDS_Shape channel = BRepPrimAPI_MakeCylinder(gp_Ax2({18.7, -30, 15}, gp::DY()), 1, 60).Shape();
+  const ZorBody* const drilled = ZorCreateBodyFromShape(factory.get(), Cut(plinth, channel));
+  const ZorBody* const opened = ZorCreateBodyFromShape(factory.get(), Cut(less, channel));
+  const std::vector<ZorSkinFault> faults = ZorSkinJudge(*drilled, removing).FindFaults(*opened);
+  ASSERT_EQ(faults.size(), 1U);
+  ASSERT_FALSE(faults[0].Faces.empty());
+  for (ZorFace* const face : faults[0].Faces) EXPECT_GT(face->GetBoundingBox().GetLow().X, 17);
 }
 
 }  // namespace
