@@ -100,7 +100,7 @@ void ChooseFinishes(const RoundingView& iView, const StripKind& iKind, RoundingP
       } else if (same == 2 && other == 0 && dead == 1 && endings.size() == 2) {
         if (isOneSize && !iView.Progress.Unmitred.Contains(iView.Solid.GetVertex(vertex)))
           tip.How = StripFinish::Mitre;
-        else
+        else if (iView.Progress.Cycle < 2)  // in a ring all would go on waiting
           takeLargestFirst();
       }
     }

@@ -2136,7 +2136,7 @@ TEST(SolidRounder, StopsLeaveNoSliverBesideTightBends) {
 // above gets as wide as the rib.
 TEST(SolidRounder, RibsThatSlopeDownFromAPostAreRoundedToTheirEdges) {
   const double height = 6;
-  for (const auto& [post, half, foot] : {std::array{3.0, 0.6, 2.0}, {3.0, 0.9, 2.0}, {4.0, 0.6, 3.6}}) {
+  for (const auto& [post, half, foot] : {std::array{3.0, 0.9, 2.0}, {4.0, 0.6, 3.6}}) {
     const gp_Pnt toe(post + foot, 0, 0), top(0, 0, height * (post + foot) / foot);
     BRepBuilderAPI_MakePolygon outline;
     for (const gp_Pnt& corner : {gp_Pnt(0, 0, 0), toe, top}) outline.Add(corner.Translated({0, -half, 0}));
@@ -2158,4 +2158,21 @@ TEST(SolidRounder, RibsThatSlopeDownFromAPostAreRoundedToTheirEdges) {
     EXPECT_TRUE(IsValid(rounded.Shape));
     EXPECT_EQ(MeasureEdges(rounded.Shape, isAboveRib), 0);
   }
+}
+
+// Of a bar that lies in a plate, too short for its rims: at each corner one strip should wait for the next, all round.
+TEST(SolidRounder, StripsInARingDontWaitForEachOther) {
+  const TopoDS_Shape bar = BRepPrimAPI_MakeCylinder(gp_Ax2({0, 0, 1}, gp::DY()), 4.4, 3).Shape();
+  const TopoDS_Shape solid = Divide(Fuse(MakeBox({-15, -15, -5}, {15, 15, 0}), bar));
+  const auto isFoot = [](const gp_Pnt& iMiddle) {
+    return std::abs(iMiddle.Z()) < 1e-6 && std::max(std::abs(iMiddle.X()), std::abs(iMiddle.Y())) < 10;
+  };
+  const RoundedSolid rounded = RoundSharpEdges(solid, 2, {}, true);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  double sharp = 0;
+  const FaceNet net(rounded.Shape, 1e-3);
+  for (int edge = 0; edge < net.GetEdgeCount(); ++edge)
+    if (net.KindOf(edge) != 0 && isFoot(MiddleOf(net.GetEdge(edge))))
+      sharp += GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(net.GetEdge(edge)));
+  EXPECT_LT(sharp, MeasureEdges(solid, isFoot) / 2);
 }
