@@ -19,6 +19,7 @@
 
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
+#include "judge/FileCheck.h"
 #include "judge/MeshCheck.h"
 #include "judge/SkinComparison.h"
 #include "topology/ZorTopTools.h"
@@ -186,6 +187,26 @@ ZorSkinFault FindBareFaces(const ZorBody& iBody, const ZorBody& iOther, double i
   return fault;
 }
 
+// Faces that come back from a file as others, as their edges hide gaps, without those that another body has, too.
+ZorSkinFault FindFacesThatFilesChange(const ZorBody& iBody, const ZorBody& iOther, double iSize) {
+  constexpr double widestGap = 5e-3;
+  ZorSkinFault fault{"a file doesn't keep a face"};
+  CallEngine("check of a result", [&] {
+    TopTools_MapOfShape old;
+    for (const ZorEdge* const edge : iOther.GetCells<ZorEdge>()) old.Add(ShapeOf(edge));
+    for (ZorFace* const face : iBody.GetCells<ZorFace>()) {
+      if (iOther.Contains(face) ||
+          !HidesGapsFromFile(ShapeOf(face), widestGap * iSize, [&](const TopoDS_Edge& iEdge) { return old.Contains(iEdge); }))
+        continue;
+      for (const ZorCell* const vertex : face->GetBoundary(0))
+        fault.Places.push_back(static_cast<const ZorVertex*>(vertex)->GetMathPoint());
+      fault.Faces.push_back(face);
+    }
+  });
+  if (!fault.Places.empty()) fault.Where = fault.Places.front();
+  return fault;
+}
+
 }  // namespace
 
 struct ZorSkinJudge::Before {
@@ -225,9 +246,12 @@ std::vector<ZorSkinFault> ZorSkinJudge::FindFaults(const ZorBody& iAfter, bool i
   if (ZorSkinFault gaping = FindGapingFaces(iAfter, &_Before->Body, widest);
       gaping.Amount > 0 && gaping.Amount > 1.01 * FindGapingFaces(_Before->Body, nullptr, widest).Amount)
     return {std::move(gaping)};
-  if (std::holds_alternative<ZorAskedFillet>(_Before->What))
+  if (std::holds_alternative<ZorAskedFillet>(_Before->What)) {
     if (ZorSkinFault bare = FindBareFaces(iAfter, _Before->Body, _Before->Unit, _Before->Covered); !bare.Faces.empty())
       return {std::move(bare)};
+    if (ZorSkinFault changing = FindFacesThatFilesChange(iAfter, _Before->Body, _Before->Unit); !changing.Faces.empty())
+      return {std::move(changing)};
+  }
   SkinComparison comparison(skin, _Before->Body, iAfter, _Before->Unit);
   std::visit([&](const auto& iWhat) { comparison.Judge(iWhat); }, _Before->What);
   if (oMore) *oMore = comparison.TakeFindings();

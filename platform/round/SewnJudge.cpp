@@ -2,15 +2,10 @@
 
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
-#include <BRepBuilderAPI_Copy.hxx>
-#include <BRepCheck_Analyzer.hxx>
 #include <BRepTools_WireExplorer.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <GCPnts_AbscissaPoint.hxx>
-#include <ShapeBuild_Edge.hxx>
-#include <ShapeFix_Shape.hxx>
-#include <ShapeFix_ShapeTolerance.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS_Iterator.hxx>
@@ -19,6 +14,7 @@
 
 #include "cut/SewnFaces.h"
 #include "engine/ZorShapeParts.h"
+#include "judge/FileCheck.h"
 #include "judge/MeshCheck.h"
 #include "round/StripSpots.h"
 
@@ -100,21 +96,6 @@ bool HasNoArea(const TopoDS_Shape& iFace, double iDeflection) {
     least += GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(edge)) * std::max(1e-3 * iDeflection, BRep_Tool::Tolerance(edge) / 2);
   }
   return std::abs(AreaOfFlat(TopoDS::Face(face.Oriented(TopAbs_FORWARD)))) < least;
-}
-
-// Whether the healing of one who reads a file with the face leaves it as it is.
-bool StaysInFile(const TopoDS_Shape& iFace) {
-  const auto countEdges = [](const TopoDS_Shape& iShape) { return EdgesIn(iShape).size(); };
-  const TopoDS_Shape copy = BRepBuilderAPI_Copy(iFace, false, false);
-  // A file tells neither tolerances nor how edges run on a plane.
-  ShapeFix_ShapeTolerance().SetTolerance(copy, Precision::Confusion());
-  if (const TopoDS_Face& face = TopoDS::Face(copy); BRepAdaptor_Surface(face, false).GetType() == GeomAbs_Plane)
-    for (const TopoDS_Edge& edge : EdgesIn(face)) ShapeBuild_Edge().RemovePCurve(edge, face);
-  ShapeFix_Shape healing(copy);
-  healing.SetPrecision(Precision::Confusion());
-  healing.SetMaxTolerance(1);
-  healing.Perform();
-  return countEdges(healing.Shape()) == countEdges(iFace) && BRepCheck_Analyzer(healing.Shape()).IsValid();
 }
 
 std::vector<TopoDS_Shape> FindCornersOfLoops(const TopoDS_Shape& iFace) {  // that several have
@@ -312,8 +293,11 @@ bool SewnJudge::IsSound(const TrimSewResult& iResult, const TopoDS_Shape& iTarge
     return !crossings.empty() ? false : blame(invalid);
   }
   if (const std::vector<TopoDS_Shape> lost = FindLost(iResult, iClusters, gone); !lost.empty()) return blame(lost);
+  constexpr double widestGap = 5e-3;  // in radii
+  const auto isOld = [&](const TopoDS_Edge& iEdge) { return _Solid.Net().FindEdge(iEdge) >= 0; };
   const auto isBroken = [&](const TopoDS_Shape& iFace) {
-    return HasBrokenLoop(iFace) || HasVanishedEdge(iFace, _Solid.Net()) || HasNoArea(iFace, _Solid.Net().GetDeflection());
+    return HasBrokenLoop(iFace) || HasVanishedEdge(iFace, _Solid.Net()) || HasNoArea(iFace, _Solid.Net().GetDeflection()) ||
+           HidesGapsFromFile(iFace, widestGap * largest, isOld);
   };
   if (const auto broken = std::ranges::find_if(added, isBroken); broken != added.end()) return blame({*broken});
   // Also where they touched before: once they have changed elsewhere, a file may no longer keep them apart.
@@ -324,8 +308,7 @@ bool SewnJudge::IsSound(const TrimSewResult& iResult, const TopoDS_Shape& iTarge
   if (!(std::abs(_Volumes.FindChange(gone, added, missing) - change) <= slack)) return false;
   const auto hasNoMesh = [&](const TopoDS_Shape& iFace) {
     constexpr double nearest = 0.01;  // in radii
-    return !CanBeMeshed(TopoDS::Face(iFace), largest, nearest * largest,
-                        [&](const TopoDS_Edge& iEdge) { return _Solid.Net().FindEdge(iEdge) >= 0; });
+    return !CanBeMeshed(TopoDS::Face(iFace), largest, nearest * largest, isOld);
   };
   const auto bare = std::ranges::find_if(added, hasNoMesh);
   return bare == added.end() || blame({*bare});

@@ -29,6 +29,7 @@
 
 #include "build/ZorTopSkin.h"
 #include "engine/ZorEngineBridge.h"
+#include "judge/FileCheck.h"
 #include "judge/MeshCheck.h"
 #include "judge/ZorSkinJudge.h"
 #include "support/Solids.h"
@@ -303,6 +304,33 @@ TEST(SkinJudge, MissesTheMeshWhereBordersNearlyTouch) {
   EXPECT_TRUE(IsValid(face));
   EXPECT_FALSE(CanBeMeshed(face, 0.817453, 0.04));
   EXPECT_TRUE(CanBeMeshed(face, 0.5, 0.04));
+}
+
+// The outline runs out to a tip and back on the same line, but for a fiftieth above the plane. Edges as wide as that hide it, and
+// a reader of files, who knows nothing of their width, drops both.
+TEST(SkinJudge, FindsGapsThatFilesShow) {
+  const gp_Pnt corners[] = {{10, -0.06, 0.02}, {20, 0, 0}, {20, 10, 0}, {0, 10, 0}, {0, 0, 0}, {10, 0, 0}}, tip(10, -2, 0);
+  const auto makeFace = [&](double iTolerance) {
+    const Handle(TColgp_HArray1OfPnt) back = new TColgp_HArray1OfPnt(1, 3);
+    back->SetValue(1, tip);
+    back->SetValue(2, {10, -1, 0.005});
+    back->SetValue(3, corners[0]);
+    GeomAPI_Interpolate curve(back, false, 1e-7);
+    curve.Perform();
+    BRepBuilderAPI_MakeWire border(BRepBuilderAPI_MakeEdge(curve.Curve()));
+    for (std::size_t k = 0; k + 1 < std::size(corners); ++k) border.Add(BRepBuilderAPI_MakeEdge(corners[k], corners[k + 1]));
+    border.Add(BRepBuilderAPI_MakeEdge(corners[5], tip));
+    const TopoDS_Shape face = BRepBuilderAPI_MakeFace(gp_Pln(gp::XOY()), border.Wire());
+    ShapeFix_ShapeTolerance().SetTolerance(face, iTolerance);
+    return face;
+  };
+  const auto isAnyOld = [](bool iIsOld) { return [=](const TopoDS_Edge&) { return iIsOld; }; };
+  EXPECT_TRUE(HidesGapsFromFile(makeFace(0.025), 0.01, isAnyOld(false)));
+  EXPECT_FALSE(HidesGapsFromFile(makeFace(0.025), 0.01, isAnyOld(true)));
+  EXPECT_FALSE(HidesGapsFromFile(makeFace(0.005), 0.01, isAnyOld(false)));
+  const TopoDS_Shape plain = BRepBuilderAPI_MakeFace(gp_Pln(gp::XOY()), 0, 20, 0, 10);
+  ShapeFix_ShapeTolerance().SetTolerance(plain, 0.025);
+  EXPECT_FALSE(HidesGapsFromFile(plain, 0.01, isAnyOld(false)));
 }
 
 TEST(SkinJudge, Fillets) {

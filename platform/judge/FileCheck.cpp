@@ -1,0 +1,34 @@
+#include "judge/FileCheck.h"
+
+#include <BRepAdaptor_Surface.hxx>
+#include <BRepBuilderAPI_Copy.hxx>
+#include <BRepCheck_Analyzer.hxx>
+#include <BRep_Tool.hxx>
+#include <Precision.hxx>
+#include <ShapeBuild_Edge.hxx>
+#include <ShapeFix_Shape.hxx>
+#include <ShapeFix_ShapeTolerance.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Face.hxx>
+#include <algorithm>
+
+#include "engine/ZorShapeParts.h"
+
+bool StaysInFile(const TopoDS_Shape& iFace) {
+  const auto countEdges = [](const TopoDS_Shape& iShape) { return EdgesIn(iShape).size(); };
+  const TopoDS_Shape copy = BRepBuilderAPI_Copy(iFace, false, false);
+  // A file tells neither tolerances nor how edges run on a plane.
+  ShapeFix_ShapeTolerance().SetTolerance(copy, Precision::Confusion());
+  if (const TopoDS_Face& face = TopoDS::Face(copy); BRepAdaptor_Surface(face, false).GetType() == GeomAbs_Plane)
+    for (const TopoDS_Edge& edge : EdgesIn(face)) ShapeBuild_Edge().RemovePCurve(edge, face);
+  ShapeFix_Shape healing(copy);
+  healing.SetPrecision(Precision::Confusion());
+  healing.SetMaxTolerance(1);
+  healing.Perform();
+  return countEdges(healing.Shape()) == countEdges(iFace) && BRepCheck_Analyzer(healing.Shape()).IsValid();
+}
+
+bool HidesGapsFromFile(const TopoDS_Shape& iFace, double iWidth, const std::function<bool(const TopoDS_Edge&)>& iIsOld) {
+  const auto isWide = [&](const TopoDS_Edge& iEdge) { return BRep_Tool::Tolerance(iEdge) > iWidth && !iIsOld(iEdge); };
+  return std::ranges::any_of(EdgesIn(iFace), isWide) && !StaysInFile(iFace);
+}

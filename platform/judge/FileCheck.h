@@ -1,0 +1,14 @@
+#pragma once
+
+#include <TopoDS_Edge.hxx>
+#include <TopoDS_Shape.hxx>
+#include <functional>
+
+#include "system/ZorExport.h"
+
+// Whether the healing of one who reads a file with the face leaves it as it is.
+bool StaysInFile(const TopoDS_Shape& iFace);
+// The same of a face whose edges may be off by more than the width, which a file doesn't tell; others stay. Old edges apart:
+// those did so before.
+ZorPlatformAPI bool HidesGapsFromFile(const TopoDS_Shape& iFace, double iWidth,
+                                      const std::function<bool(const TopoDS_Edge&)>& iIsOld);
