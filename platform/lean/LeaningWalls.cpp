@@ -314,8 +314,11 @@ class WallLeaner {
     return iGroup;
   }
 
-  // Whether a face lies between a wall and its new place. A disc at the height from which that leans doesn't.
+  // Whether a face lies between a wall and its new place. A disc at the height from which that leans doesn't, nor does the
+  // underside of what sticks out over the wall: where that goes back, more of it shows.
   bool IsPassed(const TopoDS_Shape& iFace, const WallProfile& iProfile, double iPivot) const {
+    constexpr double underside = -0.5;
+    if (_Sign < 0 && FindRise(TopoDS::Face(iFace), _Way.Pull) < underside) return false;
     const auto beyond = [&](const gp_Pnt& iPoint) {
       return std::max(-_Sign * iProfile.DistanceOf(iPoint), _Sign * (iProfile.PivotFor(iPoint) - iPivot));
     };
@@ -1055,13 +1058,15 @@ class WallLeaner {
     _Covered.Add(iMoved.Shape);
     double room = 0;
     for (const NewSurface& each : iSurfaces) room += crumbs * AreaOf(each.Face);
+    // Where a wall goes back past a bevel that lay below something, so does the wall then.
+    Overhangs passed(FindPassed(iSurfaces), _Way.Pull, *_FacesForLines);
     const auto isLost = [&](const TopoDS_Shape& iFace, Overhangs& ioAbove) {
       // Beside what leans over it already a wall gets a narrow strip under that.
       if (!ioAbove.Cover(TopoDS::Face(iFace))) return false;
       for (const NewSurface& each : iSurfaces)
         if (const TopTools_ListOfShape* const images = iMoved.Images.Seek(each.Face); images && images->Contains(iFace))
           _Blamed.Add(each.Face);
-      room -= ioAbove.FindCoveredShare(TopoDS::Face(iFace)) * AreaOf(iFace);
+      room -= ioAbove.FindCoveredShare(TopoDS::Face(iFace), _Sign < 0 ? &passed : nullptr) * AreaOf(iFace);
       return room < 0;
     };
     TopTools_MapOfShape leaning = ImagesOf(turned, iMoved.Images);
@@ -1086,6 +1091,17 @@ class WallLeaner {
     _IsHidden = false;
     _Covered.Remove(iMoved.Shape);
     return true;
+  }
+
+  // What no wall was.
+  TopoDS_Compound FindPassed(const std::vector<NewSurface>& iSurfaces) const {
+    const BRep_Builder make;
+    TopoDS_Compound passed;
+    make.MakeCompound(passed);
+    for (const NewSurface& each : iSurfaces)
+      if (std::ranges::none_of(_Walls, [&](const Wall& iWall) { return iWall.Face.IsSame(each.Face); }))
+        make.Add(passed, each.Face);
+    return passed;
   }
 
   // Above a parting a wall may go back under what bulges beside its top. Nothing new is held by that, nor where one comes forward

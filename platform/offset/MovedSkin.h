@@ -172,6 +172,7 @@ class MovedSkin {
   bool IsFlat(int iFace, int iFirst, int iSecond) const;
   double HighestMiss() const;
   bool Misses(int iVertex) const;
+  bool LeavesEdges(int iVertex) const;
   double HighestMissOn(const std::set<int>& iFaces) const;
 
   // MovedSkinWalls.cpp: thin walls that vanish.
@@ -197,6 +198,7 @@ class MovedSkin {
   gp_XYZ FindRay(int iEdge, int iVertex) const;
   int CountHollows(int iVertex) const;
   bool OpenCorner(int iVertex);
+  bool OpenBesideEdges(int iVertex);
   bool HalveCorner(int iVertex);
   bool PartCorner(int iVertex, int iFirst, int iCount);
   void PartBorder(const Corner& iFirst, const Corner& iSecond);

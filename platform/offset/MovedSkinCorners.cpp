@@ -300,7 +300,8 @@ double MovedSkin::RateEar(int iVertex, int iEar) const {
   const MovedVertex &first = trial.Vertices[iVertex], &second = trial.Vertices[fresh];
   const int crossed = std::max(0, trial.CountHollows(fresh) - 1) + std::max(0, trial.CountHollows(iVertex) - (isQuad ? 1 : 2));
   const double miss = second.Miss + (isQuad ? first.Miss : 0);
-  return Crossed * crossed + (first.Now - second.Now).Modulus() / _Reach + (miss > HighestMiss() ? Unusable : 0);
+  const double apart = (first.Now - second.Now).Modulus();
+  return Crossed * crossed + apart / _Reach + miss / HighestMiss() + (miss > HighestMiss() ? Unusable : 0);
 }
 
 double MovedSkin::RateLedge(int iVertex, int iLedge) const {
@@ -332,6 +333,17 @@ bool MovedSkin::HalveCorner(int iVertex) {
       return true;
     }
   return false;
+}
+
+// Only where all its new corners lie on their edges then.
+bool MovedSkin::OpenBesideEdges(int iVertex) {
+  const MovedSkin before(*this);
+  const auto isRight = [&](int iCorner) { return !Misses(iCorner) && !LeavesEdges(iCorner); };
+  bool isOpen = OpenCorner(iVertex) && isRight(iVertex);
+  for (std::size_t fresh = before.Vertices.size(); isOpen && fresh < Vertices.size(); fresh++)
+    isOpen = isRight(static_cast<int>(fresh));
+  if (!isOpen) *this = before;
+  return isOpen;
 }
 
 bool MovedSkin::OpenCorner(int iVertex) {

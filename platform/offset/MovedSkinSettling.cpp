@@ -37,6 +37,20 @@ bool MovedSkin::Misses(int iVertex) const {
   return vertex.Miss > std::max(HighestMiss(), asItCame * vertex.Gap) && vertex.Miss > HighestMissOn(FacesAt(iVertex));
 }
 
+// Whether a corner that four faces or more all but hold lies well off the ends of its edges. Where two of them nearly touch, as a
+// leaning wall does the fillet at its foot, it may go far along both without missing them.
+bool MovedSkin::LeavesEdges(int iVertex) const {
+  constexpr double least = 0.01, far = 10;  // in what corners may miss
+  const MovedVertex& vertex = Vertices[iVertex];
+  if (!_Moves.Surface || vertex.Miss < least * HighestMiss() || FacesAt(iVertex).size() < 4) return false;
+  return std::ranges::any_of(EdgesAt(iVertex), [&](int iEdge) {
+    const MovedEdge& edge = Edges[iEdge];
+    if (edge.IsPole || edge.IsFree() || edge.IsSmooth) return false;
+    const double place = FindOnGuide(edge, vertex.Now, edge.Ends[0] == iVertex ? edge.First : edge.Last);
+    return (FindStation(edge, place).Point - vertex.Now).Modulus() > far * HighestMiss();
+  });
+}
+
 bool MovedSkin::Settle() {
   std::set<int> stuck;  // corners that don't open
   const int count = static_cast<int>(Edges.size());
@@ -52,8 +66,8 @@ bool MovedSkin::Settle() {
     const bool mayOpen = first < 0 && _Opened < MostOpened && inVain < MostOpenedInVain;
     bool hasOpened = false;
     for (int vertex = 0; mayOpen && vertex < std::ssize(Vertices) && !hasOpened; vertex++)
-      if (!Vertices[vertex].IsDead && Misses(vertex) && !stuck.contains(vertex)) {
-        hasOpened = CloseWallAt(vertex) || OpenTip(vertex) || OpenCorner(vertex);
+      if (!Vertices[vertex].IsDead && !stuck.contains(vertex) && (Misses(vertex) || LeavesEdges(vertex))) {
+        hasOpened = Misses(vertex) ? CloseWallAt(vertex) || OpenTip(vertex) || OpenCorner(vertex) : OpenBesideEdges(vertex);
         if (!hasOpened) stuck.insert(vertex);
       }
     if (hasOpened) continue;

@@ -1771,6 +1771,40 @@ TEST(MouldDraft, LyingRingsLean) {
   EXPECT_GT(area, 5);
 }
 
+// The edge whose middle lies there.
+static TopoDS_Shape ReshapeEdge(auto&& ioMaker, const TopoDS_Shape& iSolid, double iSize, const gp_Pnt& iMiddle) {
+  constexpr double near = 0.4;
+  for (TopExp_Explorer each(iSolid, TopAbs_EDGE); each.More() && ioMaker.NbContours() == 0; each.Next()) {
+    const BRepAdaptor_Curve edge(TopoDS::Edge(each.Current()));
+    if (edge.Value((edge.FirstParameter() + edge.LastParameter()) / 2).Distance(iMiddle) < near)
+      ioMaker.Add(iSize, TopoDS::Edge(each.Current()));
+  }
+  return ioMaker.Shape();
+}
+
+// Hubs with a fillet at their foot. Under a plate whose corner sticks out over the bevel at the top the wall passes this, and
+// beside a notch with a bevel four faces meet on the fillet.
+TEST(MouldDraft, HubsLeanBesideTheirBevels) {
+  constexpr double radius = 13.2, height = 9.6, fillet = 1.5, bevel = 0.4, apart = 12.8, notch = 2.5, angle = 3 * M_PI / 180;
+  const TopoDS_Shape sharp = Fuse(MakeCylinder({0, 0, -4}, 18, 4), MakeCylinder({0, 0, 0}, radius, height));
+  const TopoDS_Shape hub = ReshapeEdge(BRepFilletAPI_MakeFillet(sharp), sharp, fillet, {-radius, 0, 0});
+  const TopoDS_Shape open = Cut(hub, MakeCylinder({apart, 0, 0}, notch, height));
+  const double in = (apart * apart + radius * radius - notch * notch) / (2 * apart), aside = std::sqrt(radius * radius - in * in);
+  const TopoDS_Shape notched = ReshapeEdge(BRepFilletAPI_MakeChamfer(open), open, bevel, {in, aside, (height + fillet) / 2});
+  for (const TopoDS_Shape& each : {hub, notched}) {
+    SCOPED_TRACE(each.IsSame(hub) ? "whole" : "notched");
+    const TopoDS_Shape bevelled = ReshapeEdge(BRepFilletAPI_MakeChamfer(each), each, 0.5, {-radius, 0, height});
+    const TopoDS_Shape solid = Fuse(bevelled, MakeBox({-10.1, 6.5, height}, {-2.4, 8.4, height + 5}));
+    const MouldDraft drafted = DraftForMould(Divide(solid), {Up, angle, false});
+    ASSERT_FALSE(drafted.Shape.IsNull());
+    EXPECT_TRUE(IsValid(drafted.Shape));
+    double area = 0;
+    for (TopTools_DataMapOfShapeListOfShape::Iterator wall(drafted.Leaning); wall.More(); wall.Next())
+      for (const TopoDS_Shape& face : wall.Value()) area += AreaOf(face);
+    EXPECT_GT(area, 0.8 * 2 * M_PI * radius * height);
+  }
+}
+
 // Whose rims end on the parting, run through the tips of cones, or border on what looks down.
 TEST(MouldDraft, SolidsInAnyPlaceLean) {
   struct Case {
