@@ -157,6 +157,12 @@ bool ClusterMaker::IsGain(const StripChain& iChain, const std::vector<TopoDS_Fac
     return endings.size() == 3 && std::ranges::count_if(endings, isOfOtherKind) == 2;
   };
   const auto isNeeded = [&](const StripTip& iTip) { return iTip.IsHalfway || iTip.How == StripFinish::Ball || isAwaited(iTip); };
-  return length - left >= rims || std::ranges::any_of(iChain.Tips, isNeeded) ||
-         std::ranges::any_of(iChain.Of.Edges, [&](int iEdge) { return CountFits(_Solid, iChain, iEdge) == 3; });
+  if (length - left >= rims || std::ranges::any_of(iChain.Tips, isNeeded)) return true;
+  // Between two stops a short one takes more of the edges beside it than it brings, if these come later.
+  constexpr double shortest = 0.5;  // in radii
+  const auto isStop = [](const StripTip& iTip) { return iTip.How == StripFinish::Stop; };
+  if (_View.Progress.Phase == RoundingPhase::Rounds && !iChain.IsClosed && length < shortest * iChain.Radius &&
+      std::ranges::all_of(iChain.Tips, isStop))
+    return false;
+  return std::ranges::any_of(iChain.Of.Edges, [&](int iEdge) { return CountFits(_Solid, iChain, iEdge) == 3; });
 }

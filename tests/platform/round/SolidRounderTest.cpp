@@ -878,16 +878,27 @@ TEST(SolidRounder, ShortStripsStopBesideTheEndsOfOthers) {
   EXPECT_EQ(MeasureEdges(rounded.Shape, [&](const gp_Pnt& iMiddle) { return iMiddle.Distance(rest) < 0.01; }), 0);
 }
 
+static double MeasureSharpEdges(const TopoDS_Shape& iShape) {
+  const FaceNet net(iShape, 1e-3);
+  double length = 0;
+  for (int edge = 0; edge < net.GetEdgeCount(); ++edge)
+    if (net.KindOf(edge) != 0) length += GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(net.GetEdge(edge)));
+  return length;
+}
+
 // A strip that has to stop before another one is made after that: then it gets as far as there is room.
 TEST(SolidRounder, StripsThatStopBeforeOthersComeLater) {
-  const RoundedSolid rounded = Round(
-      Divide(MakeRandomSolid(111)), 0.8, [](const gp_Pnt&) { return true; }, true);
-  EXPECT_TRUE(IsValid(rounded.Shape));
-  const FaceNet net(rounded.Shape, 1e-3);
-  double sharp = 0;
-  for (int edge = 0; edge < net.GetEdgeCount(); ++edge)
-    if (net.KindOf(edge) != 0) sharp += GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(net.GetEdge(edge)));
-  EXPECT_LT(sharp, 35);  // else it would be 42
+  const TopoDS_Shape rounded = RoundSharpEdges(Divide(MakeRandomSolid(111)), 0.8, {}, true).Shape;
+  EXPECT_TRUE(IsValid(rounded));
+  EXPECT_LT(MeasureSharpEdges(rounded), 35);  // else it would be 42
+}
+
+// One on an edge shorter than half a ball that stops at both ends would take of the edges beside it.
+TEST(SolidRounder, ShortStripsBetweenStopsComeLater) {
+  const auto isNear = [](const gp_Pnt& iMiddle) { return iMiddle.Distance({-6, -6, -6}) < 7; };
+  const TopoDS_Shape rounded = RoundSharpEdges(Divide(MakeRandomSolid(51)), 3, isNear, true).Shape;
+  EXPECT_TRUE(IsValid(rounded));
+  EXPECT_LT(MeasureSharpEdges(rounded), 205);  // else it would be 216
 }
 
 // Round the foot of a rib one corner of the strip would lie over a hole. Only there do the edges stay sharp: the strips on both
