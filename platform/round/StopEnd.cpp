@@ -345,11 +345,14 @@ std::optional<StripPlace> StopEnd::PlaceBeyond(const StripPlace& iPlace, double 
 
 // Whether all of the ball's section lies ahead of the stop.
 bool StopEnd::IsBeyond(const BallStation& iBall, const StopSection& iStop) const {
-  const gp_Vec middle = (iBall.Point[0] + iBall.Point[1]) / 2 - iBall.Centre;
-  const gp_Vec deepest = iBall.Centre + middle * (iBall.Radius / middle.Magnitude());
-  return std::ranges::all_of(std::array{iBall.Point[0], iBall.Point[1], deepest}, [&](const gp_Vec& iPoint) {
-    return (iPoint - iStop.Ball.Point[0]) * iStop.Normal * (_End ? 1 : -1) > 0;
-  });
+  constexpr int samples = 8;
+  const gp_Vec from = iBall.Point[0] - iBall.Centre, to = iBall.Point[1] - iBall.Centre;
+  for (int k = 0; k <= samples; ++k) {
+    const gp_Vec toArc = from + (to - from) * (double(k) / samples);
+    const gp_Vec point = iBall.Centre + toArc * (iBall.Radius / toArc.Magnitude());
+    if ((point - iStop.Ball.Point[0]) * iStop.Normal * (_End ? 1 : -1) <= 0) return false;
+  }
+  return true;
 }
 
 // In a plane that leans ahead, if the strip goes on far enough: then the edge stays sharp from beyond the place on where the ball

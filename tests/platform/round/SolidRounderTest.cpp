@@ -956,18 +956,21 @@ TEST(SolidRounder, StopsLeanUpToWhatIsJustAhead) {
 }
 
 // Round a pin between two walls the strip is shorter along the pin than the ball's way, and one of its ends lies just where the
-// pin's skin and its foot are in two pieces: its stops lean there, too.
+// pin's skin and its foot are in two pieces: its stops lean there, too. Beside a thick pin the strip has to go on farther for
+// that.
 TEST(SolidRounder, StopsLeanRoundPins) {
-  const double radius = 2, pin = 1.5, away = radius + 0.02;
+  const double radius = 2, away = radius + 0.02;
   const TopoDS_Shape walls = Fuse(MakeBox({-20, away, 0}, {20, 20, 20}), MakeBox({-20, -20, 0}, {-away, 20, 20}));
   const TopoDS_Shape floor = Fuse(MakeBox({-20, -20, -5}, {20, 20, 0}), walls);
-  const auto isAtFoot = [&](const gp_Pnt& iMiddle) {
-    return std::abs(iMiddle.Z()) < 1e-6 && std::abs(std::hypot(iMiddle.X(), iMiddle.Y()) - pin) < 1e-6;
-  };
-  const RoundedSolid rounded = Round(Divide(Fuse(floor, MakeCylinder({0, 0, -2}, pin, 30))), radius, isAtFoot, true);
-  EXPECT_TRUE(IsValid(rounded.Shape));
-  const double noRoom = 1.5 * M_PI * pin;
-  EXPECT_LT(MeasureEdges(rounded.Shape, isAtFoot), noRoom - 2 * 0.2 * radius);
+  for (const double pin : {1.5, 1.9}) {
+    const auto isAtFoot = [&](const gp_Pnt& iMiddle) {
+      return std::abs(iMiddle.Z()) < 1e-6 && std::abs(std::hypot(iMiddle.X(), iMiddle.Y()) - pin) < 1e-6;
+    };
+    const RoundedSolid rounded = Round(Divide(Fuse(floor, MakeCylinder({0, 0, -2}, pin, 30))), radius, isAtFoot, true);
+    EXPECT_TRUE(IsValid(rounded.Shape));
+    const double noRoom = 1.5 * M_PI * pin;
+    EXPECT_LT(MeasureEdges(rounded.Shape, isAtFoot), noRoom - 2 * 0.5 * radius) << pin;
+  }
 }
 
 // The floor has holes, too, whose corners lie just where the strips stop. There they are narrower than any step along a stop's
