@@ -65,6 +65,7 @@ void FreePlaces::ReadFaces(const ZorBody&, const MovedSkin& iSkin) {
     face.Still.Move = 0;
     face.Way = face.Reach = std::abs(moved.Sheet.Move);
     face.Sheet = number;
+    face.IsAlone = moved.GoesOnAlone;
     face.Deviation = std::max(1.5 * moved.Deviation, std::min(moved.Gap, MostGap * _Slack));  // more between measured places
     if (moved.Sheet.Move < 0) _Side = -1;
     if (moved.Sheet.Move == 0) _HasStill = true;
@@ -95,9 +96,12 @@ void FreePlaces::ReadFaces(const ZorBody&, const MovedSkin& iSkin) {
 void FreePlaces::JoinPlanes() {
   for (int face = 0; face < std::ssize(_Faces); face++) {
     const MovedSheet& sheet = _Faces[face].Still;
-    for (int other = 0; other < face && _Faces[face].Cell && sheet.Type() == GeomAbs_Plane; other++) {
+    const bool mayJoin = _Faces[face].Cell && !_Faces[face].IsAlone && sheet.Type() == GeomAbs_Plane;
+    for (int other = 0; other < face && mayJoin; other++) {
       const MovedSheet& known = _Faces[other].Still;
-      if (_Faces[other].Sheet != other || known.Type() != GeomAbs_Plane || _Faces[other].Way != _Faces[face].Way) continue;
+      if (_Faces[other].Sheet != other || _Faces[other].IsAlone || known.Type() != GeomAbs_Plane ||
+          _Faces[other].Way != _Faces[face].Way)
+        continue;
       const gp_XYZ normal = known.Normal(known.Middle);
       if (!normal.IsEqual(sheet.Normal(sheet.Middle), SamePlane)) continue;
       const ZorMathBox box = _Faces[face].Cell->GetBoundingBox();

@@ -78,6 +78,7 @@ class FreePlaces {
     double Way = 0, Reach = 0;  // with the corners at its border
     double Deviation = 0;       // of the sheet from the old face and its edges
     int Sheet = -1;
+    bool IsAlone = false;  // on its sheet, whatever lies in its plane
     struct Start {
       gp_XY Place;
       gp_XYZ Point;

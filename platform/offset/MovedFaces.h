@@ -32,6 +32,8 @@ struct FaceMoves {
   bool IsPart = false;           // of a larger solid, for which there are other ways, too
   // Ridges round which a ball rolls; over the others faces run on until they meet.
   std::function<bool(const TopoDS_Edge&)> Rolls = nullptr;
+  // Faces that go the rest of their way later, alone: they don't become one with others in their plane.
+  std::function<bool(const TopoDS_Face&)> GoesOnAlone = nullptr;
   // Another surface that takes the place of a face's own; null for those that stay. Cells away from them stay the same objects.
   std::function<Handle(Geom_Surface)(const TopoDS_Face&)> Surface = nullptr;
   // Where such a surface touches its neighbour, their edge can't be found from its old place; none for the others.

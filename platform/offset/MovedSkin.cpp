@@ -110,6 +110,7 @@ MovedSkin::MovedSkin(const TopoDS_Shape& iSkin, const FaceMoves& iMoves)
     MovedFace& face = Faces.emplace_back();
     face.Old = TopoDS::Face(faces(i));
     face.Sheet.Move = iMoves.Offset(face.Old);
+    face.GoesOnAlone = iMoves.GoesOnAlone && iMoves.GoesOnAlone(face.Old);
     _Reach = std::max(_Reach, std::abs(face.Sheet.Move));
   }
   if (_IsSolid && !KeepsRest()) PartTouchingEdges(iSkin, faces);

@@ -46,6 +46,7 @@ struct MovedFace {
   bool IsTurned = false;      // that one's normal is the opposite
   bool IsReplaced = false;    // by another surface that was asked for
   bool IsKept = false;        // nothing changes, see MovedSkinKept.cpp
+  bool GoesOnAlone = false;   // later, see FaceMoves
   double Gap = 0;             // by which its edges missed it as it came
   TopoDS_Face Old;
   TopoDS_Shape New;

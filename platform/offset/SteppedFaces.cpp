@@ -62,6 +62,9 @@ FaceMoves SteppedFaces::GetFirstMoves() const {
     const auto step = std::ranges::find_if(_Steps, [&](const Step& iStep) { return iStep.Face.IsSame(iFace); });
     return step == _Steps.end() ? _Moves.Offset(iFace) : step->First;
   };
+  moves.GoesOnAlone = [this](const TopoDS_Face& iFace) {
+    return std::ranges::any_of(_Steps, [&](const Step& iStep) { return iStep.Face.IsSame(iFace); });
+  };
   return moves;
 }
 

@@ -575,6 +575,24 @@ TEST_F(Hollow, LeaningSidesEndAtAnOpening) {
   EXPECT_NEAR(ZorBodyFigures(*hollow.GetResult()).Volume, ZorBodyFigures(*body).Volume - cavity, 0.01);
 }
 
+// Below the rest of the plane that holds the opening, two bores run into each other on their way.
+TEST_F(Hollow, APlaneMayBeOpenInPart) {
+  constexpr double radius = 2, apart = 5.5, depth = 5, grown = radius + 1;
+  TopoDS_Shape block = MakeBox({25, 0, 0}, {40, 20, 20});
+  for (const double y : {10 - apart / 2, 10 + apart / 2})
+    block = Cut(block, BRepPrimAPI_MakeCylinder(gp_Ax2({32, y, 0}, {0, 0, 1}), radius, depth).Shape());
+  const TopoDS_Shape step = Fuse(MakeBox({0, 0, 0}, {25, 20, 20}), MakeBox({0, 0, 20}, {10, 20, 30}));
+  ZorBody* const body = ZorCreateBodyFromShape(Factory, Fuse(step, block));
+  ZorShellOperator hollow(body, nullptr, -1, 0);
+  for (ZorFace* face : body->GetCells<ZorFace>())
+    if (High(face) == 40 && face->GetBoundingBox().GetHigh().X < 26) hollow.AppendOpening(face);
+  hollow.SetOpeningFacesPropagation(0);
+  ASSERT_EQ(hollow.Run(), 1);
+  const double common = 2 * grown * grown * std::acos(apart / 2 / grown) - apart / 2 * std::sqrt(4 * grown * grown - apart * apart),
+               bores = (2 * M_PI * grown * grown - common) * depth, cavity = 38 * 18 * 18 + 8 * 18 * 10 + 16 * 18 - bores;
+  EXPECT_NEAR(ZorBodyFigures(*hollow.GetResult()).Volume, ZorBodyFigures(*body).Volume - cavity, 0.5);
+}
+
 // Below, free-form faces of a pocket meet at ridges so sharp that they don't run on until they meet.
 TEST_F(Hollow, TheRimBesideARoundEdgeIsRoundWhateverLiesBelow) {
   constexpr double width = 40, height = 20, radius = 3, wall = 1;
