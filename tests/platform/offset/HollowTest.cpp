@@ -229,9 +229,7 @@ TEST_F(Hollow, OpeningsMayHaveRoundEdgesAndHolesMayMeet) {
   const double half = std::acos(5. / 6), common = 2 * 36 * half - 10 * std::sqrt(36 - 25);
   // Of radius 5 and 9 apart.
   const double sidewards = 50 * std::acos(0.9) - 4.5 * std::sqrt(100 - 81);
-  const auto makeBore = [](double iY) {
-    return BRepPrimAPI_MakeCylinder(gp_Ax2({-1, iY, 9}, gp::DX()), 3, 50).Shape();
-  };
+  const auto makeBore = [](double iY) { return BRepPrimAPI_MakeCylinder(gp_Ax2({-1, iY, 9}, gp::DX()), 3, 50).Shape(); };
   const TopoDS_Shape bored = Cut(Cut(round.Shape(), makeBore(15.5)), makeBore(24.5));
   const struct {
     const char* Name;
@@ -588,7 +586,8 @@ TEST_F(Hollow, APlaneMayBeOpenInPart) {
     if (High(face) == 40 && face->GetBoundingBox().GetHigh().X < 26) hollow.AppendOpening(face);
   hollow.SetOpeningFacesPropagation(0);
   ASSERT_EQ(hollow.Run(), 1);
-  const double common = 2 * grown * grown * std::acos(apart / 2 / grown) - apart / 2 * std::sqrt(4 * grown * grown - apart * apart),
+  const double common =
+                   2 * grown * grown * std::acos(apart / 2 / grown) - apart / 2 * std::sqrt(4 * grown * grown - apart * apart),
                bores = (2 * M_PI * grown * grown - common) * depth, cavity = 38 * 18 * 18 + 8 * 18 * 10 + 16 * 18 - bores;
   EXPECT_NEAR(ZorBodyFigures(*hollow.GetResult()).Volume, ZorBodyFigures(*body).Volume - cavity, 0.5);
 }
