@@ -74,6 +74,24 @@ bool IsRimInTheWay(const SharpSolid& iSolid, const RoundingPlan& iPlan, const St
   return !others.empty() && NearestSpots(own, others, first, second, nullptr, 0.1 * rim.Radius) < 0.1 * rim.Radius;
 }
 
+bool IsFootInTheWay(const RoundingView& iView, const StripCluster& iCluster) {
+  const SharpSolid& solid = iView.Solid;
+  const auto isAt = [&](const StripChain& iFoot, const BallStrip::Opening& iOpening) {
+    return std::ranges::any_of(iFoot.Of.Edges, [&](int iEdge) {
+      return std::ranges::any_of(iOpening.Rims,
+                                 [&](const gp_Vec& iRim) { return solid.Net().GapToLine(iEdge, iRim) < 0.01 * iFoot.Radius; });
+    });
+  };
+  return std::ranges::any_of(iCluster.Chains, [&](int iChain) {
+    const StripChain& foot = iView.Plan.Chains[iChain];
+    return std::ranges::any_of(iView.Plan.Chains, [&](const StripChain& iPassing) {
+      return iPassing.Of.Sign != foot.Of.Sign && !iView.IsRefused(iPassing.Of.Edges[0]) && !iPassing.Way.Openings.empty() &&
+             solid.LengthOf(iPassing.Of) > solid.LengthOf(foot.Of) &&
+             std::ranges::any_of(iPassing.Way.Openings, [&](const BallStrip::Opening& iOpening) { return isAt(foot, iOpening); });
+    });
+  });
+}
+
 std::optional<ChainEnd> FindStripToPart(const RoundingView& iView) {
   constexpr double leastLength = 8;  // in radii
   int longest = -1, middle = 0;

@@ -10,6 +10,8 @@ bool IsLedgeTaken(const SharpSolid& iSolid, const RoundingPlan& iPlan, const Str
                   const std::vector<StripCluster>& iReady);
 // A rim that takes the faces from a longer strip, which would then have no room: it waits too.
 bool IsRimInTheWay(const SharpSolid& iSolid, const RoundingPlan& iPlan, const StripCluster& iCluster, const StripChain& iLater);
+// Whether a strip would take the foot of what a longer one passes: that would no longer get past it, and goes first.
+bool IsFootInTheWay(const RoundingView& iView, const StripCluster& iCluster);
 
 // Strips may all wait for each other: one turns round a corner on the strip that ends there, whose other end waits for the first.
 // The longest such strip, with the end that waits, can be made from the corner to its middle.

@@ -229,6 +229,8 @@ bool SolidRounderRun::SewReady(MadeClusters& ioMade) {
                                [&](int iChain) { return IsRimInTheWay(_Solid, _Plan, iCluster, _Plan.Chains[iChain]); });
   };
   if (ioMade.IsAnyChanged || !std::ranges::all_of(ready, isInTheWay)) std::erase_if(ready, isInTheWay);
+  const auto isFootInTheWay = [&](const StripCluster& iCluster) { return IsFootInTheWay(_View, iCluster); };
+  if (ioMade.IsAnyChanged || !std::ranges::all_of(ready, isFootInTheWay)) std::erase_if(ready, isFootInTheWay);
   const auto isTooShort = [&](const StripCluster& iCluster) { return TakesMoreThanItBrings(iCluster); };
   if (ioMade.IsAnyChanged || !std::ranges::all_of(ready, isTooShort)) std::erase_if(ready, isTooShort);
   const auto isHeldBack = [&](const StripCluster& iCluster) { return IsHeldBack(iCluster); };

@@ -2190,3 +2190,16 @@ TEST(SolidRounder, StripsInARingDontWaitForEachOther) {
       sharp += GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(net.GetEdge(edge)));
   EXPECT_LT(sharp, MeasureEdges(solid, isFoot) / 2);
 }
+
+// What sticks out of a wall lower than the ball below its rim: the strip of the rim runs past it. Round its foot others would
+// take the place for that, though they could go first, while the rim's wait at the plate's corner.
+TEST(SolidRounder, RimsRunPastFeetBeforeTheseAreRounded) {
+  TopoDS_Shape plate = Fuse(MakeBox({0, 0, 0}, {60, 15, 9}), MakeBox({50, -15, 0}, {60, 0, 9}));
+  for (const double x : {7, 22, 37}) plate = Fuse(plate, MakeBox({x, -4, 1}, {x + 4, 1, 8}));
+  const auto isOfRims = [](const gp_Pnt& iMiddle) {
+    return std::abs(iMiddle.Y()) < 1e-6 && (std::abs(iMiddle.Z()) < 1e-6 || std::abs(iMiddle.Z() - 9) < 1e-6);
+  };
+  const RoundedSolid rounded = RoundSharpEdges(Divide(plate), 2, {}, true);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  EXPECT_EQ(MeasureEdges(rounded.Shape, isOfRims), 0);
+}
