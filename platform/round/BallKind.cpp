@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <iterator>
 #include <utility>
 
 #include "round/BallCorners.h"
@@ -37,6 +38,9 @@ bool BallKind::RollAnew(StripChain& ioChain, const std::vector<RadiusPlace>& iPl
   if (iPlaces.empty() && !_Solid.IsMarked(_View.Progress.Shut, ioChain.Of))
     roller.LongestOpening = BallRoller::UsualOpening * ioChain.Radius;
   roller.IsPastAnyWall = _Solid.IsMarked(_View.Progress.Past, ioChain.Of);
+  if (!roller.IsPastAnyWall && !ioChain.IsClosed)
+    for (const StripTip& tip : ioChain.Tips)
+      std::ranges::copy(FindCornerEdges(tip.Vertex, ioChain.Of), std::back_inserter(roller.CornerEdges));
   std::vector<std::pair<double, int>> edges;
   for (const int edge : ioChain.Of.Edges) edges.emplace_back(-_Solid.LengthOf(edge), edge);
   std::ranges::sort(edges);
@@ -103,6 +107,20 @@ bool BallKind::RollAnew(StripChain& ioChain, const std::vector<RadiusPlace>& iPl
     ioChain.Way = roll();
   }
   return !ioChain.Way.Patches.empty();
+}
+
+// The others that a ball can turn between there, in one kind of corner.
+std::vector<int> BallKind::FindCornerEdges(int iVertex, const SharpChain& iOf) const {
+  const auto endings = _View.Plan.Endings.find(iVertex);
+  if (endings == _View.Plan.Endings.end() || endings->second.size() != 3 || _View.Plan.Dead[iVertex] > 0) return {};
+  std::vector<int> others;
+  for (const ChainEnd& ending : endings->second) {
+    const SharpChain& other = _View.Plan.Chains[ending.Chain].Of;
+    if (other.Sign != iOf.Sign) return {};
+    if (std::ranges::find(iOf.Edges, ending.Edge) == iOf.Edges.end())
+      others.insert(others.end(), other.Edges.begin(), other.Edges.end());
+  }
+  return others;
 }
 
 // Whether something ends its way before an end of its chain.

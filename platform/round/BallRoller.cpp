@@ -249,6 +249,7 @@ bool BallRoller::MayEnter(int iContact, int iBorder) const {
 // A hole in a wall whose rim is rounded, or what stands on a wall whose foot is. The other way round their walls have to go on up
 // to the strip.
 bool BallRoller::IsOpening(int iBorder) const {
+  if (std::ranges::find(CornerEdges, _Net.GetBorder(iBorder).Edge) != CornerEdges.end()) return false;
   return HasStraightWall(iBorder) || (IsPastAnyWall && CanGrow(_Net, iBorder, _Sign));
 }
 bool BallRoller::HasStraightWall(int iBorder) const {

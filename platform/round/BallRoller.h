@@ -110,6 +110,7 @@ class ZorPlatformAPI BallRoller {
   double Overrun = 0;                          // how far to go on past the end of a support, for a later cut
   double LongestOpening = 0;                   // of a support, that it rolls past as if there were none
   bool IsPastAnyWall = false;                  // also where the walls there go on on their own surfaces alone, see GrownWalls.h
+  std::vector<int> CornerEdges;                // of the chain's corners, on which other strips begin: no openings
   double LongestWay = 1e300;                   // to each side of the start
   std::function<bool(const gp_Vec&)> IsClear;  // no part of the supports within the ball there; none: not asked
   std::vector<char> Allowed[3];                // by face, for each contact; empty: all that follow smoothly

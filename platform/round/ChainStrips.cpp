@@ -157,13 +157,17 @@ bool EndStripAt(StripChain& ioChain, int iEnd, StripPlace iPlace) {
   return !ioChain.Way.Patches.empty();
 }
 
+// Past openings a strip may run on far beyond its tips, and round to the other one: what counts lies on the tip's side of its
+// start.
 std::vector<StripSpot> SpotsAtTip(const TipRef& iTip, const gp_Vec& iNear, double iReach) {
   const BallStrip& way = iTip.Chain->Way;
   std::vector<StripSpot> spots = SpotsNear(way, iNear, iReach);
   const bool isLast = iTip.End == 1;
   std::erase_if(spots, [&](const StripSpot& iSpot) {
     const double length = LengthFrom(way, iSpot, isLast);
-    return length > 2 * iReach && length > LengthFrom(way, iSpot, !isLast);
+    if (way.IsClosed || way.IsFlat) return length > 2 * iReach && length > LengthFrom(way, iSpot, !isLast);
+    const double toStart = isLast ? LengthFrom(way, {0, 0, 0, {}}, true) - way.StartLength : way.StartLength;
+    return length - toStart > iReach / 5;
   });
   return spots;
 }

@@ -2203,3 +2203,17 @@ TEST(SolidRounder, RimsRunPastFeetBeforeTheseAreRounded) {
   EXPECT_TRUE(IsValid(rounded.Shape));
   EXPECT_EQ(MeasureEdges(rounded.Shape, isOfRims), 0);
 }
+
+// Not past them, as past a hole: each of its ends gets a ball, also where the rim could go on round all of the knob.
+TEST(SolidRounder, RimsTurnIntoTheFlutesOfAKnob) {
+  const int flutes = 3;
+  const double top = 14.5, apart = M_PI / 8;
+  TopoDS_Shape knob = BRepPrimAPI_MakeCone(18.5, 17, top).Shape();
+  for (int k = 0; k < flutes; ++k)
+    knob = Cut(knob, MakeCylinder({19.12 * std::cos(k * apart), 19.12 * std::sin(k * apart), 2.5}, 2.24, 20));
+  const auto isAtTop = [&](const gp_Pnt& iMiddle) { return iMiddle.Z() > 5 && std::hypot(iMiddle.X(), iMiddle.Y()) > 10; };
+  const RoundedSolid rounded = RoundSharpEdges(Divide(knob), 2, isAtTop, true);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  EXPECT_TRUE(rounded.Left.empty());
+  EXPECT_EQ(CountBalls(rounded.Shape), 2 * flutes);
+}
