@@ -17,6 +17,7 @@
 namespace {
 
 constexpr int StepsOfGrid = 6;
+constexpr double GreatestRadius = 1e5;  // mm: the engine tells angles apart by 1e-7, which is a hundredth there
 
 struct Samples {
   std::vector<gp_XYZ> Points, Normals;
@@ -105,6 +106,7 @@ gp_XYZ FindAxisPoint(const Samples& iSamples, const gp_XYZ& iDirection) {
   return iSamples.Middle + Solve(matrix, right);
 }
 
+// Null where the radius is too great, like the next one.
 Handle(Geom_Surface) FitCylinderOrCone(const Samples& iSamples, const gp_XYZ& iAxis) {
   const gp_XYZ origin = FindAxisPoint(iSamples, iAxis);
   double meanHeight = 0, meanRadius = 0, heights = 0, products = 0;
@@ -115,6 +117,7 @@ Handle(Geom_Surface) FitCylinderOrCone(const Samples& iSamples, const gp_XYZ& iA
     heights += height * height;
     products += height * radius;
   }
+  if (meanRadius > GreatestRadius) return {};
   const gp_Ax3 frame(gp_Pnt(origin + iAxis * meanHeight), gp_Dir(iAxis));
   if (std::abs(iSamples.MeanNormal * iAxis) < 1e-5) return new Geom_CylindricalSurface(frame, meanRadius);
   const double slope = (products - iSamples.Count() * meanHeight * meanRadius) /
@@ -126,6 +129,7 @@ Handle(Geom_Surface) FitSphere(const Samples& iSamples) {
   const gp_Pnt centre(FindCentre(iSamples));
   double radius = 0;
   for (const gp_XYZ& point : iSamples.Points) radius += (point - centre.XYZ()).Modulus() / iSamples.Count();
+  if (radius > GreatestRadius) return {};
   const gp_Ax2 towards(centre, gp_Dir(iSamples.MeanNormal));
   const gp_Ax2 frame = towards.Rotated(gp_Ax1(centre, towards.XDirection()), M_PI / 2);  // poles beside the face
   return new Geom_SphericalSurface(gp_Ax3(frame), radius);
@@ -233,10 +237,15 @@ std::vector<Handle(Geom_Surface)> GuessSurfaces(const Samples& iSamples) {
   math_Matrix spread(1, 3, 1, 3, 0.);
   for (const gp_XYZ& normal : iSamples.Normals) AddProduct(spread, normal - iSamples.MeanNormal);
   const Eigen eigen = FindEigen(spread);
-  if (eigen.Values[2] < 1e-12 * iSamples.Count()) return {new Geom_Plane(gp_Pnt(iSamples.Middle), gp_Dir(iSamples.MeanNormal))};
-  if (eigen.Values[0] < 1e-11 * iSamples.Count())
-    return {FitCylinderOrCone(iSamples, {eigen.Least(1), eigen.Least(2), eigen.Least(3)})};
-  std::vector<Handle(Geom_Surface)> guesses = {FitSphere(iSamples)};
+  std::vector<Handle(Geom_Surface)> guesses;
+  if (eigen.Values[2] < 1e-8 * iSamples.Count())
+    guesses.push_back(new Geom_Plane(gp_Pnt(iSamples.Middle), gp_Dir(iSamples.MeanNormal)));
+  if (eigen.Values[2] < 1e-12 * iSamples.Count()) return guesses;
+  if (eigen.Values[0] < 1e-11 * iSamples.Count()) {
+    guesses.push_back(FitCylinderOrCone(iSamples, {eigen.Least(1), eigen.Least(2), eigen.Least(3)}));
+    return guesses;
+  }
+  guesses.push_back(FitSphere(iSamples));
   if (const Handle(Geom_Surface) torus = FitTorus(iSamples); !torus.IsNull()) guesses.push_back(torus);
   return guesses;
 }
@@ -263,7 +272,7 @@ Handle(Geom_Surface) RecogniseSurface(const Handle(Geom_Surface) & iSurface, con
   if (samples.Points.size() < 20) return {};
   try {
     for (const Handle(Geom_Surface) & guess : iDeviation > ExactDeviation ? GuessRoughly(samples) : GuessSurfaces(samples))
-      if (FindDeviation(*iSurface, iBox, guess) < iDeviation) return guess;
+      if (!guess.IsNull() && FindDeviation(*iSurface, iBox, guess) < iDeviation) return guess;
   } catch (const Standard_Failure&) {
   }  // from constructors: it is none of these
   return {};

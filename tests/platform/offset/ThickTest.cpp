@@ -9,11 +9,13 @@
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepBuilderAPI_MakeSolid.hxx>
+#include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepBuilderAPI_Sewing.hxx>
 #include <BRepBuilderAPI_Transform.hxx>
 #include <BRepClass3d_SolidClassifier.hxx>
+#include <BRepExtrema_DistShapeShape.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRepLib.hxx>
 #include <BRepOffsetAPI_ThruSections.hxx>
@@ -856,6 +858,27 @@ TEST_F(Thick, RoundsThatWereSplinesLieWithinTheirBoxes) {
                                            (surface.FirstVParameter() + surface.LastVParameter()) / 2)));
     }
     EXPECT_GT(tori, 0);
+  }
+}
+
+// The engine doesn't find places again on cylinders of hundreds of metres.
+TEST_F(Thick, PlacesAreFoundOnWallsThatHardlyBend) {
+  constexpr double width = 20, height = 10;
+  for (const double rise : {8e-6, 1e-4}) {
+    TColgp_Array1OfPnt poles(1, 3);
+    poles(1) = {0, 0, 0};
+    poles(2) = {width / 2, -2 * rise, 0};
+    poles(3) = {width, 0, 0};
+    BRepBuilderAPI_MakePolygon rest(poles(3), {width, width, 0}, {0, width, 0}, poles(1));
+    BRepBuilderAPI_MakeWire outline(BRepBuilderAPI_MakeEdge(Handle(Geom_Curve)(new Geom_BezierCurve(poles))));
+    outline.Add(rest.Wire());
+    const TopoDS_Shape solid = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline), gp_Vec(0, 0, height)).Shape();
+    const TopoDS_Shape moved = ZorGetShapeOfBody(Offset(Enter(solid), 1));
+    for (const double x : {0.1, 0.9, 3., 10., 17., 19.9}) {
+      const double bow = 4 * rise * x / width * (1 - x / width);
+      const BRepExtrema_DistShapeShape distance(BRepBuilderAPI_MakeVertex(gp_Pnt(x, -1 - bow, 5)).Vertex(), moved);
+      EXPECT_LT(distance.Value(), 2e-5) << rise << ", " << x;
+    }
   }
 }
 
