@@ -4,6 +4,8 @@
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepBuilderAPI_Copy.hxx>
 #include <BRepCheck_Analyzer.hxx>
+#include <BRepCheck_ListOfStatus.hxx>
+#include <BRepCheck_Result.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_CurveRepresentation.hxx>
 #include <BRep_ListOfCurveRepresentation.hxx>
@@ -23,7 +25,6 @@
 #include <TColgp_HArray1OfPnt.hxx>
 #include <TColgp_HArray1OfPnt2d.hxx>
 #include <TopExp.hxx>
-#include <TopTools_DataMapOfShapeInteger.hxx>
 #include <TopTools_DataMapOfShapeReal.hxx>
 #include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
@@ -94,6 +95,25 @@ bool IsRough(const TopoDS_Edge& iEdge, const TopTools_ListOfShape& iFaces) {
 
 // Traces then run ahead of the edge or lag behind it, though both run along the same line.
 bool LeapsInSpeed(const TopoDS_Edge& iEdge) { return BRepAdaptor_Curve(iEdge).NbIntervals(GeomAbs_C1) > 1; }
+
+// Whether an edge turns within few of its parameters, as over the tip of a flute in a cone: quick integrals over its faces look
+// at few places, and miss such a bend.
+bool BendsTightly(const TopoDS_Edge& iEdge) {
+  constexpr int pieces = 64;
+  constexpr double most = 0.3;  // radians from one piece to the next; a full circle turns by a third of that
+  const BRepAdaptor_Curve curve(iEdge);
+  const double from = curve.FirstParameter(), step = (curve.LastParameter() - from) / pieces;
+  const auto chord = [&](int iPiece) {
+    return gp_Vec(curve.Value(from + iPiece * step), curve.Value(from + (iPiece + 1) * step));
+  };
+  gp_Vec last = chord(0);
+  for (int i = 1; i < pieces; ++i) {
+    const gp_Vec next = chord(i);
+    if (last * next < std::cos(most) * last.Magnitude() * next.Magnitude()) return true;
+    last = next;
+  }
+  return false;
+}
 
 // Asked to draw every trace that can be better, or to settle for the tolerance that it needs. True when something has changed.
 enum class Aim { Traces, Tolerance };
@@ -376,6 +396,22 @@ struct OldEdge {
   BRep_ListOfCurveRepresentation Curves;
 };
 
+// The edges that make a face invalid: those that don't lie on it, or else all.
+TopTools_MapOfShape FindUnsound(const TopoDS_Shape& iFace) {
+  const BRepCheck_Analyzer check(iFace);
+  TopTools_MapOfShape unsound;
+  if (check.IsValid()) return unsound;
+  const std::vector<TopoDS_Shape> edges = PartsOfKind(iFace, TopAbs_EDGE);
+  for (const TopoDS_Shape& edge : edges) {
+    const Handle(BRepCheck_Result)& result = check.Result(edge);
+    for (result->InitContextIterator(); result->MoreShapeInContext(); result->NextShapeInContext())
+      if (result->ContextualShape().IsSame(iFace) && result->StatusOnShape().First() != BRepCheck_NoError) unsound.Add(edge);
+  }
+  if (unsound.IsEmpty())
+    for (const TopoDS_Shape& edge : edges) unsound.Add(edge);
+  return unsound;
+}
+
 // Edges that don't go with their neighbours come back, and their ends become as wide again as faces may need them. Old vertices
 // stay as they are.
 void TakeBackUnfit(std::vector<OldEdge> iDrawn, const TopTools_IndexedMapOfShape& iOld,
@@ -403,16 +439,13 @@ void TakeBackUnfit(std::vector<OldEdge> iDrawn, const TopTools_IndexedMapOfShape
     TopTools_MapOfShape unfitting;
     for (const OldEdge& edge : iDrawn)
       if (!fitEnds(edge.Edge)) unfitting.Add(edge.Edge);
-    TopTools_DataMapOfShapeInteger sound;  // a face may have many of the edges, and its check takes long
-    const auto isSound = [&](const TopoDS_Shape& iFace) {
-      if (!sound.IsBound(iFace)) sound.Bind(iFace, BRepCheck_Analyzer(iFace).IsValid());
-      return sound.Find(iFace) != 0;
-    };
+    TopTools_MapOfShape checked;  // a face may have many of the edges, and its check takes long
+    for (const OldEdge& edge : iDrawn)
+      if (!unfitting.Contains(edge.Edge))
+        for (const TopoDS_Shape& face : iFaces.FindFromKey(edge.Edge))
+          if (checked.Add(face)) unfitting.Unite(FindUnsound(face));
     std::vector<OldEdge> fit, unfit;
-    for (const OldEdge& edge : iDrawn) {
-      const bool isFit = !unfitting.Contains(edge.Edge) && std::ranges::all_of(iFaces.FindFromKey(edge.Edge), isSound);
-      (isFit ? fit : unfit).push_back(edge);
-    }
+    for (const OldEdge& edge : iDrawn) (unfitting.Contains(edge.Edge) ? unfit : fit).push_back(edge);
     if (unfit.empty()) return;
     for (const OldEdge& edge : unfit) {
       edge.BringBack();
@@ -484,10 +517,12 @@ void DrawMeetingsPrecisely(const TopoDS_Shape& ioNew, const TopoDS_Shape& iOld) 
   std::vector<OldEdge> drawn;
   for (int i = 1; i <= faces.Extent(); ++i) {
     const TopoDS_Edge edge = TopoDS::Edge(faces.FindKey(i).Oriented(TopAbs_FORWARD));
-    const double tolerance = BRep_Tool::Tolerance(edge);
-    if (tolerance <= rough || old.Contains(edge) || faces(i).Extent() != 2 || BRep_Tool::Degenerated(edge) ||
-        !BRep_Tool::SameParameter(edge) || !BRep_Tool::SameRange(edge))
+    if (old.Contains(edge) || faces(i).Extent() != 2 || BRep_Tool::Degenerated(edge) || !BRep_Tool::SameParameter(edge) ||
+        !BRep_Tool::SameRange(edge))
       continue;
+    const bool isRough = BRep_Tool::Tolerance(edge) > rough;
+    if (!isRough && !(IsFree(edge, faces(i)) && BendsTightly(edge))) continue;
+    const double tolerance = std::max(BRep_Tool::Tolerance(edge), rough);
     drawn.emplace_back(edge);
     const auto draw = [&](Meeting::Kind iKind) { return DrawMeeting(edge, faces(i), {iKind}, way * tolerance, tolerance / way); };
     if (!draw(Meeting::Kind::Crossing) && !(IsFree(edge, faces(i)) && draw(Meeting::Kind::Touching)) &&

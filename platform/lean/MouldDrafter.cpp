@@ -497,7 +497,7 @@ void MouldDrafter::LeaveWallsWithoutGround(FacesAlong& ioSolid) {
       standing.push_back(wall);
   for (const Walls& pieces : Connect(planes, true))
     if (std::ranges::none_of(pieces, reachesDown) ||
-        std::ranges::any_of(pieces, [&](const TopoDS_Face& iWall) { return StandsOnFeature(iWall, owners, _Way.Pull); }))
+        std::ranges::any_of(pieces, [&](const TopoDS_Face& iWall) { return StandsOnFeature(iWall, owners, _Way); }))
       standing.insert(standing.end(), pieces.begin(), pieces.end());
   _Walls = standing;
 }

@@ -151,9 +151,19 @@ bool IsArch(const TopoDS_Face& iWall, const DraftWay& iWay) {
   return view.MeasureFoot() >= least && view.MeasureCurved() >= least;
 }
 
-// Whether a face beside a wall looks up or down by a sine, where the wall itself goes on in that sense.
+// How far a face reaches out along a normal.
+static double FindReachOut(const TopoDS_Face& iFace, const gp_Pnt& iFrom, const gp_Vec& iNormal) {
+  double reach = 0;
+  VisitEdges(iFace, [&](const TopoDS_Edge& iEdge) {
+    for (const double ratio : {0.0, 0.5, 1.0})
+      if (const auto border = BorderAt(iEdge, iFace, ratio)) reach = std::max(reach, gp_Vec(iFrom, border->Point) * iNormal);
+  });
+  return reach;
+}
+
+// Whether a face beside a wall looks up or down by a sine, where the wall itself goes on in that sense. It may have to reach out.
 static bool HasNeighbour(const TopoDS_Face& iWall, const TopTools_IndexedDataMapOfShapeListOfShape& iOwners, const gp_Vec& iSense,
-                         double iLeast) {
+                         double iLeast, double iLeastReach = 0) {
   constexpr double least = 0.05;
   for (TopExp_Explorer each(iWall, TopAbs_EDGE); each.More(); each.Next())
     for (const double ratio : {0.25, 0.5, 0.75}) {
@@ -162,7 +172,8 @@ static bool HasNeighbour(const TopoDS_Face& iWall, const TopTools_IndexedDataMap
       if (!border || border->Inward * iSense < least) continue;
       for (const TopoDS_Shape& next : iOwners.FindFromKey(edge))
         if (const auto beyond = next.IsSame(iWall) ? std::nullopt : BorderAt(edge, TopoDS::Face(next), ratio);
-            beyond && beyond->Normal * iSense > iLeast)
+            beyond && beyond->Normal * iSense > iLeast &&
+            (iLeastReach == 0 || FindReachOut(TopoDS::Face(next), border->Point, border->Normal) > iLeastReach))
           return true;
     }
   return false;
@@ -172,8 +183,16 @@ bool CarriesFeature(const TopoDS_Face& iWall, const TopTools_IndexedDataMapOfSha
   return HasNeighbour(iWall, iOwners, -iPull, 0.05);
 }
 
-bool StandsOnFeature(const TopoDS_Face& iWall, const TopTools_IndexedDataMapOfShapeListOfShape& iOwners, const gp_Vec& iPull) {
-  return HasNeighbour(iWall, iOwners, iPull, 0.5);  // not on a wall that leans
+bool StandsOnFeature(const TopoDS_Face& iWall, const TopTools_IndexedDataMapOfShapeListOfShape& iOwners, const DraftWay& iWay) {
+  constexpr double ofLean = 0.1;
+  DraftWay::Span wall;
+  VisitEdges(iWall, [&](const TopoDS_Edge& iEdge) {
+    const DraftWay::Span edge = iWay.SpanOf(iEdge);
+    wall.Low = std::min(wall.Low, edge.Low);
+    wall.High = std::max(wall.High, edge.High);
+  });
+  const double lean = std::max(0.0, wall.High - wall.Low) * std::tan(iWay.Angle);
+  return HasNeighbour(iWall, iOwners, iWay.Pull, 0.5, ofLean * lean);  // not on a wall that leans
 }
 
 bool HasStoodOnGround(const TopoDS_Face& iWall, const TopTools_ListOfShape& iLeaning, const gp_Vec& iPull, FacesAlong& ioBefore) {

@@ -21,7 +21,7 @@ bool IsArch(const TopoDS_Face& iWall, const DraftWay& iWay);
 
 // Whether something stands on a wall, by the faces at each edge: below that the wall is covered, before it leans and afterwards.
 bool CarriesFeature(const TopoDS_Face& iWall, const TopTools_IndexedDataMapOfShapeListOfShape& iOwners, const gp_Vec& iPull);
-// Whether the wall stands on something, if only in part.
-bool StandsOnFeature(const TopoDS_Face& iWall, const TopTools_IndexedDataMapOfShapeListOfShape& iOwners, const gp_Vec& iPull);
+// Whether the wall stands on something, if only in part. What sticks out far less than the wall would lean carries nothing.
+bool StandsOnFeature(const TopoDS_Face& iWall, const TopTools_IndexedDataMapOfShapeListOfShape& iOwners, const DraftWay& iWay);
 // Whether the greater part of what a flat wall has lost by leaning lay over something of the solid before, counting whole faces.
 bool HasStoodOnGround(const TopoDS_Face& iWall, const TopTools_ListOfShape& iLeaning, const gp_Vec& iPull, FacesAlong& ioBefore);

@@ -150,6 +150,18 @@ TEST_F(AutoDraft, AnglesMayBeSmall) {
   EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*Create(pocket, 1, Draft::Remove), pocket), -removed, 0.01); }), "");
 }
 
+// Quick integrals, as others use them, look at few places of an edge, and a flute that leans in a cone ends in a tight bend.
+TEST_F(AutoDraft, FlutesHaveTheirVolumeForOthersToo) {
+  constexpr double angle = 140 * M_PI / 180, far = 11.278;
+  const TopoDS_Shape knob = Cut(BRepPrimAPI_MakeCone(11, 9.5, 15).Shape(),
+                                MakeCylinder({far * std::cos(angle), far * std::sin(angle), 2.5}, 0.927, 15));
+  const auto draft = Create(knob, 3, Draft::Remove);
+  ASSERT_EQ(ErrorOf([&] { draft->Run(); }), "");
+  GProp_GProps quick;
+  BRepGProp::VolumeProperties(ZorGetShapeOfBody(draft->GetResult()), quick);
+  EXPECT_NEAR(quick.Mass(), 4958.29, 0.05);
+}
+
 TEST_F(AutoDraft, SolidsMayStandSideBySide) {
   const TopoDS_Shape post = MakeBox({10, 10, 10}, {30, 30, 40}), other = MakeBox({70, 10, 10}, {90, 30, 40});
   TopoDS_Compound posts;
@@ -1037,6 +1049,13 @@ TEST_F(AutoDraft, HolesAreNoGround) {
                                                         {"window", Cut(plate, MakeBox({-10, -20, -5}, {10, 20, 5}))}};
   for (const auto& [name, part] : parts)
     EXPECT_TRUE(ErrorOf([&] { Create(part, 5, Draft::Remove)->Run(); }).starts_with("TopOpInAutoDraftNoDraft")) << name;
+}
+
+// The rim of a tray leans over a clip that is hardly higher, but not as a whole.
+TEST_F(AutoDraft, LowClipsCarryNoWall) {
+  const TopoDS_Shape tray = Cut(MakeBox({-40, -6, -30}, {40, 6, 30}), MakeBox({-38, -4, -28}, {38, 10, 28})),
+                     clipped = Fuse(tray, MakeBox({-1, 3, 21}, {1, 6.05, 28}));
+  ASSERT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*Create(clipped, 5, Draft::Remove), clipped), -0.39, 0.01); }), "");
 }
 
 // Walls that end in the air lean over what stands out of them alone.
