@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <utility>
 
 #include "cut/SewnFaces.h"
 
@@ -83,31 +84,57 @@ class VolumeUnder {
         return isStraight && std::abs(first.Coord(iWay + 1) - iAt) < 1e-12 && std::abs(last.Coord(iWay + 1) - iAt) < 1e-12;
       };
       if (isLevel(_Across, low) || isLevel(1 - _Across, first.Coord(2 - _Across))) return;
-      const int parts = CountParts(1 - _Across, first.Coord(2 - _Across), last.Coord(2 - _Across));
-      sum += iSense * Integrate(iFrom, iTo, parts, [&](double iParam) {
-               gp_Pnt2d place;
-               gp_Vec2d way;
-               iCurve.D1(iParam, place, way);
-               const double step = way.Coord(2 - _Across);
-               return step == 0 ? SurfaceSum() : step * MeasureLine(low, place);
-             });
+      const std::vector<double> places = FindKinkParams(iCurve, iFrom, iTo);
+      for (std::size_t k = 1; k < places.size(); ++k) {
+        const int parts =
+            CountParts(1 - _Across, iCurve.Value(places[k - 1]).Coord(2 - _Across), iCurve.Value(places[k]).Coord(2 - _Across));
+        sum += iSense * Integrate(places[k - 1], places[k], parts, [&](double iParam) {
+                 gp_Pnt2d place;
+                 gp_Vec2d way;
+                 iCurve.D1(iParam, place, way);
+                 const double step = way.Coord(2 - _Across);
+                 return step == 0 ? SurfaceSum() : step * MeasureLine(low, place);
+               });
+      }
     });
     return (_Across == 0 ? 1 : -1) * sum;
   }
 
  private:
-  // Between which the surface is smooth, and turns by no more than an eighth.
+  // Between which the surface is smooth, and turns by no more than an eighth. At kinks its parameters change their speed at once.
   void FindKnots(int iWay) {
     const bool isAngle = iWay == 0 ? _Surface.IsUPeriodic() : _Surface.IsVPeriodic();
     if (isAngle && _Surface.GetType() != GeomAbs_BSplineSurface) {
       for (int turn = -16; turn <= 16; ++turn) _Knots[iWay].push_back(turn * M_PI / 4);
       return;
     }
-    const int count = iWay == 0 ? _Surface.NbUIntervals(GeomAbs_CN) : _Surface.NbVIntervals(GeomAbs_CN);
-    if (count < 2) return;
-    TColStd_Array1OfReal knots(1, count + 1);
-    iWay == 0 ? _Surface.UIntervals(knots, GeomAbs_CN) : _Surface.VIntervals(knots, GeomAbs_CN);
-    _Knots[iWay].assign(knots.begin() + 1, knots.end() - 1);
+    _Knots[iWay] = FindLimits(iWay, GeomAbs_CN);
+    if (!_Knots[iWay].empty()) _Kinks[iWay] = FindLimits(iWay, GeomAbs_C1);
+  }
+  std::vector<double> FindLimits(int iWay, GeomAbs_Shape iSmoothness) const {  // between its pieces
+    const int count = iWay == 0 ? _Surface.NbUIntervals(iSmoothness) : _Surface.NbVIntervals(iSmoothness);
+    if (count < 2) return {};
+    TColStd_Array1OfReal limits(1, count + 1);
+    iWay == 0 ? _Surface.UIntervals(limits, iSmoothness) : _Surface.VIntervals(limits, iSmoothness);
+    return {limits.begin() + 1, limits.end() - 1};
+  }
+  // Where a piece of the borders passes kinks, between its own ends.
+  std::vector<double> FindKinkParams(const Geom2dAdaptor_Curve& iCurve, double iFrom, double iTo) const {
+    constexpr int halvings = 40;
+    const auto at = [&](double iParam) { return iCurve.Value(iParam).Coord(2 - _Across); };
+    const double first = at(iFrom), last = at(iTo);
+    std::vector<double> params{iFrom, iTo};
+    for (const double kink : _Kinks[1 - _Across]) {
+      if (!(std::min(first, last) < kink && kink < std::max(first, last))) continue;
+      double before = iFrom, after = iTo;
+      for (int turn = 0; turn < halvings; ++turn) {
+        const double middle = (before + after) / 2;
+        ((at(middle) < kink) == (first < last) ? before : after) = middle;
+      }
+      params.push_back(before);
+    }
+    std::ranges::sort(params);
+    return params;
   }
   // Eight places are enough for two smooth pieces that go on into each other.
   int CountParts(int iWay, double iFrom, double iTo) const {
@@ -116,22 +143,29 @@ class VolumeUnder {
     return 1 + int(std::ranges::lower_bound(knots, high) - std::ranges::upper_bound(knots, low)) / 2;
   }
   SurfaceSum MeasureLine(double iLow, const gp_Pnt2d& iTo) const {
+    const auto measure = [&](double iFrom, double iHigh) {
+      return Integrate(iFrom, iHigh, CountParts(_Across, iFrom, iHigh), [&](double iParam) {
+        gp_Pnt2d place = iTo;
+        place.SetCoord(_Across + 1, iParam);
+        gp_Pnt point;
+        gp_Vec u, v;
+        _Surface.D1(place.X(), place.Y(), point, u, v);
+        const gp_Vec across = u ^ v;
+        return SurfaceSum{gp_Vec(_Point, point) * across, across.XYZ()};
+      });
+    };
     const double high = iTo.Coord(_Across + 1);
-    return Integrate(iLow, high, CountParts(_Across, iLow, high), [&](double iParam) {
-      gp_Pnt2d place = iTo;
-      place.SetCoord(_Across + 1, iParam);
-      gp_Pnt point;
-      gp_Vec u, v;
-      _Surface.D1(place.X(), place.Y(), point, u, v);
-      const gp_Vec across = u ^ v;
-      return SurfaceSum{gp_Vec(_Point, point) * across, across.XYZ()};
-    });
+    SurfaceSum sum;
+    double from = iLow;
+    for (const double kink : _Kinks[_Across])
+      if (from < kink && kink < high) sum += measure(std::exchange(from, kink), kink);
+    return sum += measure(from, high);
   }
 
   const TopoDS_Face& _Face;
   const gp_Pnt _Point;
   const BRepAdaptor_Surface _Surface;
-  std::vector<double> _Knots[2];
+  std::vector<double> _Knots[2], _Kinks[2];
   int _Across;
 };
 

@@ -7,13 +7,14 @@
 #include <vector>
 
 #include "round/RoundingPlan.h"
+#include "system/ZorExport.h"
 
 // In the surface's parameters, from the borders alone: exact where these are lines and arcs.
 double AreaOfFlat(const TopoDS_Face& iForward);
 
 // Tells what a solid's volume grows by when faces take the place of others. Most faces come again with the next try: what is
 // known of them is kept.
-class VolumeMeter {
+class ZorPlatformAPI VolumeMeter {
  public:
   // No number where a face can't be measured.
   double FindChange(const std::vector<TopoDS_Shape>& iGone, const std::vector<TopoDS_Shape>& iNew,
