@@ -268,6 +268,14 @@ class WallsOnWedges {
     return !_Wedges.IsEmpty();
   }
 
+  static bool HasPlaceBefore(const TopoDS_Face& iFace, const TopoDS_Face& iOther) {
+    ShapeAnalysis_Surface surface(BRep_Tool::Surface(iOther));
+    const BRepTopAdaptor_FClass2d classifier(iOther, 1e-7);
+    return AnyPlaceIfNarrow(iFace, [&](const gp_Pnt& iPoint, const gp_Vec&) {
+      return classifier.Perform(surface.ValueOfUV(iPoint, 1e-7)) == TopAbs_IN;
+    });
+  }
+
   // Takes the pieces that lie at the wall.
   bool CutBlock(const std::vector<TopoDS_Face>& iPieces, const WedgeBlock& iBlock, const TopTools_ListOfShape& iEnds) {
     if (iEnds.IsEmpty()) {
@@ -279,19 +287,12 @@ class WallsOnWedges {
     block.Append(iBlock.GetShape());
     SoundSplitter splitter;
     if (!splitter.Split(block, iEnds)) return false;
-    // Either may be narrow where the other is wide.
-    const auto hasPlaceIn = [](const TopoDS_Face& iFace, const TopoDS_Face& iOther) {
-      ShapeAnalysis_Surface surface(BRep_Tool::Surface(iOther));
-      const BRepTopAdaptor_FClass2d classifier(iOther, 1e-7);
-      return AnyPlaceIfNarrow(iFace, [&](const gp_Pnt& iPoint, const gp_Vec&) {
-        return classifier.Perform(surface.ValueOfUV(iPoint, 1e-7)) == TopAbs_IN;
-      });
-    };
     TopTools_ListOfShape atWall, backs = splitter.Modified(iBlock.GetBack());
     if (backs.IsEmpty()) backs.Append(iBlock.GetBack());
     for (const TopoDS_Shape& back : backs)
       if (std::ranges::any_of(iPieces, [&](const TopoDS_Face& iPiece) {
-            return hasPlaceIn(TopoDS::Face(back), iPiece) || hasPlaceIn(iPiece, TopoDS::Face(back));
+            // Either may be narrow where the other is wide.
+            return HasPlaceBefore(TopoDS::Face(back), iPiece) || HasPlaceBefore(iPiece, TopoDS::Face(back));
           }))
         atWall.Append(back);
     const std::vector<PlaceBehind> behind = FindPlacesBehind(iPieces, iBlock);  // where a strip of a wall lies at a wide back
@@ -529,6 +530,30 @@ class WallsOnWedges {
     });
   }
 
+  // Whether a wedge has gone through a boss on its wall into a bore there, which has got a new bottom.
+  bool FillsBore(const TopTools_DataMapOfShapeInteger& iNew, const TopTools_IndexedDataMapOfShapeListOfShape& iOwners) const {
+    const auto isBottom = [&](const TopoDS_Face& iFace) {
+      bool isWithin = true;
+      VisitEdges(iFace, [&](const TopoDS_Edge& iEdge) {
+        const auto own = BorderAt(iEdge, iFace, 0.5);
+        for (const TopoDS_Shape& next : iOwners.FindFromKey(iEdge))
+          if (const auto beside =
+                  next.IsSame(iFace) ? std::nullopt : BorderAt(TopoDS::Edge(iEdge.Reversed()), TopoDS::Face(next), 0.5))
+            isWithin = isWithin && own && beside->Inward * own->Normal > SmoothCorner;
+      });
+      return isWithin;
+    };
+    if (!_Way.IsAdding() || !_HasFeatures) return false;
+    for (TopTools_DataMapOfShapeInteger::Iterator each(iNew); each.More(); each.Next())
+      if (const TopoDS_Face& face = TopoDS::Face(each.Key());
+          isBottom(face) && std::ranges::none_of(_Walls, [&](const NewSurface& iWall) {
+            return AreSamePlane(iWall.Surface, _Walls[each.Value() - 1].Surface) &&
+                   HasPlaceBefore(face, TopoDS::Face(iWall.Face));
+          }))
+        return true;
+    return false;
+  }
+
   // A plane that leans, but by another angle, as beside a bevel that has leaned without the wall.
   bool IsIdle(const TopoDS_Face& iFace) const {
     constexpr double exact = 1e-3, upright = 0.01;
@@ -557,7 +582,7 @@ class WallsOnWedges {
       }
       beside.push_back(face.Current());
     }
-    if (walls.IsEmpty() || HasLeftWall(iMade, walls)) return {};
+    if (walls.IsEmpty() || HasLeftWall(iMade, walls) || FillsBore(walls, owners)) return {};
     const auto isFlat = [](const TopoDS_Shape& iFace) {
       return BRepAdaptor_Surface(TopoDS::Face(iFace), false).GetType() == GeomAbs_Plane;
     };

@@ -523,6 +523,29 @@ TEST(WallWedges, BoresAndCountersinksGoOn) {
   EXPECT_NEAR(VolumeOf(leaning.Shape) - VolumeOf(solid), more, 1e-4 * more);
 }
 
+// Between bevels a wedge can't go straight out of the wall. It doesn't pass a boss there either, which may be hollow.
+TEST(WallWedges, BoresInBossesStayOpen) {
+  constexpr double half = 20, bevel = 5, height = 20, middle = 10, radius = 4, inner = 2;
+  BRepBuilderAPI_MakePolygon outline({-half, 0, 0}, {half, 0, 0}, {half + bevel, bevel, 0});
+  for (const gp_Pnt& corner : {gp_Pnt(half + bevel, 30, 0), gp_Pnt(-half - bevel, 30, 0), gp_Pnt(-half - bevel, bevel, 0)})
+    outline.Add(corner);
+  outline.Close();
+  const auto bar = [](double iRadius, double iEnd) {
+    return BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(0, -10, middle), gp::DY()), iRadius, iEnd + 10).Shape();
+  };
+  const TopoDS_Shape block = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire()).Face(), gp_Vec(0, 0, height)).Shape(),
+                     solid = Divide(Cut(Fuse(block, bar(radius, 5)), bar(inner, 10)));
+  const std::vector<TopoDS_Face> walls = FindWalls(solid, [](const gp_Pnt& iPoint) { return std::abs(iPoint.Y()) < 1e-6; });
+  ASSERT_EQ(walls.size(), 1);
+  const Handle(Geom_Surface) surface = new Geom_Plane(gp_Pnt(0, 0, height), gp_Vec(0, -1, Lean));
+  const Resurfaced leaning = PutOnWedges(solid, FaceMaps(solid), {{walls[0], surface}}, DraftWay(Up, Angle, true), FewSteps);
+  ASSERT_FALSE(leaning.Shape.IsNull());
+  EXPECT_TRUE(IsValid(leaning.Shape));
+  const double more =
+      Lean * half * height * height - Lean * Lean * std::pow(height, 3) / 3 - M_PI * radius * radius * Lean * (height - middle);
+  EXPECT_NEAR(VolumeOf(leaning.Shape) - VolumeOf(solid), more, 1e-4 * more);
+}
+
 // What is hollow right under the floor before a wall stays so.
 TEST(WallWedges, FloorsEndWedgesOverTunnels) {
   constexpr double half = 20, height = 20;
