@@ -1,5 +1,6 @@
 #include <BRepAdaptor_Curve.hxx>
 #include <algorithm>
+#include <cmath>
 
 #include "round/EndMaker.h"
 #include "round/StripCorners.h"
@@ -36,6 +37,7 @@ class CapEnd : public OneStripEnd {
         const int border = _Solid.BorderOn(iEdge, face);
         return border >= 0 && iEdge != iSide.Edge && _Solid.Net().IsSmooth(border);
       };
+      iSide = PassSplits(iSide);
       const std::vector<int>& edges = _Solid.EdgesAt(iSide.Vertex);
       const auto line = std::ranges::find_if(edges, goesOn);
       if (line == edges.end()) return;
@@ -60,6 +62,20 @@ class CapEnd : public OneStripEnd {
       iSide = _Solid.WayAlong(*beside, iSide.Vertex);
       face = next;
     }
+  }
+
+  // To the end of what is one edge but for vertices that nothing else meets, as far as the strip reaches.
+  SharpSolid::EdgeWay PassSplits(SharpSolid::EdgeWay iWay) const {
+    const gp_Vec tip = _Solid.PointOf(_Tip.Vertex);
+    const auto isSplit = [&] {
+      return _Solid.EdgesAt(iWay.Vertex).size() == 2 && (_Solid.PointOf(iWay.Vertex) - tip).Magnitude() < _Chain.Radius;
+    };
+    constexpr int mostSplits = 8;
+    for (int count = 0; count < mostSplits && isSplit(); ++count) {
+      const std::vector<int>& edges = _Solid.EdgesAt(iWay.Vertex);
+      iWay = _Solid.WayAlong(edges[edges[0] == iWay.Edge ? 1 : 0], iWay.Vertex);
+    }
+    return iWay;
   }
 
   const bool _IsCut;
