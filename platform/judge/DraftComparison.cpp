@@ -306,7 +306,7 @@ void SkinComparison::Judge(const ZorAskedDraft& iAsked) {
   for (const Place& place : now) {
     area += place.Area;
     if (place.Out * iAsked.Pull < std::sin(iAsked.Angle) - leastRise && parting.GetDistance(place.Point) > tolerance &&
-        !parting.IsOver(place.Point, iAsked.Pull, tolerance))
+        !parting.IsOver(place.Point, iAsked.Pull, tolerance) && _New.Look(place.Point + 2 * _Sag * place.Out, iAsked.Pull) == 0)
       heldArea += place.Area;
     if (_OldBody.Contains(place.Face)) continue;
     const auto [far, foot, out, triangle] = _Old.FindFoot(place.Point);

@@ -62,7 +62,7 @@ struct ZorSkinFindings {
       Covered;           // faces before a draft that it has covered deeper than walls lean, as it has filled the space there
   bool RunsFar = false;  // round faces go on until they meet, from an edge so sharp that a ball could rather roll round it
   bool HasFarCorners = false;  // what a draft fills below a boss reaches farther out at its corners than walls lean
-  double Held = 0;             // the share of the drafted skin above the parting that leans too little or looks down
+  double Held = 0;             // the share of the drafted skin above the parting that leans too little, with nothing over it
   std::optional<double> Growth = std::nullopt;  // of the volume; not known where a skin has no mesh all over
 };
 

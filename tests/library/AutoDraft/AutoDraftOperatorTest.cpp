@@ -1010,13 +1010,16 @@ TEST_F(AutoDraft, HollowsThatOpenSidewaysStay) {
 // What fills the shadow of a boss leans on all sides, and so reaches far out at the corners of its foot. The walls lean as well
 // without it.
 TEST_F(AutoDraft, ShadowsWhoseCornersReachFarStayEmpty) {
-  const TopoDS_Shape part = Fuse(MakeBox({0, 0, 0}, {40, 40, 50}), MakeBox({39, 12, 38}, {50, 28, 46}));
-  const auto draft = Create(part, 5, Draft::Add);
-  draft->SetPartingBody(MakePlane(0));
-  ASSERT_EQ(ErrorOf([&] { EXPECT_GT(Measure(*draft, part), 15000); }), "");
-  EXPECT_GT(
-      BRepExtrema_DistShapeShape(BRepBuilderAPI_MakeVertex(gp_Pnt(48, 20, 5)), ZorGetShapeOfBody(draft->GetResult())).Value(),
-      0.1);
+  for (const double far : {50., 65.}) {  // of the boss
+    const TopoDS_Shape part = Fuse(MakeBox({0, 0, 0}, {40, 40, 50}), MakeBox({39, 12, 38}, {far, 28, 46}));
+    const auto draft = Create(part, 5, Draft::Add);
+    draft->SetPartingBody(MakePlane(0));
+    ASSERT_EQ(ErrorOf([&] { EXPECT_GT(Measure(*draft, part), 15000); }), "") << far;
+    EXPECT_GT(
+        BRepExtrema_DistShapeShape(BRepBuilderAPI_MakeVertex(gp_Pnt(48, 20, 5)), ZorGetShapeOfBody(draft->GetResult())).Value(),
+        0.1)
+        << far;
+  }
 }
 
 // By 5 degrees the sides of the rib would meet at 5.7 of its height. Its ends lean.

@@ -314,7 +314,7 @@ ZorPersistentBody* Body::DraftWalls(ZorPersistentBody* iStart, ZorPersistentCell
     ZorSkinFindings findings;
     const std::vector<ZorSkinFault> faults = GetJudge().FindFaults(*drafted, false, &findings);
     if (filled) {
-      constexpr double few = 3e-2;  // of the skin, as what looks down is held then
+      constexpr double few = 3e-2;  // of the skin
       return faults.empty() && findings.Held < filled->Held + few ? TakeDraft(std::move(drafted), iStart, journal, ioJournal)
                                                                   : takeFilled();
     }
@@ -434,7 +434,7 @@ ZorPersistentBody* Body::JoinWithSkinBelow(ZorPersistentBody* iDrafted, ZorPersi
   ZorBody* const below = iBelow->GetBody(context);
   if (!above || below->GetNumberOfDomains() != 1) return nullptr;
   const ZorTemporary<ZorBody> rims(ZorGetBoundingWires(factory, &topData, above.get()));
-  if (!rims) return nullptr;  // the part only touches the parting
+  if (!rims) return nullptr;     // the part only touches the parting
   constexpr int keepsRight = 4;  // the drafted skin lies on the left, and so does the ground beyond it, also in holes
   const std::unique_ptr<ZorHybSplit> split(ZorCreateTopSplitShell(factory, &topData, below, rims.get(), keepsRight));
   split->Run();
