@@ -14,6 +14,7 @@
 #include <TopoDS_Vertex.hxx>
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <map>
 #include <optional>
 
@@ -164,20 +165,13 @@ std::size_t CountEdgesToDouble(const ZorBody& iBody) {
          });
 }
 
-// Faces that the engine's mesher leaves bare, without those that another body has, too. Those that it covers are kept: they come
-// again with the next body.
-ZorSkinFault FindBareFaces(const ZorBody& iBody, const ZorBody& iOther, double iSize, TopTools_MapOfShape& ioCovered) {
-  constexpr double nearest = 0.01, nearestOnPlane = 0.04;  // on planes it also fails on wider strips
-  ZorSkinFault fault{"a face can't be meshed"};
+// Faces with a fault, without those that another body has, too.
+ZorSkinFault FindNewFaces(const ZorBody& iBody, const ZorBody& iOther, const char* iWhat,
+                          const std::function<bool(const TopoDS_Face&)>& iIsAtFault) {
+  ZorSkinFault fault{iWhat};
   CallEngine("check of a result", [&] {
     for (ZorFace* const face : iBody.GetCells<ZorFace>()) {
-      if (iOther.Contains(face) || ioCovered.Contains(ShapeOf(face))) continue;
-      const TopoDS_Face& shape = TopoDS::Face(ShapeOf(face));
-      const bool isPlane = BRepAdaptor_Surface(shape, false).GetType() == GeomAbs_Plane;
-      if (CanBeMeshed(shape, iSize, (isPlane ? nearestOnPlane : nearest) * iSize)) {
-        ioCovered.Add(ShapeOf(face));
-        continue;
-      }
+      if (iOther.Contains(face) || !iIsAtFault(TopoDS::Face(ShapeOf(face)))) continue;
       for (const ZorCell* const vertex : face->GetBoundary(0))
         fault.Places.push_back(static_cast<const ZorVertex*>(vertex)->GetMathPoint());
       fault.Faces.push_back(face);
@@ -187,24 +181,28 @@ ZorSkinFault FindBareFaces(const ZorBody& iBody, const ZorBody& iOther, double i
   return fault;
 }
 
-// Faces that come back from a file as others, as their edges hide gaps, without those that another body has, too.
+// Those that the engine's mesher leaves bare. What it covers is kept: it comes again with the next body.
+ZorSkinFault FindBareFaces(const ZorBody& iBody, const ZorBody& iOther, double iSize, TopTools_MapOfShape& ioCovered) {
+  constexpr double nearest = 0.01, nearestOnPlane = 0.04;  // on planes it also fails on wider strips
+  return FindNewFaces(iBody, iOther, "a face can't be meshed", [&](const TopoDS_Face& iFace) {
+    if (ioCovered.Contains(iFace)) return false;
+    const bool isPlane = BRepAdaptor_Surface(iFace, false).GetType() == GeomAbs_Plane;
+    if (!CanBeMeshed(iFace, iSize, (isPlane ? nearestOnPlane : nearest) * iSize)) return true;
+    ioCovered.Add(iFace);
+    return false;
+  });
+}
+
+// Those that come back from a file as others, as their edges hide gaps.
 ZorSkinFault FindFacesThatFilesChange(const ZorBody& iBody, const ZorBody& iOther, double iSize) {
   constexpr double widestGap = 5e-3;
-  ZorSkinFault fault{"a file doesn't keep a face"};
+  TopTools_MapOfShape old;
   CallEngine("check of a result", [&] {
-    TopTools_MapOfShape old;
     for (const ZorEdge* const edge : iOther.GetCells<ZorEdge>()) old.Add(ShapeOf(edge));
-    for (ZorFace* const face : iBody.GetCells<ZorFace>()) {
-      if (iOther.Contains(face) ||
-          !HidesGapsFromFile(ShapeOf(face), widestGap * iSize, [&](const TopoDS_Edge& iEdge) { return old.Contains(iEdge); }))
-        continue;
-      for (const ZorCell* const vertex : face->GetBoundary(0))
-        fault.Places.push_back(static_cast<const ZorVertex*>(vertex)->GetMathPoint());
-      fault.Faces.push_back(face);
-    }
   });
-  if (!fault.Places.empty()) fault.Where = fault.Places.front();
-  return fault;
+  return FindNewFaces(iBody, iOther, "a file doesn't keep a face", [&](const TopoDS_Face& iFace) {
+    return HidesGapsFromFile(iFace, widestGap * iSize, [&](const TopoDS_Edge& iEdge) { return old.Contains(iEdge); });
+  });
 }
 
 }  // namespace
