@@ -396,13 +396,14 @@ struct OldEdge {
   BRep_ListOfCurveRepresentation Curves;
 };
 
-// The edges that make a face invalid: those that don't lie on it, or else all.
-TopTools_MapOfShape FindUnsound(const TopoDS_Shape& iFace) {
+// The edges that make a face invalid: those of the drawn ones that don't lie on it, or else all.
+TopTools_MapOfShape FindUnsound(const TopoDS_Shape& iFace, const TopTools_MapOfShape& iDrawn) {
   const BRepCheck_Analyzer check(iFace);
   TopTools_MapOfShape unsound;
   if (check.IsValid()) return unsound;
   const std::vector<TopoDS_Shape> edges = PartsOfKind(iFace, TopAbs_EDGE);
   for (const TopoDS_Shape& edge : edges) {
+    if (!iDrawn.Contains(edge)) continue;
     const Handle(BRepCheck_Result)& result = check.Result(edge);
     for (result->InitContextIterator(); result->MoreShapeInContext(); result->NextShapeInContext())
       if (result->ContextualShape().IsSame(iFace) && result->StatusOnShape().First() != BRepCheck_NoError) unsound.Add(edge);
@@ -436,14 +437,16 @@ void TakeBackUnfit(std::vector<OldEdge> iDrawn, const TopTools_IndexedMapOfShape
     return fit;
   };
   while (!iDrawn.empty()) {
-    TopTools_MapOfShape unfitting;
-    for (const OldEdge& edge : iDrawn)
+    TopTools_MapOfShape drawn, unfitting;
+    for (const OldEdge& edge : iDrawn) {
+      drawn.Add(edge.Edge);
       if (!fitEnds(edge.Edge)) unfitting.Add(edge.Edge);
+    }
     TopTools_MapOfShape checked;  // a face may have many of the edges, and its check takes long
     for (const OldEdge& edge : iDrawn)
       if (!unfitting.Contains(edge.Edge))
         for (const TopoDS_Shape& face : iFaces.FindFromKey(edge.Edge))
-          if (checked.Add(face)) unfitting.Unite(FindUnsound(face));
+          if (checked.Add(face)) unfitting.Unite(FindUnsound(face, drawn));
     std::vector<OldEdge> fit, unfit;
     for (const OldEdge& edge : iDrawn) (unfitting.Contains(edge.Edge) ? unfit : fit).push_back(edge);
     if (unfit.empty()) return;
