@@ -31,9 +31,14 @@ struct FaceLine {
 struct SkinFace {
   TopoDS_Face Shape;
   std::vector<FaceLine> Lines;
-  bool IsMissing = false;               // it can't be meshed, and is left without lines and triangles
-  bool IsNarrow = false;                // see FaceMesher::RunNarrow
-  std::vector<int> Straightened;        // edges whose curves on the surface are useless, see SkinMesher::Untangle
+  bool IsMissing = false;  // it can't be meshed, and is left without lines and triangles
+  bool IsNarrow = false;   // see FaceMesher::RunNarrow
+  // Parts of edges where their curves on the surface are useless, see SkinMesher::Untangle.
+  struct Straight {
+    int Edge;
+    double Low, High;  // by the edge's parameter
+  };
+  std::vector<Straight> Straightened;
   std::vector<FaceMesher::Node> Nodes;  // of the border first
   std::vector<std::array<int, 3>> Triangles;
   std::vector<FaceMesher::Division> Divisions;

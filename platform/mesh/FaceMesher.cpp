@@ -348,7 +348,7 @@ void FaceMesher::TestBorder() {
   if (_Surface.IsFlat()) return;
   for (const Piece& piece : _Pieces) {
     double sag;
-    if (piece.Edge >= 0 && Excess(piece.From, piece.To, sag) > 1) _Divisions.push_back({piece.Edge, piece.Number, false});
+    if (piece.Edge >= 0 && Excess(piece.From, piece.To, true, sag) > 1) _Divisions.push_back({piece.Edge, piece.Number, false});
   }
 }
 
@@ -388,7 +388,7 @@ void FaceMesher::FindMiddle(const Node& iFrom, const Node& iTo, double (&oParam)
 }
 
 // By how many times a side breaks the limits; up to 1 it keeps them. The sag is signed.
-double FaceMesher::Excess(int iFrom, int iTo, double& oSag) const {
+double FaceMesher::Excess(int iFrom, int iTo, bool iIsOnBorder, double& oSag) const {
   const Node &from = _Nodes[At(iFrom)], &to = _Nodes[At(iTo)];
   oSag = 0;
   const double length = from.Point.DistanceTo(to.Point);
@@ -398,7 +398,7 @@ double FaceMesher::Excess(int iFrom, int iTo, double& oSag) const {
     excess = length / std::max(_Limits.Step, _Limits.StepAt(from.Point + 0.5 * (to.Point - from.Point), length));
   // Where the border misses the surface by more than a step, no point on the surface is near enough to it.
   if (excess > 1 && 2 * (from.Point - from.Miss).DistanceTo(to.Point - to.Miss) < length) excess = 1;
-  if (_Surface.IsFlat() || _IsRough) return excess;
+  if (_Surface.IsFlat() || (_IsRough && iIsOnBorder)) return excess;
 
   const bool touchesPole = from.FreeAxis >= 0 || to.FreeAxis >= 0;
   const double square = SquareDistance(from.Units, to.Units);
@@ -432,7 +432,8 @@ int FaceMesher::FindFailingSide(const PlaneTriangulation::Triangle& iTriangle) c
   int failing = -1, bentMost = -1;  // that one among the sides that may be divided here
   for (int side = 0; side < 3; side++) {
     if (IsAlongPole(iTriangle, side)) continue;
-    const double excess = Excess(_NodeOf[At(iTriangle.Vertex[side])], _NodeOf[At(iTriangle.Vertex[(side + 1) % 3])], sags[side]);
+    const double excess = Excess(_NodeOf[At(iTriangle.Vertex[side])], _NodeOf[At(iTriangle.Vertex[(side + 1) % 3])],
+                                 iTriangle.IsFixed[side], sags[side]);
     if (excess > worst) {
       worst = excess;
       failing = side;

@@ -50,8 +50,8 @@ class FaceMesher {
   FaceMesher(const MeshSurface& iSurface, const MeshLimits& iLimits, const std::vector<ZorMathPoint>& iVertices);
 
   // False when the border is no closed line or there would be too many points. Otherwise either the triangles are there, or
-  // divisions that have to come first. Rough means that lines of the border were straightened: then only lengths are kept, for
-  // sags and angles there is nothing to go by.
+  // divisions that have to come first. Rough means that lines of the border were straightened: along it only lengths
+  // are kept then, for sags and angles there is nothing to go by.
   bool Run(const std::vector<FaceBorderLine>& iBorder, bool iTestsSides, bool iIsRough);
   // For a face so narrow that the triangulation can't tell its two sides apart: joins them as they are, without points inside.
   // False when the border isn't one plain loop or a ring.
@@ -90,7 +90,7 @@ class FaceMesher {
   void AddLattice();
   bool IsNearBorder(const double (&iUnits)[2], const PlaneTriangulation::Triangle& iTriangle) const;
   void DivideBorder(int iFrom, int iTo, bool iIsCrossing);
-  double Excess(int iFrom, int iTo, double& oSag) const;
+  double Excess(int iFrom, int iTo, bool iIsOnBorder, double& oSag) const;
   void FindMiddle(const Node& iFrom, const Node& iTo, double (&oParam)[2]) const;
   void SetUnits(Node& ioNode) const;
   PlaneTriangulation::Point ToGrid(const double (&iUnits)[2]) const;

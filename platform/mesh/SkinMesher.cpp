@@ -54,12 +54,14 @@ bool IsNarrow(const TopoDS_Face& iFace) {
   return FaceMesher::IsNarrow(std::abs(area.Mass()), border.Mass());
 }
 
-void Straighten(FaceBorderLine& ioLine) {
-  const FaceBorderLine::Point first = ioLine.Points.front(), last = ioLine.Points.back();
-  for (std::size_t place = 1; place + 1 < ioLine.Points.size(); place++)
+// From one of these places to another.
+void Straighten(FaceBorderLine& ioLine, std::size_t iFirst, std::size_t iLast) {
+  const FaceBorderLine::Point first = ioLine.Points[iFirst], last = ioLine.Points[iLast];
+  for (std::size_t place = iFirst + 1; place < iLast; place++)
     for (int axis = 0; axis < 2; axis++)
-      ioLine.Points[place].Param[axis] = first.Param[axis] + (last.Param[axis] - first.Param[axis]) * static_cast<double>(place) /
-                                                                 static_cast<double>(ioLine.Points.size() - 1);
+      ioLine.Points[place].Param[axis] = first.Param[axis] + (last.Param[axis] - first.Param[axis]) *
+                                                                 static_cast<double>(place - iFirst) /
+                                                                 static_cast<double>(iLast - iFirst);
 }
 
 // Puts a new point into the middle of a side that two triangles of the face share.
@@ -202,8 +204,12 @@ bool SkinMesher::MeshFace(SkinFace& ioFace, bool iTestsSides) const {
     const double edgeLow = edge.Params.front(), stretch = (high - low) / (edge.Params.back() - edgeLow);
     for (std::size_t place = 0; place < edge.Params.size(); place++)
       add(edge.PointAt(place), low + stretch * (edge.Params[place] - edgeLow));
-    if (std::find(ioFace.Straightened.begin(), ioFace.Straightened.end(), line.Edge) != ioFace.Straightened.end())
-      Straighten(points);
+    for (const SkinFace::Straight& part : ioFace.Straightened)
+      if (part.Edge == line.Edge) {
+        const auto last = std::ranges::lower_bound(edge.Params, part.High);
+        Straighten(points, At(std::ranges::upper_bound(edge.Params, part.Low) - edge.Params.begin() - 1),
+                   At(std::min(last, edge.Params.end() - 1) - edge.Params.begin()));
+      }
   }
   if (border.empty()) return false;
   std::optional<FaceMesher> mesher(std::in_place, surface, _Limits, Points);
@@ -221,21 +227,41 @@ bool SkinMesher::MeshFace(SkinFace& ioFace, bool iTestsSides) const {
 }
 
 // Lines that still cross when they are fine do so truly: where surfaces touch, the engine's curves can wander by a tenth of a
-// millimetre. The least exact of them gets a straight line between its ends instead, for the triangulation alone.
+// millimetre. The least exact of them gets a straight line there instead, for the triangulation alone: beside the crossing, as at
+// a cusp, then farther and farther, and in the end between its ends.
 void SkinMesher::Untangle(SkinFace& ioFace) {
+  const auto findKnown = [&](int iEdge) { return std::ranges::find(ioFace.Straightened, iEdge, &SkinFace::Straight::Edge); };
+  const auto isWhole = [&](const SkinFace::Straight& iPart) {
+    const std::vector<double>& params = Edges[At(iPart.Edge)].Params;
+    return iPart.Low <= params.front() && iPart.High >= params.back();
+  };
   int worst = -1;
   double tolerance = 0;
   for (const FaceMesher::Division& division : ioFace.Divisions) {
-    if (!division.IsCrossing ||
-        std::find(ioFace.Straightened.begin(), ioFace.Straightened.end(), division.Edge) != ioFace.Straightened.end())
-      continue;
+    if (!division.IsCrossing) continue;
+    if (const auto known = findKnown(division.Edge); known != ioFace.Straightened.end() && isWhole(*known)) continue;
     const SkinEdge& edge = Edges[At(division.Edge)];
     if (BRep_Tool::Tolerance(edge.Shape) <= tolerance) continue;
     tolerance = BRep_Tool::Tolerance(edge.Shape);
     worst = division.Edge;
   }
   if (worst < 0) return;
-  ioFace.Straightened.push_back(worst);
+  const std::vector<double>& params = Edges[At(worst)].Params;
+  const auto known = findKnown(worst);
+  SkinFace::Straight part =
+      known != ioFace.Straightened.end() ? *known : SkinFace::Straight{worst, params.back(), params.front()};
+  for (const FaceMesher::Division& division : ioFace.Divisions)
+    if (division.Edge == worst && division.IsCrossing) {
+      part.Low = std::min(part.Low, params[At(division.Piece)]);
+      part.High = std::max(part.High, params[At(division.Piece) + 1]);
+    }
+  const double wider = part.High - part.Low;
+  part.Low -= wider;
+  part.High += wider;
+  if (known != ioFace.Straightened.end())
+    *known = part;
+  else
+    ioFace.Straightened.push_back(part);
   ioFace.Divisions.clear();
   Edges[At(worst)].IsChanged = true;
 }
