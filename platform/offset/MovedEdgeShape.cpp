@@ -50,6 +50,12 @@ bool MovedEdgeShape::Run() {
   return true;
 }
 
+bool MovedEdgeShape::RunsToAndFro() const {
+  return std::ranges::adjacent_find(_Samples, [](const Sample& iFirst, const Sample& iSecond) {
+           return iFirst.Slope * iSecond.Slope < 0;
+         }) != _Samples.end();
+}
+
 double MovedEdgeShape::GetLength() const {
   double length = 0;
   for (std::size_t i = 1; i < _Samples.size(); i++) length += (_Samples[i].Point - _Samples[i - 1].Point).Modulus();

@@ -13,6 +13,7 @@ class MovedEdgeShape {
   void StayOnFaces();
   bool Run();                                          // false when the edge turns round on its way
   bool IsTurnedBack() const { return _IsTurnedBack; }  // in part, against its guide: that one bends more than the edge has moved
+  bool RunsToAndFro() const;                           // where it has moved farther than its guide bends
   double GetLength() const;                            // from sample to sample
 
   Handle(Geom_Curve) Curve;
@@ -56,7 +57,7 @@ class MovedEdgeShape {
   double _Low, _High;      // on the guide
   gp_XYZ _Corrections[2];  // from its own ends to the corners
   bool _StaysOnFaces = false;
-  gp_XYZ _Misses[2];  // of the corners, then
+  gp_XYZ _Misses[2];         // of the corners, then
   bool _IsStraight = false;  // from corner to corner
   bool _IsFlat[2];           // no curve is needed on that side
   std::vector<Sample> _Samples;

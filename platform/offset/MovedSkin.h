@@ -30,6 +30,7 @@ struct MovedSide {
 
 // In parameters, over a range.
 Handle(Geom2d_Curve) LineBetween(const gp_XY& iFirst, const gp_XY& iLast, double iLow, double iHigh);
+Handle(Geom2d_Curve) ThroughPlaces(const std::vector<gp_XY>& iPlaces, const std::vector<double>& iParams);
 
 struct MovedUse {
   int Edge;
@@ -241,6 +242,7 @@ class MovedSkin {
   bool MakeEdges();
   bool IsNearlySmooth(const MovedEdge& iEdge) const;
   bool TouchesInPart(const MovedEdge& iEdge) const;
+  bool GuideAlongFaces(MovedEdge& ioEdge) const;
   std::unique_ptr<MovedEdgeShape> MakeEdgeShape(const MovedEdge& iEdge);
   bool MakePole(int iEdge);
   TopoDS_Shape MakeFaces();

@@ -34,6 +34,20 @@ Handle(Geom2d_Curve) LineBetween(const gp_XY& iFirst, const gp_XY& iLast, double
   return new Geom2d_BSplineCurve(poles, knots, multiplicities, 1);
 }
 
+Handle(Geom2d_Curve) ThroughPlaces(const std::vector<gp_XY>& iPlaces, const std::vector<double>& iParams) {
+  const int count = static_cast<int>(iPlaces.size());
+  TColgp_Array1OfPnt2d poles(1, count);
+  TColStd_Array1OfReal knots(1, count);
+  TColStd_Array1OfInteger multiplicities(1, count);
+  multiplicities.Init(1);
+  multiplicities(1) = multiplicities(count) = 2;
+  for (int i = 0; i < count; i++) {
+    poles(i + 1) = iPlaces[i];
+    knots(i + 1) = iParams[i];
+  }
+  return new Geom2d_BSplineCurve(poles, knots, multiplicities, 1);
+}
+
 std::vector<MovedSkin::Corner> MovedSkin::FindCorners(int iVertex) const {
   std::vector<Corner> corners;
   for (const int face : FacesAt(iVertex))

@@ -190,6 +190,10 @@ std::unique_ptr<MovedEdgeShape> MovedSkin::MakeEdgeShape(const MovedEdge& iEdge)
                                       besideCorner * Vertices[iEdge.Ends[0]].Miss, besideCorner * Vertices[iEdge.Ends[1]].Miss});
   auto shape = std::make_unique<MovedEdgeShape>(*this, iEdge);
   const bool isRight = shape->Run() && shape->Gap <= highestGap;
+  if (MovedEdge followed = iEdge; isRight && shape->RunsToAndFro() && GuideAlongFaces(followed)) {
+    auto other = std::make_unique<MovedEdgeShape>(*this, followed);
+    if (other->Run() && other->Gap <= highestGap && !other->RunsToAndFro()) return other;
+  }
   // Where its faces missed each other as they came, places where they all but touch stray to both sides.
   constexpr double straying = 1.003, asMeasured = 2;  // gaps are taken double: they may be as large as what corners miss
   if (shape->Gap > _Moves.Tolerance && TouchesInPart(iEdge)) {

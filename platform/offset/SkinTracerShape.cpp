@@ -1,10 +1,6 @@
-#include <Geom2d_BSplineCurve.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_Line.hxx>
-#include <TColStd_Array1OfInteger.hxx>
-#include <TColStd_Array1OfReal.hxx>
 #include <TColgp_Array1OfPnt.hxx>
-#include <TColgp_Array1OfPnt2d.hxx>
 #include <algorithm>
 #include <cmath>
 
@@ -16,20 +12,6 @@ namespace {
 constexpr double StraightLine = 1e-6, ShortestEdge = 1e-7;  // mm
 
 constexpr double DotRadius = 10;  // in what is taken aside from edges
-
-Handle(Geom2d_Curve) ThroughPlaces(const std::vector<gp_XY>& iPlaces, const std::vector<double>& iParams) {
-  const int count = static_cast<int>(iPlaces.size());
-  TColgp_Array1OfPnt2d poles(1, count);
-  TColStd_Array1OfReal knots(1, count);
-  TColStd_Array1OfInteger multiplicities(1, count);
-  multiplicities.Init(1);
-  multiplicities(1) = multiplicities(count) = 2;
-  for (int i = 0; i < count; i++) {
-    poles(i + 1) = iPlaces[i];
-    knots(i + 1) = iParams[i];
-  }
-  return new Geom2d_BSplineCurve(poles, knots, multiplicities, 1);
-}
 
 }  // namespace
 

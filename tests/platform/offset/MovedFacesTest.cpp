@@ -12,6 +12,7 @@
 #include <BRepBuilderAPI_Transform.hxx>
 #include <BRepFilletAPI_MakeChamfer.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
+#include <BRepGProp.hxx>
 #include <BRepLib.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
@@ -20,6 +21,7 @@
 #include <BRepTools_ReShape.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <GProp_GProps.hxx>
 #include <GeomConvert.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BezierCurve.hxx>
@@ -37,6 +39,7 @@
 
 #include <functional>
 
+#include "support/CellShapes.h"
 #include "support/Skins.h"
 #include "support/Solids.h"
 
@@ -221,6 +224,26 @@ TEST(MovedFaces, EdgesFollowTightBends) {
   const double border = width + width / 2 * (std::sqrt(1 + rise * rise) + std::asinh(rise) / rise);
   const double slope = std::atan(rise), corners = slope + 2 * std::tan((M_PI - slope) / 2);
   EXPECT_NEAR(VolumeOf(moved.Shape), (10 + 2 * way) * (width * height * 2 / 3 + border * way + corners * way * way), 1e-2);
+}
+
+// A bore leaves a round plate beside its rim, below the top, at a small angle. There the bent tip of their edge moves by more
+// than its radius: along the plate by many times the way.
+TEST(MovedFaces, EdgesMayMoveFartherThanTheyBend) {
+  constexpr double way = 0.05;
+  const auto makePlate = [](double iWay) {
+    const gp_Ax2 axis({-20, 14.18, 3.28}, gp::DX());
+    return Divide(
+        Cut(MakeCylinder({0, 0, -iWay}, 15.8 + iWay, 3.8 + 2 * iWay), BRepPrimAPI_MakeCylinder(axis, 1.136 - iWay, 40).Shape()));
+  };
+  const auto lengthOf = [](const TopoDS_Shape& iShape) {
+    GProp_GProps properties;
+    BRepGProp::LinearProperties(iShape, properties);
+    return properties.Mass();
+  };
+  const MovedFacesResult moved = Move(makePlate(0), way);
+  ASSERT_FALSE(moved.Shape.IsNull()) << moved.Reason;
+  EXPECT_TRUE(IsValid(moved.Shape));
+  EXPECT_NEAR(lengthOf(moved.Shape), lengthOf(makePlate(way)), 1e-3);
 }
 
 // Faces that stay may have a slit, which bounds nothing, from one border to another.
