@@ -341,3 +341,13 @@ double MovedEdgeShape::MeasureGap() const {
     for (const double ratio : {0., 0.2, 0.5, 0.8, 1.}) gap = std::max(gap, MeasureGap(i, ratio));
   return gap;
 }
+
+double MovedEdgeShape::GetTolerance() const {
+  constexpr double wide = 1e-3, slack = 1.05;
+  constexpr int steps = 20;
+  if (Gap < wide) return Gap;
+  double gap = 0;
+  for (std::size_t i = 0; i + 1 < _Samples.size(); i++)
+    for (int step = 0; step <= steps; step++) gap = std::max(gap, MeasureGap(i, static_cast<double>(step) / steps));
+  return std::min(Gap, slack * gap + LeastGap);
+}

@@ -20,6 +20,8 @@ class MovedEdgeShape {
   Handle(Geom2d_Curve) OnFaces[2];  // none on planes, which find theirs by themselves
   double First = 0, Last = 0;
   double Gap = 0;  // the largest distance between curve and surfaces
+  // That of the edge. Wide ones are measured closely: the engine takes minutes to cut free-form faces beside too wide edges.
+  double GetTolerance() const;
 
  private:
   struct Sample {

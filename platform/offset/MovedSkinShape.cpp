@@ -263,20 +263,21 @@ bool MovedSkin::MakeEdges() {
         return false;
       }
       const MovedEdgeShape& shape = *found;
+      const double width = shape.GetTolerance();
       first = shape.First;
       last = shape.Last;
-      builder.UpdateEdge(edge.New, shape.Curve, shape.Gap);
+      builder.UpdateEdge(edge.New, shape.Curve, width);
       for (const int end : {0, 1}) {
         double& tolerance = _VertexTolerances[edge.Ends[end]];
         const double distance = shape.Curve->Value(end == 0 ? first : last).Distance(gp_Pnt(Vertices[edge.Ends[end]].Now));
-        tolerance = std::max({tolerance, shape.Gap, ToleranceSlack * distance});
+        tolerance = std::max({tolerance, width, ToleranceSlack * distance});
       }
       for (const int i : {0, 1}) {
         const Handle(Geom2d_Curve)& curve = shape.OnFaces[i];
         if (curve.IsNull()) continue;
         const MovedSheet::MovedSurface& surface = _Surfaces[edge.Sides[i].Face];
         if (surface.ShiftV != 0) curve->Translate(gp_Vec2d(0, surface.ShiftV));
-        builder.UpdateEdge(edge.New, curve, surface.Surface, TopLoc_Location(), shape.Gap);
+        builder.UpdateEdge(edge.New, curve, surface.Surface, TopLoc_Location(), width);
         std::array<gp_XY, 2>& tips = _EdgeTips[number][edge.Sides[i].Face];
         for (const int end : {0, 1}) {
           tips[end] = curve->Value(end == 0 ? first : last).XY();

@@ -1,3 +1,6 @@
+#include <BRepAdaptor_Curve.hxx>
+#include <BRepAdaptor_Curve2d.hxx>
+#include <BRepAdaptor_Surface.hxx>
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
@@ -661,6 +664,39 @@ TEST_F(Hollow, WallsBelowABevelStayAsThickBesideAStep) {
         EXPECT_EQ(inWall.State(), inside < wall ? TopAbs_IN : TopAbs_OUT) << place.X() << ", " << depth << ", " << inside;
       }
     }
+}
+
+// Below a round foot, a step ends at its smooth edge: the corner there misses one of its faces by a little. Cuts of free-form
+// faces beside edges that are wider than that take minutes.
+TEST_F(Hollow, EdgesAreAsWideAsWhatTheyMiss) {
+  constexpr double radius = 16, foot = 1.2;
+  const TopoDS_Shape disc = MakeCylinder({0, 0, 0}, radius, 10);
+  BRepFilletAPI_MakeFillet round(disc);
+  for (const TopoDS_Edge& edge : EdgesOf(disc, 0)) round.Add(foot, edge);
+  const TopoDS_Shape step = Cut(MakeCylinder({0, 0, -0.4}, radius - foot, 1), MakeBox({2, 2, -1}, {20, 20, 0}));
+  ZorBody* const body = ZorCreateBodyFromShape(Factory, Fuse(round.Shape(), step));
+  ZorShellOperator hollow(body, nullptr, -0.1, 0);
+  ASSERT_EQ(hollow.Run(), 1);
+  double widest = 0;
+  TopTools_IndexedDataMapOfShapeListOfShape faces;
+  TopExp::MapShapesAndAncestors(ZorGetShapeOfBody(hollow.GetResult()), TopAbs_EDGE, TopAbs_FACE, faces);
+  for (int i = 1; i <= faces.Extent(); i++) {
+    const TopoDS_Edge& edge = TopoDS::Edge(faces.FindKey(i));
+    if (BRep_Tool::Degenerated(edge) || BRep_Tool::Tolerance(edge) < 1e-3) continue;
+    double gap = 0;
+    const BRepAdaptor_Curve curve(edge);
+    for (const TopoDS_Shape& face : faces(i)) {
+      const BRepAdaptor_Curve2d trace(edge, TopoDS::Face(face));
+      for (int k = 0; k <= 100; k++) {
+        const double place = curve.FirstParameter() + k * (curve.LastParameter() - curve.FirstParameter()) / 100;
+        const gp_Pnt2d onFace = trace.Value(place);
+        gap = std::max(gap, BRepAdaptor_Surface(TopoDS::Face(face)).Value(onFace.X(), onFace.Y()).Distance(curve.Value(place)));
+      }
+    }
+    widest = std::max(widest, gap);
+    EXPECT_LT(BRep_Tool::Tolerance(edge), 1.2 * gap);
+  }
+  EXPECT_GT(widest, 1e-3);
 }
 
 // Walls of slanting pockets meet where they can't run on to a corner. The cavity is all that lies deeper than the wall, which is
