@@ -4,6 +4,7 @@
 #include <BRepExtrema_DistShapeShape.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
+#include <GeomAdaptor_Surface.hxx>
 #include <Standard_Failure.hxx>
 #include <TopExp.hxx>
 #include <TopoDS_Iterator.hxx>
@@ -640,13 +641,17 @@ class WallLeaner {
       if (surfaces.back().Surface.IsNull()) return false;
     }
     // It takes long: the more walls have failed and still stand, the larger one must be that isn't known to lean.
-    constexpr double least = 0.002, growth = 1.5;
+    // Small free-form ones, as the strokes of letters, take the longest: the engine looks for common points with the old wall.
+    constexpr double least = 0.002, leastFree = 0.01, growth = 1.5;
+    const bool isFree = std::ranges::any_of(
+        surfaces, [](const NewSurface& iWall) { return GeomAdaptor_Surface(iWall.Surface).GetType() >= GeomAbs_BezierSurface; });
     double area = 0, all = 0;
     for (const NewSurface& wall : surfaces) area += AreaOf(wall.Face);
     for (const Wall& wall : _Walls)
       if (!wall.Face.IsNull()) all += AreaOf(wall.Face);
     const auto failures = std::ranges::count_if(_FailedWedges, [this](int iWall) { return !HaveLeaned({iWall}); });
-    if (surfaces.empty() || (!iIsKnown && area < least * std::pow(growth, failures) * all)) return false;
+    if (surfaces.empty() || (isFree && area < leastFree * all) || (!iIsKnown && area < least * std::pow(growth, failures) * all))
+      return false;
     _FailedWedges.insert(iGroup.Walls[0]);
     const auto leanOn = [&](const Resurfaced& iMoved) {
       if (iMoved.Shape.IsNull() || !IsOpen(surfaces, iMoved)) return false;
