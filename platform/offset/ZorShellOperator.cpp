@@ -15,6 +15,7 @@
 #include "cut/SewnFaces.h"
 #include "engine/EngineProgress.h"
 #include "engine/SolidsOfShells.h"
+#include "engine/VolumeProperties.h"
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorEngineBridge.h"
 #include "engine/ZorShapeParts.h"
@@ -46,6 +47,12 @@ static bool HasTaken(BRepAlgoAPI_Cut& iCut, const TopoDS_Shape& iSolid, const To
                              [&](const TopoDS_Face& iFace) { return ofTool.Contains(iFace) && !ofSolid.Contains(iFace); });
 }
 
+// Whether so much is left as can't have been within the tool. Where both skins all but touch the engine may keep a crumb alone.
+static bool HasLeftRest(const TopoDS_Shape& iSolid, const TopoDS_Shape& iTool, const TopoDS_Shape& iRest) {
+  constexpr double precision = 1e-4, least = 0.9;
+  return FindVolume(iRest, precision) > least * (FindVolume(iSolid, precision) - FindVolume(iTool, precision));
+}
+
 // What lies between a solid and others within it. When they are known to have nothing in common, the shells of these bound
 // cavities.
 static TopoDS_Shape TakeCavity(MovedFacesResult& ioWhole, MovedFacesResult& ioCavity, bool iAreApart, double iTolerance) {
@@ -65,7 +72,9 @@ static TopoDS_Shape TakeCavity(MovedFacesResult& ioWhole, MovedFacesResult& ioCa
     cut.SetTools(cavities);
     cut.SetFuzzyValue(gap);
     cut.Build(EngineProgress());
-    if (cut.HasErrors() || !HasTaken(cut, ioWhole.Shape, ioCavity.Shape)) continue;
+    if (cut.HasErrors() || !HasTaken(cut, ioWhole.Shape, ioCavity.Shape) ||
+        !HasLeftRest(ioWhole.Shape, ioCavity.Shape, cut.Shape()))
+      continue;
     FollowImages(cut, ioWhole);
     FollowImages(cut, ioCavity);
     return cut.Shape();
