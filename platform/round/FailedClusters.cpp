@@ -241,12 +241,23 @@ bool FailedClusters::RunOnPastGaps(const StripCluster& iCluster) {
   return isAny;
 }
 
-// False where no strip at the bad places runs past an opening.
+// Whether trouble may lie where the strip runs past an opening.
+static bool IsAtOpening(const StripChain& iChain, const std::vector<Bnd_Box>& iBadPlaces) {
+  const auto isAt = [&](const BallStrip::Opening& iOpening) {
+    Bnd_Box beside = iOpening.Place;
+    beside.Enlarge(iChain.Radius);
+    return std::ranges::any_of(iBadPlaces, [&](const Bnd_Box& iPlace) { return iPlace.IsVoid() || !beside.IsOut(iPlace); });
+  };
+  return iChain.IsJoined || (!iChain.Way.Openings.empty() && iBadPlaces.empty()) ||
+         std::ranges::any_of(iChain.Way.Openings, isAt);
+}
+
+// False where no strip runs past an opening at the bad places.
 bool FailedClusters::ShutOpenings(const StripCluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces) {
   bool isAny = false;
   for (const int index : iCluster.Chains) {
     const StripChain& passing = _View.Plan.Chains[index];
-    if ((passing.Way.Openings.empty() && !passing.IsJoined) || !IsAtAny(passing, iBadPlaces)) continue;
+    if (!IsAtOpening(passing, iBadPlaces) || !IsAtAny(passing, iBadPlaces)) continue;
     isAny = true;
     for (const StripChain& chain : _View.Plan.Chains)
       if (&chain == &passing || RunsOver(_Solid, passing, chain))

@@ -119,10 +119,12 @@ bool StopEnd::IsInside(const StripSpot& iSpot) const {
 
 bool StopEnd::IsPassingOpening(const StripSpot& iSpot) const {
   return std::ranges::any_of(_Chain.Way.Openings, [&](const BallStrip::Opening& iOpening) {
+    Bnd_Box place = iOpening.Place;  // of its stations: between them the way may bulge
+    place.Enlarge(0.1 * _Chain.Radius);
     return std::ranges::any_of(std::array{0, 1}, [&](int iContact) {
       const BallContact contact = ContactAt(_Chain.Way, iSpot, iContact);
       return (contact.Face == iOpening.Face || contact.Face == iOpening.Beyond) &&
-             !iOpening.Place.IsOut(gp_Pnt(_Solid.Net().Evaluate(contact.Face, contact.Params).Point.XYZ()));
+             !place.IsOut(gp_Pnt(_Solid.Net().Evaluate(contact.Face, contact.Params).Point.XYZ()));
     });
   });
 }

@@ -878,11 +878,12 @@ TEST(SolidRounder, ShortStripsStopBesideTheEndsOfOthers) {
   EXPECT_EQ(MeasureEdges(rounded.Shape, [&](const gp_Pnt& iMiddle) { return iMiddle.Distance(rest) < 0.01; }), 0);
 }
 
-static double MeasureSharpEdges(const TopoDS_Shape& iShape) {
+static double MeasureSharpEdges(const TopoDS_Shape& iShape, const Choice& iIsMeant = {}) {
   const FaceNet net(iShape, 1e-3);
   double length = 0;
   for (int edge = 0; edge < net.GetEdgeCount(); ++edge)
-    if (net.KindOf(edge) != 0) length += GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(net.GetEdge(edge)));
+    if (net.KindOf(edge) != 0 && (!iIsMeant || iIsMeant(MiddleOf(net.GetEdge(edge)))))
+      length += GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(net.GetEdge(edge)));
   return length;
 }
 
@@ -2183,12 +2184,7 @@ TEST(SolidRounder, StripsInARingDontWaitForEachOther) {
   };
   const RoundedSolid rounded = RoundSharpEdges(solid, 2, {}, true);
   EXPECT_TRUE(IsValid(rounded.Shape));
-  double sharp = 0;
-  const FaceNet net(rounded.Shape, 1e-3);
-  for (int edge = 0; edge < net.GetEdgeCount(); ++edge)
-    if (net.KindOf(edge) != 0 && isFoot(MiddleOf(net.GetEdge(edge))))
-      sharp += GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(net.GetEdge(edge)));
-  EXPECT_LT(sharp, MeasureEdges(solid, isFoot) / 2);
+  EXPECT_LT(MeasureSharpEdges(rounded.Shape, isFoot), MeasureEdges(solid, isFoot) / 2);
 }
 
 // What sticks out of a wall lower than the ball below its rim: the strip of the rim runs past it. Round its foot others would
@@ -2216,4 +2212,25 @@ TEST(SolidRounder, RimsTurnIntoTheFlutesOfAKnob) {
   EXPECT_TRUE(IsValid(rounded.Shape));
   EXPECT_TRUE(rounded.Left.empty());
   EXPECT_EQ(CountBalls(rounded.Shape), 2 * flutes);
+}
+
+// Flutes in a round wall that leans end above its foot, lower than the ball. The strip of the foot runs past them, also where it
+// has to stop at both of its ends, as too many edges meet there.
+TEST(SolidRounder, FeetRunPastFlutesBetweenTheirStops) {
+  const double floor = 2, wall = 10, gap = 4, bore = 4.5;
+  TopoDS_Shape hub = BRepPrimAPI_MakeCone(gp_Ax2({0, 0, floor}, gp::DZ()), wall, wall - 1, 12).Shape();
+  for (int flute = 1; flute < 6; ++flute) {
+    const double angle = flute * M_PI / 3;
+    hub = Cut(hub, MakeCylinder({11.5 * std::cos(angle), 11.5 * std::sin(angle), floor + 1}, 2.5, 20));
+  }
+  const double at = std::sqrt(wall * wall - gap * gap) - std::sqrt(bore * bore - gap * gap);  // through the ends of the foot
+  const TopoDS_Shape hole = MakeBox({7, -gap, -1}, {13, gap, floor});
+  const TopoDS_Shape solid =
+      Divide(Cut(Cut(Fuse(MakeCylinder({0, 0, 0}, 16, floor), hub), hole), MakeCylinder({at, 0, floor}, bore, 1.5)));
+  const auto isFoot = [&](const gp_Pnt& iMiddle) {
+    return std::abs(iMiddle.Z() - floor) < 1e-6 && std::abs(std::hypot(iMiddle.X(), iMiddle.Y()) - wall) < 1e-6;
+  };
+  const TopoDS_Shape rounded = RoundSharpEdges(solid, 2, isFoot, true).Shape;
+  EXPECT_TRUE(IsValid(rounded));
+  EXPECT_LT(MeasureSharpEdges(rounded, isFoot), 0.1 * MeasureEdges(solid, isFoot));
 }
