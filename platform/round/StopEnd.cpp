@@ -401,8 +401,8 @@ std::optional<StopSection> StopEnd::Lean(const BallStation& iBall) const {
   // In the end, on stretches, and at a corner that all share a stop leaves nothing for others.
   const bool isSharing = _Tip.IsBeforeOther && _IsSharing;
   const bool isLast = _View.Progress.Phase != RoundingPhase::Rounds || isSharing;
-  const double most = isLast ? 1.5 * mostLean : mostLean, steepest = isLast ? 0.45 : 0.35;
-  const double ahead = std::min(most * _Chain.Radius, steepest * height);
+  const double most = isLast ? 1.5 * mostLean : mostLean;
+  const double ahead = std::min(most * _Chain.Radius, height);  // by half a right angle at most
   const bool isPassed =
       std::ranges::any_of(_View.Plan.Chains, [&](const StripChain& iOther) { return IsPassedBy(iBall, iOther); });
   const auto stopAt = [&](double iReach) {
@@ -413,7 +413,7 @@ std::optional<StopSection> StopEnd::Lean(const BallStation& iBall) const {
   };
   const bool mayLeaveRest = !_Tip.IsBeforeOther || isSharing;
   std::vector<double> reaches;
-  if (mayLeaveRest) reaches = {ahead, ahead / 2, ahead / 4};
+  if (mayLeaveRest) reaches = {ahead, 0.75 * ahead, ahead / 2, ahead / 4};
   // Just before the edge's end no other strip has room on the rest.
   const double toEnd = (_Solid.PointOf(_Tip.Vertex) - gp_Vec(corner->Point.XYZ())).Magnitude() - leastRest * _Chain.Radius;
   if (toEnd > 0 && toEnd < ahead / 4) reaches.push_back(toEnd);
