@@ -245,6 +245,8 @@ class LeaningFaces {
 // hole.
 void SkinComparison::Judge(const ZorAskedDraft& iAsked) {
   const MeshedSkin::Figures &before = _Old.GetFigures(), &after = _New.GetFigures();
+  // Lost and empty solids beside the right one have no triangles that tell of them.
+  if (_NewBody.GetCells<ZorVolume>().Size() != _OldBody.GetCells<ZorVolume>().Size()) Blame("another number of solids", _Size);
   // Where strips meet, small faces may have no mesh yet: such a hole hides what hangs together.
   if (_New.IsWhole()) {
     JudgeSolid({.AreKept = true, .BlamesMet = true});

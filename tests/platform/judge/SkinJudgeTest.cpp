@@ -496,9 +496,13 @@ TEST(SkinJudge, Drafts) {
     return Fuse(raise({{-20, -20, 0}, {20, -20, 0}, {20, -10, 0}, {20 - 30 * iBend, 20, 0}, {-20, 20, 0}}, 20),
                 raise({{20, -20, 2}, {25, -20, 2}, {25, -9.92, 2}, {20, 5 * iLean - 9.92, 2}}, 8));
   };
+  TopoDS_Compound doubled;
+  BRep_Builder().MakeCompound(doubled);
+  for (const TopoDS_Shape& solid : {MakeTwistedBlock(), MakeBox({30, 0, 0}, {31, 1, 1})}) BRep_Builder().Add(doubled, solid);
   ExpectVerdicts(
       factory.get(),
       {{"removed above the ground", plinth, less, removing, {}},
+       {"a solid too many where faces have no mesh", MakeTwistedBlock(), doubled, adding, {"another number of solids"}},
        {"an arm beyond a bend", makeArm(0.01, 0), makeArm(0.003, std::tan(little)), alongArm, {}},
        {"thin skin stays", makeShaft(1), makeShaft(1.2), above, {}},
        {"added above the ground", plinth, more, adding, {}},
