@@ -206,9 +206,9 @@ bool SkinMesher::MeshFace(SkinFace& ioFace, bool iTestsSides) const {
       add(edge.PointAt(place), low + stretch * (edge.Params[place] - edgeLow));
     for (const SkinFace::Straight& part : ioFace.Straightened)
       if (part.Edge == line.Edge) {
-        const auto last = std::ranges::lower_bound(edge.Params, part.High);
-        Straighten(points, At(std::ranges::upper_bound(edge.Params, part.Low) - edge.Params.begin() - 1),
-                   At(std::min(last, edge.Params.end() - 1) - edge.Params.begin()));
+        const auto first = std::ranges::upper_bound(edge.Params, std::max(part.Low, edge.Params.front())),
+                   last = std::ranges::lower_bound(edge.Params, part.High);
+        Straighten(points, At(first - edge.Params.begin() - 1), At(std::min(last, edge.Params.end() - 1) - edge.Params.begin()));
       }
   }
   if (border.empty()) return false;
