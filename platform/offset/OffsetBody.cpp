@@ -273,8 +273,10 @@ static MovedFacesResult OffsetEvenly(const ZorBody* iBody, const FaceMoves& iMov
     const MovedFacesResult rest = OffsetTangledSolid(iBody, iMoves, moved, own);
     if (!rest.Shape.IsNull() || iMoves.IsPart) return rest;
     if (const MovedFacesResult mended = MendOffset(iBody, iMoves, own, {MendingWay::All}); !mended.Shape.IsNull()) return mended;
-    const MovedFacesResult rounded = OffsetRounded(iBody, iMoves);
-    return rounded.Shape.IsNull() ? rest : rounded;
+    if (const MovedFacesResult rounded = OffsetRounded(iBody, iMoves); !rounded.Shape.IsNull()) return rounded;
+    const FaceMoves longer = MakeLonger(iBody, iMoves);  // a pin may come to touch the wall beside it
+    const MovedFacesResult mended = MendOffset(iBody, longer, MoveFaces(ShapeOf(iBody), longer), {MendingWay::Usual});
+    return mended.Shape.IsNull() ? rest : mended;
   }
   // Folds of a skin go unnoticed: it has no volume to be judged by.
   if (own.Refusal == OffsetRefusal::Curved) return own;

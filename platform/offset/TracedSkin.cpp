@@ -10,9 +10,7 @@
 
 #include "offset/SkinTracer.h"
 
-// Where two sides of a wall come to lie on each other, or all but touch, a way that is longer by less than the resolution
-// decides.
-static FaceMoves MakeLonger(const ZorBody* iSolid, const FaceMoves& iMoves) {
+FaceMoves MakeLonger(const ZorBody* iSolid, const FaceMoves& iMoves) {
   FaceMoves longer = iMoves;
   const double farther = 0.99 * iSolid->GetFactory()->GetResolution();
   longer.Offset = [&iMoves, farther](const TopoDS_Face& iFace) {

@@ -13,6 +13,10 @@ ZorPlatformAPI MovedFacesResult TraceMovedFaces(const ZorBody* iSolid, const Fac
 // With a ball rolled round those ridges alone where the moves ask for it. What is known of the skin without it is taken over.
 MovedFacesResult RollBall(const ZorBody* iSolid, const FaceMoves& iMoves, const MovedFacesResult& iKnown);
 
+// Where two sides of a wall come to lie on each other, or all but touch, a way that is longer by less than the resolution
+// decides.
+FaceMoves MakeLonger(const ZorBody* iSolid, const FaceMoves& iMoves);
+
 enum class MendingWay {
   Usual,
   Fine,  // with more detail, where faces are small beside their way; others that all but touch are told apart less well
