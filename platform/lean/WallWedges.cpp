@@ -562,6 +562,26 @@ class WallsOnWedges {
     return rise > upright && rise < 2 * _Way.Sine && std::abs(rise - _Way.Sine) > exact;
   }
 
+  // A level plane in the air that was nowhere before, as beside a bevel that ends behind the wall's new place.
+  bool IsLedge(const TopoDS_Face& iFace) const {
+    constexpr double level = 1 - 1e-6, least = 1.5e-3;  // wide, as a share of the solid's size
+    if (BRepAdaptor_Surface(iFace, false).GetType() != GeomAbs_Plane || std::abs(FindRise(iFace, _Way.Pull)) < level)
+      return false;
+    double width = 0;
+    VisitBorders(iFace, [&](const WallBorder& iBorder) {
+      for (const auto& [surface, block] : _Blocks) width = std::max(width, std::abs(block.OutwardOf(iBorder.Point)));
+    });
+    Bnd_Box box;
+    BRepBndLib::Add(_Solid, box, false);
+    const double height = FindHeights(iFace).High;
+    if (width < least * std::sqrt(box.SquareExtent()) || (_Way.Floor && std::abs(height - *_Way.Floor) < Touching)) return false;
+    for (TopExp_Explorer face(_Solid, TopAbs_FACE); face.More(); face.Next())
+      if (const DraftWay::Span heights = FindHeights(face.Current());
+          heights.Low > height - Touching && heights.High < height + Touching)
+        return false;
+    return true;
+  }
+
   // What has come beside the new walls goes on from their neighbours, with which it is joined; else it is a step.
   Resurfaced Trace(const NearCombination& iMade) {
     Resurfaced moved;
@@ -632,7 +652,7 @@ class WallsOnWedges {
                          std::ranges::none_of(_Blocks, [](const auto& iBlock) { return iBlock.second.GetRulings().has_value(); });
     const double mostLedges = areFlat ? 0.01 : 2.5e-3;
     constexpr double level = 0.999;  // what slopes down comes from a border of the wall that does
-    double steps = 0, steep = 0, ledges = 0, idle = 0;
+    double steps = 0, steep = 0, ledges = 0, idle = 0, bare = 0;
     // What goes on below narrow features is neither, nor what goes on smoothly from old faces where sides may slope. Elsewhere
     // that holds for splines alone, as beside letters, as they can't be joined. Planes and rounds can: if they aren't, other ways
     // to lean may leave whole faces.
@@ -654,6 +674,7 @@ class WallsOnWedges {
       steps += AreaOf(face);
       steep += (areFlat ? FindSteepShare(face, slopes) : 1) * AreaOf(face);
       if (IsIdle(face)) idle += AreaOf(face);
+      if (IsLedge(face)) bare += AreaOf(face);
       if (FindRise(face, _Way.Pull) < (slopes && _MaySlope ? -level : -0.5)) ledges += AreaOf(face);
     }
     for (const TopoDS_Shape& face : beside)  // fins do as much harm
@@ -669,6 +690,7 @@ class WallsOnWedges {
       failed.HasWideSteps = steep <= WidestSteps * leaning && ledges <= mostLedges * leaning;
       return failed;
     }
+    if (bare > mostIdle * AreaOf(whole)) return {};
 
     moved.Steps = (_MaySlope ? steep : steps) / leaning;
     FollowImages(moved.Images, joinedImages);

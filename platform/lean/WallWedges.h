@@ -22,8 +22,9 @@ Resurfaced PutOnWedges(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const 
 
 // Where nothing else serves above a parting: straight out of flat walls that come forward, with sides that may lean, and look
 // down where what lies beside the wall does.
-Resurfaced PutOnStraightWedges(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls,
-                               const DraftWay& iWay, double iMostSteps, StraightWedges& ioStraight);
+ZorPlatformAPI Resurfaced PutOnStraightWedges(const TopoDS_Shape& iShape, const FaceMaps& iMaps,
+                                              const std::vector<NewSurface>& iWalls, const DraftWay& iWay, double iMostSteps,
+                                              StraightWedges& ioStraight);
 
 // Over a level parting, where matter is added and the ground of a wall ends before its new place, as beside the edge of a plate:
 // there the wedge goes on down to the parting. Null where the ground is wide enough.

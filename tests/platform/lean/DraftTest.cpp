@@ -546,6 +546,26 @@ TEST(WallWedges, BoresInBossesStayOpen) {
   EXPECT_NEAR(VolumeOf(leaning.Shape) - VolumeOf(solid), more, 1e-4 * more);
 }
 
+// A high wall goes on below the edge of a lower plate. Over a round one it would leave a ledge in the air.
+TEST(WallWedges, RoundEdgesGetNoLedges) {
+  constexpr double length = 40, width = 20, height = 30, plate = 6, radius = 2, from = 15;
+  const TopoDS_Shape high = MakeBox({0, -width, 0}, {from, 0, height}), low = MakeBox({0, -width, 0}, {length, 0, plate}),
+                     bar = BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(0, -radius, plate - radius), gp::DX()), radius, length + 2),
+                     edge = Cut(MakeBox({from, -radius, plate - radius}, {length + 1, 1, plate + 1}), bar);
+  for (const bool isRound : {false, true}) {
+    ShapeUpgrade_UnifySameDomain whole(Fuse(high, isRound ? Cut(low, edge) : low));
+    whole.Build();
+    const TopoDS_Shape& solid = whole.Shape();
+    const std::vector<TopoDS_Face> walls = FindWalls(solid, [](const gp_Pnt& iPoint) { return std::abs(iPoint.Y()) < 1e-6; });
+    ASSERT_EQ(walls.size(), 1);
+    const Handle(Geom_Surface) surface = new Geom_Plane(gp_Pnt(0, 0, height), gp_Vec(0, 1, Lean));
+    StraightWedges wedges;
+    const DraftWay way(Up, Angle, true);
+    const Resurfaced leaning = PutOnStraightWedges(solid, FaceMaps(solid), {{walls[0], surface}}, way, WidestSteps, wedges);
+    EXPECT_EQ(leaning.Shape.IsNull(), isRound);
+  }
+}
+
 // What is hollow right under the floor before a wall stays so.
 TEST(WallWedges, FloorsEndWedgesOverTunnels) {
   constexpr double half = 20, height = 20;
