@@ -4,7 +4,6 @@
 #include <cmath>
 #include <utility>
 
-#include "math/ZorMathBox.h"
 #include "math/ZorMathConstants.h"
 #include "mesh/MeshIndex.h"
 #include "stream/ZorWatchedRun.h"
@@ -45,9 +44,9 @@ FaceMesher::FaceMesher(const MeshSurface& iSurface, const MeshLimits& iLimits, c
       _Vertices(iVertices),
       _LeastCosine(std::cos(std::min(iLimits.Angle * (1 + 1e-6), ZorPI))) {}
 
-bool FaceMesher::Run(const std::vector<FaceBorderLine>& iBorder, bool iTestsSides, Bends iBends) {
+bool FaceMesher::Run(const std::vector<FaceBorderLine>& iBorder, bool iTestsSides, bool iIsRough) {
   ZorGoOn();
-  _Bends = iBends;
+  _IsRough = iIsRough;
   MeasureBox(iBorder);
   if (!(_Low[0] < _High[0]) || !(_Low[1] < _High[1])) return false;
   _Lattice.emplace(_Surface, _Limits, _Low, _High);
@@ -68,14 +67,6 @@ bool FaceMesher::Run(const std::vector<FaceBorderLine>& iBorder, bool iTestsSide
   if (!_Divisions.empty()) return true;
   CollectTriangles();
   return !_Triangles.empty();
-}
-
-bool FaceMesher::Strays() const {
-  ZorMathBox box;
-  for (std::size_t node = 0; node < _BorderNodes; node++) box.AddInside(_Nodes[node].Point);
-  box.Inflate(box.GetLow().DistanceTo(box.GetHigh()));
-  return std::any_of(_Nodes.begin() + static_cast<std::ptrdiff_t>(_BorderNodes), _Nodes.end(),
-                     [&](const Node& node) { return !box.IsContaining(node.Point, 0); });
 }
 
 // Where the step changes from place to place, sag and angle have a lattice of their own.
@@ -407,7 +398,7 @@ double FaceMesher::Excess(int iFrom, int iTo, bool iIsOnBorder, double& oSag) co
     excess = length / std::max(_Limits.Step, _Limits.StepAt(from.Point + 0.5 * (to.Point - from.Point), length));
   // Where the border misses the surface by more than a step, no point on the surface is near enough to it.
   if (excess > 1 && 2 * (from.Point - from.Miss).DistanceTo(to.Point - to.Miss) < length) excess = 1;
-  if (_Surface.IsFlat() || _Bends == Bends::None || (_Bends == Bends::Inside && iIsOnBorder)) return excess;
+  if (_Surface.IsFlat() || (_IsRough && iIsOnBorder)) return excess;
 
   const bool touchesPole = from.FreeAxis >= 0 || to.FreeAxis >= 0;
   const double square = SquareDistance(from.Units, to.Units);

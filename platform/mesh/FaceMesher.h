@@ -50,12 +50,9 @@ class FaceMesher {
   FaceMesher(const MeshSurface& iSurface, const MeshLimits& iLimits, const std::vector<ZorMathPoint>& iVertices);
 
   // False when the border is no closed line or there would be too many points. Otherwise either the triangles are there, or
-  // divisions that have to come first. Where lines of the border were straightened only lengths are kept along it, for sags and
-  // angles there is nothing to go by; nor is there inside, where the triangles then stray.
-  enum class Bends { All, Inside, None };  // where sags and angles are kept
-  bool Run(const std::vector<FaceBorderLine>& iBorder, bool iTestsSides, Bends iBends);
-  // Whether points inside lie far outside the border: straightened lines may enclose parts of the surface beyond the face.
-  bool Strays() const;
+  // divisions that have to come first. Rough means that lines of the border were straightened: along it only lengths
+  // are kept then, for sags and angles there is nothing to go by.
+  bool Run(const std::vector<FaceBorderLine>& iBorder, bool iTestsSides, bool iIsRough);
   // For a face so narrow that the triangulation can't tell its two sides apart: joins them as they are, without points inside.
   // False when the border isn't one plain loop or a ring.
   bool RunNarrow(const std::vector<FaceBorderLine>& iBorder);
@@ -104,7 +101,7 @@ class FaceMesher {
   const MeshLimits& _Limits;
   const std::vector<ZorMathPoint>& _Vertices;
   const double _LeastCosine;
-  Bends _Bends = Bends::All;
+  bool _IsRough = false;
   double _Low[2], _High[2];
   std::optional<SurfaceLattice> _Lattice;
   double _GridPerUnit = 1;

@@ -213,13 +213,7 @@ bool SkinMesher::MeshFace(SkinFace& ioFace, bool iTestsSides) const {
   }
   if (border.empty()) return false;
   std::optional<FaceMesher> mesher(std::in_place, surface, _Limits, Points);
-  const bool isRough = !ioFace.Straightened.empty();
-  using Bends = FaceMesher::Bends;
-  bool isGood = !ioFace.IsNarrow && mesher->Run(border, iTestsSides, isRough ? Bends::Inside : Bends::All);
-  if (isRough && !ioFace.IsNarrow && (!isGood || mesher->Strays())) {
-    mesher.emplace(surface, _Limits, Points);
-    isGood = mesher->Run(border, iTestsSides, Bends::None);
-  }
+  const bool isGood = !ioFace.IsNarrow && mesher->Run(border, iTestsSides, !ioFace.Straightened.empty());
   if (!isGood || std::ranges::any_of(mesher->GetDivisions(), &FaceMesher::Division::IsCrossing)) {
     ioFace.IsNarrow = ioFace.IsNarrow || IsNarrow(ioFace.Shape);
     if (ioFace.IsNarrow) mesher.emplace(surface, _Limits, Points);
