@@ -3,7 +3,13 @@
 #include "ZorBrindleExport.h"
 #include "topology/ZorTopOperator.h"
 
-enum ZocTopPolarExtremum : int { AllPolarExtrema = 0, MinPolarRadius = 1, MaxPolarRadius = 2, MinPolarAngle = 3, MaxPolarAngle = 4 };
+enum ZocTopPolarExtremum : int {
+  AllPolarExtrema = 0,
+  MinPolarRadius = 1,
+  MaxPolarRadius = 2,
+  MinPolarAngle = 3,
+  MaxPolarAngle = 4
+};
 
 // Measures a planar wire in polar coordinates: its smallest and largest distance from an origin and angle from an axis, counted
 // about the plane's normal. All domains of the wire body count.

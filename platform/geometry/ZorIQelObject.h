@@ -58,7 +58,7 @@ class ZorPlatformAPI ZorIQelObject : public ZorBaseUnknown {
   void* GetAttachedData(int iKey) const;
 
   bool IsRemoved() const { return !_InFactory; }  // though somebody may still hold it
-  int IsUsed() const { return _Uses > 0; }  // by a body, domain, cell or other geometry
+  int IsUsed() const { return _Uses > 0; }        // by a body, domain, cell or other geometry
   int GetNumberOfUses() const { return static_cast<int>(_Uses); }
 
  protected:

@@ -28,7 +28,7 @@ class ZorPlatformAPI ZorPersistentBody : public ZorOwnedByPersistentCellFactory 
   // Those that were made, added or moved here, in that order. Lists are filled anew.
   void GetAllCells(ZorListPtr<ZorPersistentCell>& oCells, int iDimension = -1) const;
   void GetAllFaces(ZorListPtr<ZorPersistentFace>& oFaces) const;
-  bool Contains(const ZorPersistentCell* iCell) const;  // something stands for it here
+  bool Contains(const ZorPersistentCell* iCell) const;       // something stands for it here
   bool ContainsWhole(const ZorPersistentCell* iCell) const;  // or something stands for a union that it is in
   ZorListPtr<ZorCell> GetAllZorCells(const ZorAutoBaseThreadContext* iContext, int iDimension) const;
   bool DoAllZorFacesHaveAnAttachedPersistentFace(const ZorAutoBaseThreadContext* iContext) const;

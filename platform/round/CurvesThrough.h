@@ -66,7 +66,7 @@ FittedSpline FitSpline(const PlaceAt& iPlaceAt, double iFirst, double iLast, int
   constexpr int degree = 7, firstSpans = 4, samples = 16;  // a high degree needs few spans, which the engine is quick with
   constexpr double near = 2e-8, share = 0.1;               // a bad span spoils those beside it
   constexpr double lost = 1e300;                           // so far is a place that the function can't tell
-  std::unordered_map<double, gp_Pnt> known;  // most spans stay from one turn to the next, and places may cost much
+  std::unordered_map<double, gp_Pnt> known;                // most spans stay from one turn to the next, and places may cost much
   const auto placeAt = [&](double iParam) {
     const auto place = known.find(iParam);
     return place != known.end() ? place->second : known.emplace(iParam, iPlaceAt(iParam)).first->second;

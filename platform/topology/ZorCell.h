@@ -3,9 +3,9 @@
 #include <span>
 
 #include "geometry/ZorGeoFactory.h"
+#include "system/ZorOnDemand.h"
 #include "topology/ZorBackLinks.h"
 #include "topology/ZorEngineShape.h"
-#include "system/ZorOnDemand.h"
 
 class ZorBody;
 class ZorCell;

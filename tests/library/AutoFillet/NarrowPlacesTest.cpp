@@ -132,8 +132,8 @@ TEST_F(NarrowPlaces, CostNoMoreThanTheStripThatSpoilsTheSkin) {
   EXPECT_LT(VolumeOf(ZorGetShapeOfBody(rounded)), 20 * 20 * 20 - 11 * 18 * (1 - M_PI / 4));
 }
 
-// An L of two halves, thinner than the ball. Round its rim the halves' upper faces become one: edges in the middle of that are still
-// to be rounded.
+// An L of two halves, thinner than the ball. Round its rim the halves' upper faces become one: edges in the middle of that are
+// still to be rounded.
 TEST_F(NarrowPlaces, DoNotHideEdgesBesideFacesThatTheyJoin) {
   const TopoDS_Shape plate = Fuse(MakeBox({0, 0, 0}, {60, 20, 2}), MakeBox({0, 20, 0}, {20, 60, 2}));
   Run run(*this, Fuse(plate, MakeCylinder({40, 10, 0}, 4, 12)), 2);

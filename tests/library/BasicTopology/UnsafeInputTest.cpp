@@ -95,7 +95,8 @@ TEST_F(UnsafeInput, InputsLiveAsLongAsTheirOperator) {
 
 TEST_F(UnsafeInput, ASolidIsNoWire) {
   ZorBody* const solid = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {10, 20, 30}));
-  EXPECT_EQ(ErrorOf([&] { ZorCreateTopPointOnWire(Factory, &Data, solid, 5, Point(0, 0, 0), ZocTopPointLength); }), "TopOpInInvalidDimension 1");
+  EXPECT_EQ(ErrorOf([&] { ZorCreateTopPointOnWire(Factory, &Data, solid, 5, Point(0, 0, 0), ZocTopPointLength); }),
+            "TopOpInInvalidDimension 1");
 }
 
 TEST_F(UnsafeInput, SplineRefusesAPointThatIsNoNumber) {

@@ -280,8 +280,7 @@ ZorBody* Constructor::ProjectToBorder(ZorGeoFactory* iFactory, ZorBody* iWire, Z
 ZorAutoBaseGeoTrack* Constructor::ProjectOnSupport(ZorAutoBaseThreadContext* iContext, ZorBody* iWire) const {
   ZorBody* const support = _Track->GetPolyLine()->GetSupportBody(iContext, _Track->GetBody());
   ZorBody* projected = support ? Project(iContext->GetFactory(), iWire, support) : nullptr;
-  if (support && !projected && _Track->EndsAtBorder())
-    projected = ProjectToBorder(iContext->GetFactory(), iWire, support);
+  if (support && !projected && _Track->EndsAtBorder()) projected = ProjectToBorder(iContext->GetFactory(), iWire, support);
   if (!projected) return nullptr;
   ZorAutoBaseGeoTrack* const geoTrack =
       CreateWireGeoTrack(Oracle(), iContext, projected, _Track->GetStartVertex()->_Vertex, _Track->GetEndVertex()->_Vertex);

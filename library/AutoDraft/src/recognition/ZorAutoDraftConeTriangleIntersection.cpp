@@ -21,10 +21,7 @@ constexpr TriangleEdge Edges[] = {{0, 1, Intersection::Edge01}, {0, 2, Intersect
 
 Intersection::ZorAutoDraftConeTriangleIntersection(double iCosAngle, const ZorMathDirection& iAxis, double iRadius,
                                                    double iLengthTolerance)
-    : _Axis(iAxis),
-      _SquaredCosine(iCosAngle * iCosAngle),
-      _Radius(iRadius),
-      _LengthTolerance(iLengthTolerance) {}
+    : _Axis(iAxis), _SquaredCosine(iCosAngle * iCosAngle), _Radius(iRadius), _LengthTolerance(iLengthTolerance) {}
 
 bool Intersection::IsDegenerate(const Triangle& iTriangle, double iLengthTolerance) {
   return ((iTriangle[1] - iTriangle[0]) ^ (iTriangle[2] - iTriangle[0])).Norm() < iLengthTolerance * iLengthTolerance;

@@ -91,9 +91,8 @@ TemporaryDraftBody Sector::StepJunction::Trim(const Side& iSide, const Side& iOt
   ZorTopData data(_Oracle->GetSoftwareConfiguration(), journal);
   ZorBody* const skin = iSide.Skin->GetBody(_Context);
   const ZorListPtrZorVertex vertices = skin->GetCells<ZorVertex>();
-  const auto deepest = std::ranges::min_element(vertices, {}, [&](const ZorVertex* vertex) {
-    return (vertex->GetMathPoint() - iOther.GetPoint()) * iOther.Normal;
-  });
+  const auto deepest = std::ranges::min_element(
+      vertices, {}, [&](const ZorVertex* vertex) { return (vertex->GetMathPoint() - iOther.GetPoint()) * iOther.Normal; });
   ZorBody* const trimmed = RunOperator("ZorHybSplit", [&] {
     ZorHybSplit* const split = ZorCreateTopSplitShellWithKeepRemove(_Context->GetFactory(), &data, skin, iWire, 1);
     split->SetSelectedCells({}, ZorListPtrZorCell(*deepest));
