@@ -190,7 +190,7 @@ class Meeting {
     for (int i = 1; i <= least + 1; ++i)
       if (!add(spread.Parameter(i))) return {};
     for (;;) {
-      if (more.size() > most) return {};
+      if (more.size() > most || RunsBack(more)) return {};
       places = std::move(more);
       std::optional<MeetingLine> line = DrawThrough(places, iKind != Kind::Fixed);
       if (!line) return {};
@@ -264,6 +264,13 @@ class Meeting {
       if (isThere) return place;
     }
     return {};
+  }
+
+  // As it may beside a corner that lies off both surfaces.
+  static bool RunsBack(const std::vector<Place>& iPlaces) {
+    for (std::size_t i = 1; i < iPlaces.size(); ++i)
+      if (gp_Vec(iPlaces[i - 1].Point, iPlaces[i].Point) * (iPlaces[i - 1].Way + iPlaces[i].Way) < 0) return true;
+    return false;
   }
 
   // Tight bends get their share of the parameters, so that integrals and others that sample them see them.
@@ -342,6 +349,16 @@ bool IsFree(const TopoDS_Edge& iEdge, const TopTools_ListOfShape& iFaces) {
          std::ranges::none_of(iFaces, [&](const TopoDS_Shape& iFace) { return IsStraight(iEdge, TopoDS::Face(iFace)); });
 }
 
+// Whether a line still ends within the corners of an edge, or next to them. Readers of files close wider gaps as they like.
+bool EndsInCorners(const MeetingLine& iLine, const TopoDS_Edge& iEdge) {
+  const auto isWithin = [](const gp_Pnt& iEnd, const TopoDS_Vertex& iCorner) {
+    constexpr double near = 2e-3;
+    return iCorner.IsNull() || iEnd.Distance(BRep_Tool::Pnt(iCorner)) <= std::max(near, BRep_Tool::Tolerance(iCorner));
+  };
+  return isWithin(iLine.Curve->StartPoint(), TopExp::FirstVertex(iEdge)) &&
+         isWithin(iLine.Curve->EndPoint(), TopExp::LastVertex(iEdge));
+}
+
 // Lets an edge run where both faces meet in one of those ways, if that isn't farther than iMostWay from it.
 bool DrawMeeting(const TopoDS_Edge& ioEdge, const TopTools_ListOfShape& iFaces, std::initializer_list<Meeting::Kind> iKinds,
                  double iMostWay, double iMostOff) {
@@ -350,7 +367,7 @@ bool DrawMeeting(const TopoDS_Edge& ioEdge, const TopTools_ListOfShape& iFaces, 
   const Meeting meeting(ioEdge, faces[0], faces[1]);
   for (const Meeting::Kind kind : iKinds) {
     const std::optional<MeetingLine> line = meeting.Draw(kind, iMostWay, iMostOff);
-    if (!line) continue;
+    if (!line || !EndsInCorners(*line, ioEdge)) continue;
     const BRep_Builder make;
     make.UpdateEdge(ioEdge, line->Curve, 0);
     for (const int side : {0, 1})

@@ -88,3 +88,34 @@ TEST(PreciseTraces, LeaveCornersWideWhereFacesNeedThat) {
   DrawMeetingsPrecisely(solid, {});
   EXPECT_TRUE(IsValid(solid));
 }
+
+// A slanting face misses its border. Where the planes meet lies twice as far from that, beyond the corners.
+TEST(PreciseTraces, EdgesStayWhereTheirFacesMeetBeyondTheCorners) {
+  constexpr double gap = 0.01, length = 5;
+  const gp_Pnt start, end(length, 0, 0);
+  const TopoDS_Edge border = BRepBuilderAPI_MakeEdge(start, end);
+  const gp_Dir normal(0, -0.5, std::sqrt(3) / 2);
+  const auto faceBeside = [&](const gp_Pln& iPlane, const gp_Vec& iAway) {
+    const TopoDS_Vertex first = TopExp::FirstVertex(border), last = TopExp::LastVertex(border),
+                        beyond = BRepBuilderAPI_MakeVertex(end.Translated(iAway)),
+                        beside = BRepBuilderAPI_MakeVertex(start.Translated(iAway));
+    BRepBuilderAPI_MakeWire wire(border, BRepBuilderAPI_MakeEdge(last, beyond), BRepBuilderAPI_MakeEdge(beyond, beside));
+    wire.Add(BRepBuilderAPI_MakeEdge(beside, first));
+    return BRepBuilderAPI_MakeFace(iPlane, wire.Wire()).Face();
+  };
+  const BRep_Builder make;
+  TopoDS_Compound both, none;
+  make.MakeCompound(none);
+  make.MakeCompound(both);
+  make.Add(both, faceBeside(gp_Pln(gp::XOY()), gp_Vec(0, -length, 0)));
+  make.Add(both, faceBeside(gp_Pln(start.Translated(gp_Vec(normal) * -gap), normal), gp_Vec(0, std::sqrt(3) / 2, 0.5) * length));
+  make.UpdateEdge(border, 1.1 * gap);
+  for (const TopoDS_Vertex& corner : {TopExp::FirstVertex(border), TopExp::LastVertex(border)})
+    make.UpdateVertex(corner, 1.1 * gap);
+
+  DrawMeetingsPrecisely(both, none);
+  double from = 0, to = 0;
+  const Handle(Geom_Curve) curve = BRep_Tool::Curve(border, from, to);
+  EXPECT_LT(curve->Value(from).Distance(start), gap);
+  EXPECT_LT(curve->Value(to).Distance(end), gap);
+}
