@@ -61,7 +61,7 @@ TrimSewRun::TrimSewRun(const TopoDS_Shape& iTarget, const TopoDS_Shape& iTool, d
 
 TrimSewResult TrimSewRun::Run() {
   for (const auto step :
-       {&TrimSewRun::ReadBorder, &TrimSewRun::JoinBorders, &TrimSewRun::ReadTarget, &TrimSewRun::CutBorder, &TrimSewRun::JoinEnds,
+       {&TrimSewRun::ReadBorder, &TrimSewRun::JoinBorders, &TrimSewRun::ReadTarget, &TrimSewRun::CutBorder,
         &TrimSewRun::PlaceEnds, &TrimSewRun::CutTargetEdges, &TrimSewRun::PlaceBorders, &TrimSewRun::ProlongSmoothEdges,
         &TrimSewRun::DrawOutEdges, &TrimSewRun::ChoosePieces, &TrimSewRun::PullBorder, &TrimSewRun::BuildResult}) {
     if (!_Result.Reason.empty()) break;

@@ -449,32 +449,6 @@ void TrimSewRun::CutBorder() {
   _Borders = cut;
 }
 
-// Parts of the tool that touch in a point have one vertex there, as they would get it if they came one after the other.
-void TrimSewRun::JoinEnds() {
-  TopTools_IndexedMapOfShape ends;
-  for (const Border& border : _Borders) TopExp::MapShapes(border.Shape, TopAbs_VERTEX, ends);
-  std::vector<ZorMathBox> places;
-  for (int i = 1; i <= ends.Size(); i++) places.emplace_back().AddInside(FromEngine(PointOf(ends(i))));
-  const ZorBoxTree tree(places);
-  std::vector<bool> isJoined(places.size(), false);
-  for (std::size_t i = 0; i < places.size(); i++) {
-    Bnd_Box box;
-    box.Set(PointOf(ends(int(i) + 1)));
-    box.Enlarge(pointGap);
-    for (const int other : tree.FindMeeting(FromEngine(box))) {
-      if (std::size_t(other) <= i || isJoined[i] || isJoined[other]) continue;
-      const TopoDS_Vertex kept = TopoDS::Vertex(ends(int(i) + 1).Oriented(TopAbs_FORWARD)),
-                          joined = TopoDS::Vertex(ends(other + 1).Oriented(TopAbs_FORWARD));
-      _Builder.UpdateVertex(kept, BRep_Tool::Tolerance(joined));
-      ReplaceInTool(joined, kept);
-      TopTools_ListOfShape exchanged;
-      exchanged.Append(kept);
-      _Exchanged.Bind(joined, exchanged);
-      isJoined[other] = true;
-    }
-  }
-}
-
 // An end of the border near a vertex of the target becomes that vertex, one near an edge cuts it.
 void TrimSewRun::PlaceEnds() {
   TopTools_IndexedMapOfShape ends;

@@ -126,7 +126,6 @@ class TrimSewRun {
   const std::vector<double>& FindCutsOnce(const Border& iBorder, TrimSewCuts& ioKnown);
   std::vector<double> FindCutsBeyond(const Border& iBorder, const Bnd_Box& iBox, const PartedCurve& iCurve);
   bool IsSmooth(const TargetEdge& iEdge, bool iIsEnd) const;
-  void JoinEnds();
   void PlaceEnds();
   void CutTargetEdges();
 

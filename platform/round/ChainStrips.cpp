@@ -158,16 +158,21 @@ bool EndStripAt(StripChain& ioChain, int iEnd, StripPlace iPlace) {
 }
 
 // Past openings a strip may run on far beyond its tips, and round to the other one: what counts lies on the tip's side of its
-// start.
+// start, or leads straight on from there, as beside a keen corner.
 std::vector<StripSpot> SpotsAtTip(const TipRef& iTip, const gp_Vec& iNear, double iReach) {
   const BallStrip& way = iTip.Chain->Way;
   std::vector<StripSpot> spots = SpotsNear(way, iNear, iReach);
   const bool isLast = iTip.End == 1;
+  StripSpot start;
+  const bool hasStart = SpotAt(way, way.StartLength, false, start);
+  const auto leadsStraightOn = [&](const StripSpot& iSpot, double iBeyondStart) {
+    return hasStart && (iSpot.Point - start.Point) * (start.Point - iNear).Normalized() > 0.9 * iBeyondStart;
+  };
   std::erase_if(spots, [&](const StripSpot& iSpot) {
     const double length = LengthFrom(way, iSpot, isLast);
     if (way.IsClosed || way.IsFlat) return length > 2 * iReach && length > LengthFrom(way, iSpot, !isLast);
     const double toStart = isLast ? LengthFrom(way, {0, 0, 0, {}}, true) - way.StartLength : way.StartLength;
-    return length - toStart > iReach / 5;
+    return length - toStart > iReach / 5 && !leadsStraightOn(iSpot, length - toStart);
   });
   return spots;
 }

@@ -1,14 +1,21 @@
 #include "round/DividedEdges.h"
 
+#include <BOPAlgo_BuilderFace.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <Precision.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
+#include <TopTools_DataMapOfShapeShape.hxx>
 #include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
 #include <TopTools_MapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Iterator.hxx>
 #include <algorithm>
+
+#include "engine/EngineProgress.h"
+#include "engine/ZorShapeParts.h"
 
 namespace {
 
@@ -26,16 +33,13 @@ TopoDS_Edge MakePieceOfEdge(const TopoDS_Edge& iEdge, const TopoDS_Vertex& iStar
 // The shape with other edges in the loops of its faces. Those that others hold too stay one.
 TopoDS_Shape ExchangeEdges(const TopoDS_Shape& iShape, TopTools_DataMapOfShapeListOfShape& ioImages) {
   if (iShape.ShapeType() == TopAbs_EDGE) return iShape;
-  if (const TopTools_ListOfShape* const known = ioImages.Seek(iShape); known && iShape.ShapeType() == TopAbs_FACE)
-    return known->First().Oriented(iShape.Orientation());
   BRep_Builder make;
   TopoDS_Shape copy = iShape.Oriented(TopAbs_FORWARD).EmptyCopied();
   bool isChanged = false;
   for (TopoDS_Iterator part(iShape, false, false); part.More(); part.Next()) {
-    const TopTools_ListOfShape* const edges = part.Value().ShapeType() == TopAbs_EDGE ? ioImages.Seek(part.Value()) : nullptr;
-    if (edges) {
+    if (const TopTools_ListOfShape* const images = ioImages.Seek(part.Value())) {  // of an edge or a face
       isChanged = true;
-      std::vector<TopoDS_Shape> pieces(edges->begin(), edges->end());
+      std::vector<TopoDS_Shape> pieces(images->begin(), images->end());
       if (part.Value().Orientation() == TopAbs_REVERSED) std::ranges::reverse(pieces);  // loops keep their order
       for (const TopoDS_Shape& piece : pieces) make.Add(copy, piece.Oriented(part.Value().Orientation()));
       continue;
@@ -80,6 +84,49 @@ std::vector<TopoDS_Wire> MakeLoops(std::vector<TopoDS_Edge> iEdges) {
     loop.Closed(true);
   }
   return loops;
+}
+
+// The parts of faces that only hang together in a vertex.
+void PartPinchedFaces(TrimSewResult& ioResult) {
+  TopTools_DataMapOfShapeListOfShape parts;
+  for (TopTools_DataMapOfShapeListOfShape::Iterator image(ioResult.Images); image.More(); image.Next()) {
+    if (image.Key().ShapeType() != TopAbs_FACE) continue;
+    const TopoDS_Face face = TopoDS::Face(image.Value().First());
+    const auto isPinched = [](const TopoDS_Shape& iLoop) {
+      TopTools_IndexedDataMapOfShapeListOfShape edges;
+      TopExp::MapShapesAndUniqueAncestors(iLoop, TopAbs_VERTEX, TopAbs_EDGE, edges);
+      return std::ranges::any_of(edges, [](const TopTools_ListOfShape& iEdges) { return iEdges.Extent() > 2; });
+    };
+    TopTools_ListOfShape outline;
+    bool isAnyPinched = false;
+    for (TopoDS_Iterator loop(face); loop.More(); loop.Next()) {
+      isAnyPinched = isAnyPinched || isPinched(loop.Value());
+      for (TopoDS_Iterator edge(loop.Value()); edge.More(); edge.Next()) outline.Append(edge.Value());
+    }
+    if (!isAnyPinched) continue;
+    BOPAlgo_BuilderFace builder;
+    builder.SetFace(face);
+    builder.SetShapes(outline);
+    builder.Perform(EngineProgress());
+    if (!builder.HasErrors() && !builder.Areas().IsEmpty()) parts.Bind(face, builder.Areas());
+    if (parts.IsBound(face)) image.ChangeValue() = builder.Areas();
+  }
+  if (!parts.IsEmpty()) ioResult.Shape = ExchangeEdges(ioResult.Shape, parts);
+}
+
+// Vertices of a face in the place of another one, to that.
+void FindTouchingVertices(const TopoDS_Shape& iFace, TopTools_DataMapOfShapeShape& ioKept) {
+  TopTools_IndexedMapOfShape all;
+  TopExp::MapShapes(iFace, TopAbs_VERTEX, all);
+  std::vector<TopoDS_Vertex> vertices;
+  for (int i = 1; i <= all.Extent(); ++i) vertices.push_back(TopoDS::Vertex(all(i).Oriented(TopAbs_FORWARD)));
+  const auto lowest = [](const TopoDS_Vertex& iVertex) { return BRep_Tool::Pnt(iVertex).X(); };
+  std::ranges::sort(vertices, {}, lowest);
+  for (std::size_t i = 0; i < vertices.size(); ++i)
+    for (std::size_t k = i + 1; k < vertices.size() && lowest(vertices[k]) - lowest(vertices[i]) <= Precision::Confusion(); ++k)
+      if (BRep_Tool::Pnt(vertices[i]).IsEqual(BRep_Tool::Pnt(vertices[k]), Precision::Confusion()) &&
+          !ioKept.IsBound(vertices[i]) && !ioKept.IsBound(vertices[k]))
+        ioKept.Bind(vertices[k], vertices[i]);
 }
 
 }  // namespace
@@ -131,6 +178,32 @@ TrimSewResult RejoinEdges(const TopoDS_Shape& iSolid, const std::vector<gp_Pnt>&
     result.Images.Bind(second, {});
   }
   if (!result.Images.IsEmpty()) result.Shape = ExchangeEdges(iSolid, result.Images);
+  return result;
+}
+
+TrimSewResult JoinTouchingVertices(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Shape>& iFaces) {
+  TrimSewResult result;
+  result.Shape = iSolid;
+  TopTools_DataMapOfShapeShape kept;
+  for (const TopoDS_Shape& face : iFaces) FindTouchingVertices(face, kept);
+  if (kept.IsEmpty()) return result;
+  const auto keptFor = [&](const TopoDS_Vertex& iVertex) {
+    const TopoDS_Shape* const other = kept.Seek(iVertex);
+    if (!other) return iVertex;
+    const double reach = BRep_Tool::Tolerance(iVertex) + BRep_Tool::Pnt(iVertex).Distance(BRep_Tool::Pnt(TopoDS::Vertex(*other)));
+    BRep_Builder().UpdateVertex(TopoDS::Vertex(*other), reach);
+    return TopoDS::Vertex(*other);
+  };
+  for (const TopoDS_Edge& edge : EdgesIn(iSolid)) {
+    const TopoDS_Vertex ends[] = {TopExp::FirstVertex(edge), TopExp::LastVertex(edge)};
+    if (!kept.IsBound(ends[0]) && !kept.IsBound(ends[1])) continue;
+    double from, to;
+    BRep_Tool::Range(edge, from, to);
+    result.Images.Bind(edge, {});
+    result.Images.ChangeFind(edge).Append(MakePieceOfEdge(edge, keptFor(ends[0]), keptFor(ends[1]), from, to));
+  }
+  result.Shape = ExchangeEdges(iSolid, result.Images);
+  PartPinchedFaces(result);
   return result;
 }
 

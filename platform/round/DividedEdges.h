@@ -17,3 +17,7 @@ TrimSewResult RejoinEdges(const TopoDS_Shape& iSolid, const std::vector<gp_Pnt>&
 
 // Faces that have an edge on both of its sides, as a loop does that runs to a hole and back, lose these slits.
 TrimSewResult CloseSlits(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Face>& iFaces);
+
+// Outlines that touch in a point on one of the faces get one vertex there: with two, the solid's file would be read as an invalid
+// solid.
+TrimSewResult JoinTouchingVertices(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Shape>& iFaces);

@@ -54,10 +54,12 @@ void SolidRounderRun::Run() {
     _Progress.Links.clear();
     _Sewing.Read();
   }
-  if (!_Task.IsGainWanted || !_Kind->IsRolled()) return;
-  _Divider.Rejoin();
-  _Sewing.Read();
-  RoundRidges();
+  if (_Task.IsGainWanted && _Kind->IsRolled()) {
+    _Divider.Rejoin();
+    _Sewing.Read();
+    RoundRidges();
+  }
+  _Divider.Exchange(JoinTouchingVertices(_Progress.Shape, FindFacesOnlyIn(_Progress.Shape, _Given)));
 }
 
 // No strip could be sewn in across a slit of the face that it lies on.

@@ -118,20 +118,6 @@ TEST(TrimAndSew, EdgesGoOnBeyondTheirCurves) {
   EXPECT_NEAR(VolumeOf(result.Shape), 1200, 1e-6);
 }
 
-// With a vertex for each of them the file of the result would be read as an invalid solid.
-TEST(TrimAndSew, PartsOfTheToolThatTouchInAPointShareTheVertex) {
-  const TopoDS_Shape corners =
-      Gather(MakeSkin({{5, 0, 10}, {0, 5, 10}, {0, 0, 5}}), MakeSkin({{5, 0, 10}, {10, 0, 5}, {10, 5, 10}}));
-  const TrimSewResult result = TrimAndSew(MakeBox({0, 0, 0}, {10, 10, 10}), corners, tolerance);
-  EXPECT_EQ(result.Reason, "");
-  ASSERT_FALSE(result.Shape.IsNull());
-  EXPECT_TRUE(IsValid(result.Shape));
-  EXPECT_NEAR(VolumeOf(result.Shape), 1000 - 2 * 125 / 6., 1e-6);
-  TopTools_IndexedMapOfShape vertices;
-  TopExp::MapShapes(result.Shape, TopAbs_VERTEX, vertices);
-  EXPECT_EQ(vertices.Extent(), 6 + 5);
-}
-
 // Two walls leave a gap in the middle of a hollow bar; the void lies in its left half.
 TEST(TrimAndSew, SolidMayFallApart) {
   const TopoDS_Shape bar = Cut(MakeBox({0, 0, 0}, {20, 4, 4}), MakeBox({1, 1, 1}, {3, 3, 3})),

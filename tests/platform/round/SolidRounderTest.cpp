@@ -2239,3 +2239,29 @@ TEST(SolidRounder, FeetRunPastFlutesBetweenTheirStops) {
   EXPECT_TRUE(IsValid(rounded));
   EXPECT_LT(MeasureSharpEdges(rounded, isFoot), 0.1 * MeasureEdges(solid, isFoot));
 }
+
+// With two vertices there the solid's file could be read as an invalid one.
+TEST(SolidRounder, RoundsThatTouchInAPointShareTheVertex) {
+  const double bore = 3, radius = 1, top = 10;
+  const TopoDS_Shape plate = Cut(Cut(MakeBox({-12, -8, 0}, {12, 8, top}), MakeCylinder({-bore - radius, 0, -1}, bore, 20)),
+                                 MakeCylinder({bore + radius, 0, -1}, bore, 20));
+  const auto isRim = [&](const gp_Pnt& iMiddle) {
+    return iMiddle.Z() == top && std::abs(iMiddle.Y()) < 8 && std::abs(iMiddle.X()) < 12;
+  };
+  const RoundedSolid rounded = Round(Divide(plate), radius, isRim);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  TopTools_IndexedMapOfShape vertices;
+  TopExp::MapShapes(rounded.Shape, TopAbs_VERTEX, vertices);
+  int there = 0;
+  for (int k = 1; k <= vertices.Extent(); ++k) there += BRep_Tool::Pnt(TopoDS::Vertex(vertices(k))).IsEqual({0, 0, top}, 1e-6);
+  EXPECT_EQ(there, 1);
+}
+
+// Where two walls meet at a keen angle the ball stops far from their edge, beyond the middle of the others.
+TEST(SolidRounder, KeenCornersGetTheirBall) {
+  const double width = 10, height = 3, length = 30, inscribed = width * height / (width + height + std::hypot(width, height));
+  const TopoDS_Shape prism = BRepPrimAPI_MakePrism(MakePolygon({{0, 0, 0}, {width, 0, 0}, {0, height, 0}}), gp_Vec(0, 0, length));
+  const RoundedSolid rounded = Round(prism, 0.9 * inscribed, [](const gp_Pnt&) { return true; });
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  EXPECT_EQ(CountBalls(rounded.Shape), 6);
+}
