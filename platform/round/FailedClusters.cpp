@@ -310,7 +310,8 @@ bool FailedClusters::StopAtCorner(const StripCluster& iCluster, const std::vecto
 }
 
 // No stop goes on with a face, those at the bad places stay farther away from what ends them, and then stand upright. The others
-// keep as much of their edges as they can, unless nothing else helps. False where nothing changes.
+// keep as much of their edges as they can, unless nothing else helps. False where all that was in vain: the trouble lies
+// elsewhere, and they are as before.
 bool FailedClusters::ChangeStops(const StripCluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces) {
   std::vector<const StripTip*> all, bad;
   for (const int chain : iCluster.Chains)
@@ -335,7 +336,10 @@ bool FailedClusters::ChangeStops(const StripCluster& iCluster, const std::vector
   if (isAnyRisky && mark(bad, _Progress.Safe)) return true;
   std::vector<const StripTip*> leaning = bad;
   std::erase_if(leaning, [](const StripTip* iStop) { return !iStop->Stop->IsLeaning(); });
-  return mark(leaning, _Progress.Upright) || (isAnyRisky && mark(all, _Progress.Safe));
+  if (mark(leaning, _Progress.Upright) || (isAnyRisky && mark(all, _Progress.Safe))) return true;
+  for (const StripTip* const stop : all)
+    for (TopTools_MapOfShape* const marks : {&_Progress.Safe, &_Progress.Upright}) marks->Remove(_Solid.GetVertex(stop->Vertex));
+  return false;
 }
 
 // Where a strip leaves its walls before it gets to the face that should end it, that is to blame, and not the others. False where

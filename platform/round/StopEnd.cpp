@@ -390,8 +390,9 @@ bool StopEnd::IsPassedBy(const BallStation& iBall, const StripChain& iOther) con
 
 // About the line between both contacts, so that they stay where they are.
 std::optional<StopSection> StopEnd::Lean(const BallStation& iBall) const {
-  constexpr double leastHeight = 0.1;  // in radii: beside a flat edge no more than a sliver would be left
-  constexpr double leastRest = 0.015;  // in radii: of the edge, where it ends just ahead
+  constexpr double leastHeight = 0.02;  // in radii: beside a flatter edge no more than a sliver would be left
+  constexpr double flattest = 4;        // how far ahead it gets for its height: a flatter face would hardly part from the strip
+  constexpr double leastRest = 0.015;   // in radii: of the edge, where it ends just ahead
   if (!IsAutomatic() || _Chain.Way.IsFlat || iBall.Growth != 0) return {};
   const std::optional<StopPlace> corner = FindStopPlace(_Solid, _Chain, {iBall, iBall.Along});
   if (!corner) return {};
@@ -402,7 +403,8 @@ std::optional<StopSection> StopEnd::Lean(const BallStation& iBall) const {
   const bool isSharing = _Tip.IsBeforeOther && _IsSharing;
   const bool isLast = _View.Progress.Phase != RoundingPhase::Rounds || isSharing;
   const double most = isLast ? 1.5 * mostLean : mostLean;
-  const double ahead = std::min(most * _Chain.Radius, height);  // by half a right angle at most
+  // By half a right angle at most: over flat edges, where that hardly gets ahead, by more.
+  const double ahead = std::min(most * _Chain.Radius, std::max(height, std::min(mostLean * _Chain.Radius, flattest * height)));
   const bool isPassed =
       std::ranges::any_of(_View.Plan.Chains, [&](const StripChain& iOther) { return IsPassedBy(iBall, iOther); });
   const auto stopAt = [&](double iReach) {

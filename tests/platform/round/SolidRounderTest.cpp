@@ -790,18 +790,21 @@ TEST(SolidRounder, RoundsShortStretchesUnlessTheySpoilTheSkin) {
 }
 
 // Where a strip stops before a block, the edge stays sharp from well beyond the ball's last place on. Also at the foot of a
-// slope, where the edge is flatter.
+// slope, where the edge is flatter, and somewhat less far where it is nearly flat.
 TEST(SolidRounder, StopsOfStretchesLeanFarAhead) {
   const double radius = 2, block = 10;
-  for (const double turn : {M_PI / 2, M_PI / 3}) {
+  struct Foot {
+    double Turn, ToBlock, Lean;  // the last in radii
+  };
+  for (const auto& [turn, toBlock, lean] : {Foot{M_PI / 2, 0.5, 0.2}, Foot{M_PI / 3, 0.5, 0.2}, Foot{M_PI / 8, 0.1, 0.1}}) {
     const gp_Pnt top(0, -15 * std::cos(turn), 5 + 15 * std::sin(turn));
     const TopoDS_Face side = MakePolygon({{0, 20, 0}, {0, 20, 5}, {0, 0, 5}, top, {0, -20, top.Z()}, {0, -20, 0}});
     const TopoDS_Shape corner = BRepPrimAPI_MakePrism(side, gp_Vec(60, 0, 0)).Shape();
-    const TopoDS_Shape solid = Divide(Fuse(corner, MakeBox({25, 0.5, 5}, {25 + block, 10, 12})));
+    const TopoDS_Shape solid = Divide(Fuse(corner, MakeBox({25, toBlock, 5}, {25 + block, 10, 12})));
     const auto isInCorner = [](const gp_Pnt& iMiddle) { return std::hypot(iMiddle.Y(), iMiddle.Z() - 5) < 1e-6; };
     const RoundedSolid rounded = Round(solid, radius, isInCorner, true);
     EXPECT_TRUE(IsValid(rounded.Shape));
-    EXPECT_LT(MeasureEdges(rounded.Shape, isInCorner), block + 2 * radius - 2 * 0.2 * radius) << turn;
+    EXPECT_LT(MeasureEdges(rounded.Shape, isInCorner), block + 2 * radius - 2 * lean * radius) << turn;
   }
 }
 
