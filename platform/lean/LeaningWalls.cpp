@@ -728,7 +728,7 @@ class WallLeaner {
                     [&] { return PutOnStraightWedges(_Result.Shape, _Maps, iWalls, _Way, iMostSteps, ioStraight); });
   }
   Resurfaced MoveOnWedgesToFloor(const std::vector<NewSurface>& iWalls) {
-    if (!_Way.IsAdding() || !_Way.Floor) return {};
+    if (!_Way.IsAdding() || (_IsAboveParting && !_Way.Floor)) return {};
     return MoveOnce(MoveKind::OnWedgesToFloor, FewSteps, iWalls, 0,
                     [&] { return PutOnWedgesToFloor(_Result.Shape, _Maps, iWalls, _Way, FewSteps); });
   }

@@ -111,6 +111,25 @@ void MouldDrafter::LeanWalls(bool iIsExact) {
   _IsExact = iIsExact;
   LeanJoinedWalls();
   DivideStanding(_Seams);
+  LeanWaitingWalls();
+}
+
+void MouldDrafter::LeanWaitingWalls() {
+  Walls waiting;
+  for (TopExp_Explorer each(_Shape, TopAbs_FACE); each.More(); each.Next())
+    if (_Waiting.Contains(each.Current())) waiting.push_back(TopoDS::Face(each.Current()));
+  if (waiting.empty()) return;
+  _Walls.clear();
+  AddThinWalls(waiting);
+  FacesAlong solid(_Shape, _Request.Pull, *_FacesForLines);
+  if (_Parting.IsNull()) LeaveWallsWithoutGround(solid);
+  if (_Walls.empty()) return;
+  _AllWalls.Clear();
+  for (const TopoDS_Face& wall : _Walls) _AllWalls.Add(wall);
+  _Cut = std::make_shared<CutSolid>();
+  const bool hasLeftOthers = _HasLeftWalls;
+  LeanJoinedWalls();
+  _HasLeftWalls = _HasLeftWalls || hasLeftOthers;
 }
 
 void MouldDrafter::FindRest() {
@@ -305,6 +324,7 @@ void MouldDrafter::Take(const IsoclineCut& iCut) {
   FollowImages(_Images, iCut.Images);
   _Kept = ImagesOf(_Kept, iCut.Images);
   _Leaning = ImagesOf(_Leaning, iCut.Images);  // they may lie beside the cuts
+  _Waiting = ImagesOf(_Waiting, iCut.Images);
   _Rounds = ImagesOf(_Rounds, iCut.Images);
 }
 
@@ -395,8 +415,11 @@ void MouldDrafter::AddThinWalls(Walls& ioThin) {
   for (TopTools_MapOfShape::Iterator face(_Leaning); face.More(); face.Next()) make.Add(leant, face.Value());
   std::ranges::stable_sort(ioThin, std::greater(), AreaOf);
   for (const TopoDS_Face& wall : ioThin) {
-    if (IsThin(wall, _Shape, Behind::Stays) || IsThin(wall, leant, Behind::HasLeant) || IsThin(wall, leaning, Behind::Leans))
+    if (IsThin(wall, _Shape, Behind::Stays) || IsThin(wall, leant, Behind::HasLeant)) continue;
+    if (IsThin(wall, leaning, Behind::Leans)) {
+      _Waiting.Add(wall);
       continue;
+    }
     make.Add(leaning, wall);
     _Walls.push_back(wall);
   }
@@ -447,6 +470,7 @@ bool MouldDrafter::LiesOpen(const TopoDS_Face& iFace, FacesAlong& ioSolid) const
 void MouldDrafter::CollectWalls() {
   _Walls.clear();
   _AllWalls.Clear();
+  _Waiting.Clear();
   Walls thin;  // those that can't lean with the one behind them
   FacesAlong solid(_Shape, _Request.Pull, *_FacesForLines);
   for (TopExp_Explorer each(_Shape, TopAbs_FACE); each.More(); each.Next()) {
@@ -990,6 +1014,7 @@ void MouldDrafter::Follow(const TopoDS_Shape& iDrafted, const TopTools_DataMapOf
   _AllWalls = ImagesOf(_AllWalls, iImages);
   _AllWalls.Subtract(_Leaning);
   _Kept = ImagesOf(_Kept, iImages);
+  _Waiting = ImagesOf(_Waiting, iImages);
   for (auto& [wall, beside] : _BesideTurned) beside = ImagesOf(beside, iImages);
   FollowImages(_Images, iImages);
   FollowImages(_Later, iImages);

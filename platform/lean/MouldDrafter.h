@@ -195,6 +195,8 @@ class MouldDrafter {
   // Walls lean above the parting alone. To add matter, what lies above stands on a floor of its own meanwhile: there they grow
   // over what lies below. So it does on a parting with steps, as a wall begins to lean at the lowest one.
   void LeanJoinedWalls();
+  // Those that have stayed for the sake of walls behind them which couldn't lean.
+  void LeanWaitingWalls();
   // Pieces of one surface lean as one: where a seam between them ends, more faces meet than can go on to one place. Answers the
   // seams, at which what hasn't leaned is divided again.
   std::vector<TopoDS_Edge> JoinWalls();
@@ -321,6 +323,7 @@ class MouldDrafter {
   TopTools_MapOfShape _Standing;    // walls that don't turn
   // Of each wall that has turned the new faces at its ends.
   std::vector<std::pair<TopoDS_Shape, TopTools_MapOfShape>> _BesideTurned;
+  TopTools_MapOfShape _Waiting;  // walls, see LeanWaitingWalls
   TopTools_MapOfShape _Settled;  // walls that stay, as nothing can be done alone either
   Walls _Walls;                  // as they were after the imprint
   bool _IsExact = true, _HasLeftWalls = false;

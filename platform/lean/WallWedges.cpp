@@ -87,8 +87,12 @@ class WallsOnWedges {
 
   Resurfaced RunToFloor() {
     const auto leavesGround = [this](const NewSurface& iWall) { return LeavesGround(iWall); };
-    const bool isAny = FindOwnSolid() && std::ranges::any_of(_Walls, leavesGround);
-    return isAny ? PutWedges(WedgeEnding::OnFloor, WedgeBlock::Near) : Resurfaced();
+    if (!FindOwnSolid() || std::ranges::none_of(_Walls, leavesGround)) return {};
+    _Floor = _Way.Floor;
+    const Resurfaced onGround = PutWedges(WedgeEnding::OnFloor, WedgeBlock::Near);
+    if (_Floor || !_AreOpen) return onGround;
+    _Floor = FindLevelFoot();
+    return _Floor ? PutWedges(WedgeEnding::OnFloor, WedgeBlock::Near) : Resurfaced();
   }
 
  private:
@@ -118,6 +122,7 @@ class WallsOnWedges {
       _HasFeatures = _HasFeatures || ends.HasFeatures;
       _NarrowFeatures.Unite(ends.NarrowFeatures);
       if (!CutBlock(pieces, *block, ends.Faces)) return {};
+      if (iEnding == WedgeEnding::OnFloor && !_Floor && _AreOpen) return {};
     }
     if (_Wedges.IsEmpty()) return {};
     if (!_IsStraight) return Take(Combine());
@@ -159,11 +164,19 @@ class WallsOnWedges {
   DraftWay::Span FindHeights(const TopoDS_Shape& iFace) const {
     return FindSpan(iFace, [this](const gp_Pnt& iPoint) { return _Way.Pull * gp_Vec(iPoint.XYZ()); });
   }
+  // On which the solid stands, if that is level.
+  std::optional<double> FindLevelFoot() const {
+    const double lowest = FindHeights(_Solid).Low;
+    for (TopExp_Explorer face(_Solid, TopAbs_FACE); face.More(); face.Next())
+      if (FindHeights(face.Current()).High < lowest + Touching) return lowest;
+    return {};
+  }
   // With which a block ends below the floor.
   double FindReachToFloor(const std::vector<TopoDS_Face>& iPieces, const WedgeBlock& iBlock) const {
     constexpr double more = 1.1;
+    const double floor = _Floor ? *_Floor : FindHeights(_Solid).Low;
     double height = 0;
-    for (const TopoDS_Face& piece : iPieces) height = std::max(height, FindHeights(piece).High - *_Way.Floor);
+    for (const TopoDS_Face& piece : iPieces) height = std::max(height, FindHeights(piece).High - floor);
     return std::max(WedgeBlock::Near, more * height / std::max(iBlock.GetDepth(), Touching));
   }
   // What the solid has there already stays as it is, also hollow.
@@ -171,9 +184,11 @@ class WallsOnWedges {
     Bnd_Box place;
     BRepBndLib::Add(iBlock.GetShape(), place);
     const double reach = std::sqrt(place.SquareExtent());
-    const gp_Vec middle((place.CornerMin().XYZ() + place.CornerMax().XYZ()) / 2);
-    const gp_Pln floor(gp_Pnt((middle + _Way.Pull * (*_Way.Floor - _Way.Pull * middle)).XYZ()), gp_Dir(_Way.Pull));
-    ioEnds.Append(BRepBuilderAPI_MakeFace(floor, -reach, reach, -reach, reach).Face());
+    if (_Floor) {
+      const gp_Vec middle((place.CornerMin().XYZ() + place.CornerMax().XYZ()) / 2);
+      const gp_Pln floor(gp_Pnt((middle + _Way.Pull * (*_Floor - _Way.Pull * middle)).XYZ()), gp_Dir(_Way.Pull));
+      ioEnds.Append(BRepBuilderAPI_MakeFace(floor, -reach, reach, -reach, reach).Face());
+    }
     TopTools_MapOfShape others;  // that have got their ends, or need none
     for (const NewSurface& wall : _Walls)
       VisitEdges(wall.Face, [&](const TopoDS_Edge& iEdge) {
@@ -183,7 +198,7 @@ class WallsOnWedges {
     for (TopExp_Explorer face(_Solid, TopAbs_FACE); face.More(); face.Next()) {
       Bnd_Box box;
       BRepBndLib::Add(face.Current(), box);
-      const bool isFloor = FindHeights(face.Current()).High < *_Way.Floor + Touching;
+      const bool isFloor = _Floor && FindHeights(face.Current()).High < *_Floor + Touching;
       if (!place.IsOut(box) && !isFloor && !others.Contains(face.Current())) ioEnds.Append(face.Current());
     }
   }
@@ -738,6 +753,7 @@ class WallsOnWedges {
   const double _MostSteps;
   StraightWedges& _Straight;
   TopoDS_Shape _Solid;
+  std::optional<double> _Floor;  // to which wedges may go down
   TopTools_ListOfShape _Wedges;
   std::vector<std::pair<Handle(Geom_Surface), WedgeBlock>> _Blocks;  // by new surfaces
   TopTools_MapOfShape _NarrowFeatures;                               // see WedgeEnding

@@ -26,7 +26,8 @@ ZorPlatformAPI Resurfaced PutOnStraightWedges(const TopoDS_Shape& iShape, const 
                                               const std::vector<NewSurface>& iWalls, const DraftWay& iWay, double iMostSteps,
                                               StraightWedges& ioStraight);
 
-// Over a level parting, where matter is added and the ground of a wall ends before its new place, as beside the edge of a plate:
-// there the wedge goes on down to the parting. Null where the ground is wide enough.
+// Where matter is added and the ground of a wall ends before its new place, as beside the edge of a plate: there the wedge goes
+// on down to a level parting. Without one it does so to the next ground, or to the level on which the solid stands. Null where
+// the ground is wide enough.
 ZorPlatformAPI Resurfaced PutOnWedgesToFloor(const TopoDS_Shape& iShape, const FaceMaps& iMaps,
                                              const std::vector<NewSurface>& iWalls, const DraftWay& iWay, double iMostSteps);

@@ -566,6 +566,31 @@ TEST(WallWedges, RoundEdgesGetNoLedges) {
   }
 }
 
+// The foot of a boss comes to stand beyond the edge of a block. There its wall goes on down to what the block stands on, or with
+// it to where that ends.
+TEST(MouldDraft, BossesLeanPastTheEdgeOfTheirGround) {
+  constexpr double width = 10, from = 20, top = 40;
+  const TopoDS_Shape ground = MakeBox({-60, -40, -5}, {60, 40, 0}), block = MakeBox({-30, 0, 0}, {30, 20, from});
+  const auto frustum = [](double iLength, double iNear, double iFar, double iTop) {
+    const double more = Lean * iTop, wide = iLength + 2 * more, deep = iFar - iNear + 2 * more;
+    const gp_Ax2 axes(gp_Pnt(-wide / 2, iFar + more, 0), -gp::DY(), gp::DX());
+    return BRepPrimAPI_MakeWedge(axes, wide, iTop, deep, more, more, wide - more, deep - more).Shape();
+  };
+  for (const double ledge : {0.5, 3.}) {  // the second one is wide enough
+    const TopoDS_Shape boss = MakeBox({-width / 2, ledge, from}, {width / 2, 12, top}), leaning = frustum(width, ledge, 12, top);
+    const std::pair<TopoDS_Shape, TopoDS_Shape> cases[] = {
+        {Fuse(Fuse(ground, block), boss), Fuse(Fuse(ground, frustum(60, 0, 20, from)), leaning)},
+        {Fuse(block, boss), Fuse(block, ledge < 1 ? leaning : Cut(leaning, MakeBox({-30, -10, 0}, {30, 20, from})))}};
+    for (const auto& [solid, wanted] : cases) {
+      const MouldDraft drafted = DraftForMould(solid, {Up, Angle, true});
+      ASSERT_FALSE(drafted.Shape.IsNull()) << ledge;
+      EXPECT_TRUE(IsDraftOf(drafted.Shape, solid, {Up, Angle, true})) << ledge;
+      const double gain = VolumeOf(wanted) - VolumeOf(solid);
+      EXPECT_NEAR(VolumeOf(drafted.Shape) - VolumeOf(solid), gain, 1e-5 * gain) << ledge;
+    }
+  }
+}
+
 // What is hollow right under the floor before a wall stays so.
 TEST(WallWedges, FloorsEndWedgesOverTunnels) {
   constexpr double half = 20, height = 20;
@@ -1400,6 +1425,16 @@ TEST(MouldDraft, OneSideOfThinWallsLeans) {
         length * width * height - (length + 2 * width) * Lean * height * height / 2 + 2 * Lean * Lean * std::pow(height, 3) / 3;
     EXPECT_NEAR(VolumeOf(drafted.Shape), volume, 1e-6 * volume);
   }
+}
+
+// So do all sides of a pocket right before a wall that has no ground itself.
+TEST(MouldDraft, PocketsLeanBeforeWallsThatStay) {
+  constexpr double depth = 3;
+  const TopoDS_Shape solid = Cut(MakeBox({0, 0, 0}, {40, 20, 20}), MakeBox({10, 0.4, 20 - depth}, {20, 10.4, 21}));
+  const MouldDraft drafted = DraftForMould(solid, {Up, Angle, false});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  const double loss = 4 * Lean * depth * depth / 2 * 10 + 4 * Lean * Lean * std::pow(depth, 3) / 3;
+  EXPECT_NEAR(VolumeOf(solid) - VolumeOf(drafted.Shape), loss, 1e-6 * loss);
 }
 
 // One side goes on before thicker matter and leans, the other begins higher on a step, but not high enough.
