@@ -12,13 +12,18 @@
 #include <BRep_TEdge.hxx>
 #include <BRep_TVertex.hxx>
 #include <BRep_Tool.hxx>
+#include <ElCLib.hxx>
 #include <GCPnts_QuasiUniformAbscissa.hxx>
 #include <Geom2dAPI_Interpolate.hxx>
 #include <Geom2dAdaptor_Curve.hxx>
 #include <Geom2d_BSplineCurve.hxx>
 #include <GeomAPI_Interpolate.hxx>
+#include <GeomAPI_ProjectPointOnCurve.hxx>
 #include <Geom_BSplineCurve.hxx>
+#include <Geom_Circle.hxx>
+#include <Geom_Ellipse.hxx>
 #include <Geom_Plane.hxx>
+#include <IntAna_QuadQuadGeo.hxx>
 #include <Precision.hxx>
 #include <TColStd_Array1OfReal.hxx>
 #include <TColStd_HArray1OfReal.hxx>
@@ -63,13 +68,13 @@ double MeasureGap(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, const Hand
 }
 
 // On periodic surfaces in the same turn as the old one.
-Handle(Geom2d_Curve) DrawTrace(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, const Handle(Geom2d_Curve) & iOld) {
+Handle(Geom2d_Curve) DrawTrace(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, const gp_Pnt2d& iOldMiddle) {
   const Handle(Geom_Surface) surface = BRep_Tool::Surface(iFace);
   double from = 0, to = 0;
   const Handle(Geom_Curve) curve = BRep_Tool::Curve(iEdge, from, to);
   const Handle(Geom2d_Curve) trace = TraceOnSurface(new ShapeAnalysis_Surface(surface), curve, from, to);
   if (trace.IsNull()) return {};
-  const gp_Vec2d way(trace->Value((from + to) / 2), iOld->Value((from + to) / 2));
+  const gp_Vec2d way(trace->Value((from + to) / 2), iOldMiddle);
   const auto turnsOf = [](double iWay, double iPeriod) { return iPeriod * std::round(iWay / iPeriod); };
   const gp_Vec2d turn(surface->IsUPeriodic() ? turnsOf(way.X(), surface->UPeriod()) : 0,
                       surface->IsVPeriodic() ? turnsOf(way.Y(), surface->VPeriod()) : 0);
@@ -94,7 +99,20 @@ bool IsRough(const TopoDS_Edge& iEdge, const TopTools_ListOfShape& iFaces) {
 }
 
 // Traces then run ahead of the edge or lag behind it, though both run along the same line.
-bool LeapsInSpeed(const TopoDS_Edge& iEdge) { return BRepAdaptor_Curve(iEdge).NbIntervals(GeomAbs_C1) > 1; }
+bool LeapsInSpeed(const TopoDS_Edge& iEdge) {
+  constexpr int pieces = 64;
+  constexpr double most = 4;  // of the mean, in one piece
+  const BRepAdaptor_Curve curve(iEdge);
+  if (curve.NbIntervals(GeomAbs_C1) > 1) return true;
+  const double from = curve.FirstParameter(), step = (curve.LastParameter() - from) / pieces;
+  double longest = 0, length = 0;
+  for (int i = 0; i < pieces; ++i) {
+    const double way = curve.Value(from + i * step).Distance(curve.Value(from + (i + 1) * step));
+    longest = std::max(longest, way);
+    length += way;
+  }
+  return longest > most * length / pieces;
+}
 
 // Whether an edge turns within few of its parameters, as over the tip of a flute in a cone: quick integrals over its faces look
 // at few places, and miss such a bend.
@@ -131,7 +149,7 @@ bool Redraw(const TopoDS_Edge& ioEdge, const TopTools_ListOfShape& iFaces, Aim i
     if (old.IsNull()) return false;
     double gap = MeasureGap(ioEdge, face, old);
     if (gap > Precision::Confusion() && !BRep_Tool::Surface(face)->IsKind(STANDARD_TYPE(Geom_Plane)))
-      if (const Handle(Geom2d_Curve) trace = DrawTrace(ioEdge, face, old); !trace.IsNull())
+      if (const Handle(Geom2d_Curve) trace = DrawTrace(ioEdge, face, old->Value((from + to) / 2)); !trace.IsNull())
         if (const double left = MeasureGap(ioEdge, face, trace); left < gap / 2) {
           BRep_Builder().UpdateEdge(ioEdge, trace, face, 0);
           BRep_Builder().Range(ioEdge, face, from, to);
@@ -350,13 +368,12 @@ bool IsFree(const TopoDS_Edge& iEdge, const TopTools_ListOfShape& iFaces) {
 }
 
 // Whether a line still ends within the corners of an edge, or next to them. Readers of files close wider gaps as they like.
-bool EndsInCorners(const MeetingLine& iLine, const TopoDS_Edge& iEdge) {
+bool EndsInCorners(const Geom_Curve& iLine, double iFrom, double iTo, const TopoDS_Edge& iEdge) {
   const auto isWithin = [](const gp_Pnt& iEnd, const TopoDS_Vertex& iCorner) {
     constexpr double near = 2e-3;
     return iCorner.IsNull() || iEnd.Distance(BRep_Tool::Pnt(iCorner)) <= std::max(near, BRep_Tool::Tolerance(iCorner));
   };
-  return isWithin(iLine.Curve->StartPoint(), TopExp::FirstVertex(iEdge)) &&
-         isWithin(iLine.Curve->EndPoint(), TopExp::LastVertex(iEdge));
+  return isWithin(iLine.Value(iFrom), TopExp::FirstVertex(iEdge)) && isWithin(iLine.Value(iTo), TopExp::LastVertex(iEdge));
 }
 
 // Lets an edge run where both faces meet in one of those ways, if that isn't farther than iMostWay from it.
@@ -367,7 +384,7 @@ bool DrawMeeting(const TopoDS_Edge& ioEdge, const TopTools_ListOfShape& iFaces, 
   const Meeting meeting(ioEdge, faces[0], faces[1]);
   for (const Meeting::Kind kind : iKinds) {
     const std::optional<MeetingLine> line = meeting.Draw(kind, iMostWay, iMostOff);
-    if (!line || !EndsInCorners(*line, ioEdge)) continue;
+    if (!line || !EndsInCorners(*line->Curve, line->Curve->FirstParameter(), line->Curve->LastParameter(), ioEdge)) continue;
     const BRep_Builder make;
     make.UpdateEdge(ioEdge, line->Curve, 0);
     for (const int side : {0, 1})
@@ -412,6 +429,64 @@ struct OldEdge {
   double Tolerance;
   BRep_ListOfCurveRepresentation Curves;
 };
+
+std::vector<Handle(Geom_Curve)> FindConics(const TopoDS_Face& iFlat, const TopoDS_Face& iRound) {
+  const double angle = Precision::Angular(), near = Precision::Confusion();
+  const BRepAdaptor_Surface flat(iFlat, false), round(iRound, false);
+  if (flat.GetType() != GeomAbs_Plane) return {};
+  IntAna_QuadQuadGeo cut;
+  if (round.GetType() == GeomAbs_Cylinder) cut = IntAna_QuadQuadGeo(flat.Plane(), round.Cylinder(), angle, near);
+  if (round.GetType() == GeomAbs_Cone) cut = IntAna_QuadQuadGeo(flat.Plane(), round.Cone(), angle, near);
+  if (round.GetType() == GeomAbs_Sphere) cut = IntAna_QuadQuadGeo(flat.Plane(), round.Sphere());
+  std::vector<Handle(Geom_Curve)> conics;
+  for (int i = 1; cut.IsDone() && i <= cut.NbSolutions(); ++i)
+    if (cut.TypeInter() == IntAna_Ellipse)
+      conics.push_back(new Geom_Ellipse(cut.Ellipse(i)));
+    else if (cut.TypeInter() == IntAna_Circle)
+      conics.push_back(new Geom_Circle(cut.Circle(i)));
+  return conics;
+}
+
+// Lets an edge run along the ellipse or circle in which a plane cuts its other face. No free curve comes to rest near a tip where
+// the plane all but touches that one.
+bool DrawConic(const TopoDS_Edge& ioEdge, const TopoDS_Face& iFlat, const TopoDS_Face& iRound, double iMostWay) {
+  constexpr double slack = 1.5, whole = 2 * M_PI;
+  double first = 0, last = 0;
+  const Handle(Geom2d_Curve) trace = BRep_Tool::CurveOnSurface(ioEdge, iRound, first, last);
+  if (trace.IsNull()) return false;
+  const BRepAdaptor_Curve old(ioEdge);
+  for (const Handle(Geom_Curve) & conic : FindConics(iFlat, iRound)) {
+    double way = 0;
+    const auto placeOf = [&](double iRatio) {
+      const GeomAPI_ProjectPointOnCurve foot(old.Value(first + iRatio * (last - first)), conic);
+      way = foot.NbPoints() > 0 ? std::max(way, foot.LowerDistance()) : Precision::Infinite();
+      return foot.NbPoints() > 0 ? foot.LowerDistanceParameter() : 0;
+    };
+    gp_Pnt point;
+    gp_Vec along, alongOld;
+    conic->D1(placeOf(0.5), point, along);
+    old.D1((first + last) / 2, point, alongOld);
+    if (along * alongOld < 0) conic->Reverse();
+    const double from = placeOf(0);
+    double to = from;
+    for (const double ratio : {0.25, 0.5, 0.75, 1.}) to = ElCLib::InPeriod(placeOf(ratio), to, to + whole);
+    if (way > iMostWay || to - from > whole || !EndsInCorners(*conic, from, to, ioEdge)) continue;
+    const OldEdge before(ioEdge);
+    const BRep_Builder make;
+    make.UpdateEdge(ioEdge, conic, 0);
+    make.UpdateEdge(ioEdge, Handle(Geom2d_Curve)(), iFlat, 0);
+    make.Range(ioEdge, from, to);
+    if (const Handle(Geom2d_Curve) onRound = DrawTrace(ioEdge, iRound, trace->Value((first + last) / 2)); !onRound.IsNull())
+      if (const double gap = slack * MeasureGap(ioEdge, iRound, onRound); gap < Precision::Confusion()) {
+        make.UpdateEdge(ioEdge, onRound, iRound, 0);
+        make.Range(ioEdge, iRound, from, to);
+        Handle(BRep_TEdge)::DownCast(ioEdge.TShape())->Tolerance(Precision::Confusion());
+        return true;
+      }
+    before.BringBack();
+  }
+  return false;
+}
 
 // The edges that make a face invalid: those of the drawn ones that don't lie on it, or else all.
 TopTools_MapOfShape FindUnsound(const TopoDS_Shape& iFace, const TopTools_MapOfShape& iDrawn) {
@@ -544,6 +619,8 @@ void DrawMeetingsPrecisely(const TopoDS_Shape& ioNew, const TopoDS_Shape& iOld) 
     if (!isRough && !(IsFree(edge, faces(i)) && BendsTightly(edge))) continue;
     const double tolerance = std::max(BRep_Tool::Tolerance(edge), rough);
     drawn.emplace_back(edge);
+    const TopoDS_Face &one = TopoDS::Face(faces(i).First()), &other = TopoDS::Face(faces(i).Last());
+    if (isRough && (DrawConic(edge, one, other, way * tolerance) || DrawConic(edge, other, one, way * tolerance))) continue;
     const auto draw = [&](Meeting::Kind iKind) { return DrawMeeting(edge, faces(i), {iKind}, way * tolerance, tolerance / way); };
     if (!draw(Meeting::Kind::Crossing) && !(IsFree(edge, faces(i)) && draw(Meeting::Kind::Touching)) &&
         !Redraw(edge, faces(i), Aim::Tolerance))

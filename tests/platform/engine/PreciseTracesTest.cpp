@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <BRepAdaptor_Curve.hxx>
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
@@ -9,18 +10,23 @@
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <GeomAPI_Interpolate.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BezierCurve.hxx>
 #include <TColStd_Array1OfInteger.hxx>
 #include <TColStd_Array1OfReal.hxx>
+#include <TColStd_HArray1OfReal.hxx>
 #include <TColgp_Array1OfPnt.hxx>
+#include <TColgp_HArray1OfPnt.hxx>
 #include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
 #include <TopoDS_Face.hxx>
 #include <cmath>
 #include <gp_Pln.hxx>
+#include <vector>
 
 #include "support/Solids.h"
 
@@ -118,4 +124,42 @@ TEST(PreciseTraces, EdgesStayWhereTheirFacesMeetBeyondTheCorners) {
   const Handle(Geom_Curve) curve = BRep_Tool::Curve(border, from, to);
   EXPECT_LT(curve->Value(from).Distance(start), gap);
   EXPECT_LT(curve->Value(to).Distance(end), gap);
+}
+
+// A plane cuts a cylinder steeply, from where it touches that on top. The edges between them are drawn through few places.
+TEST(PreciseTraces, PlanesCutCylindersInEllipses) {
+  constexpr double radius = 3, height = 12, slope = 0.05, rough = 1e-2;
+  constexpr int places = 8;
+  const gp_Pln plane(gp_Pnt(0, radius, height), gp_Dir(0, 1, -slope));
+  const TopoDS_Shape beyond = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(plane, -50, 50, -50, 50).Face(), gp_Vec(0, 10, 0)),
+                     solid = Cut(MakeCylinder(gp::Origin(), radius, height), beyond);
+  const double volume = VolumeOf(solid);
+  const BRep_Builder make;
+  std::vector<TopoDS_Edge> edges;
+  for (TopExp_Explorer each(solid, TopAbs_EDGE); each.More(); each.Next()) {
+    const TopoDS_Edge edge = TopoDS::Edge(each.Current().Oriented(TopAbs_FORWARD));
+    const BRepAdaptor_Curve ellipse(edge);
+    if (ellipse.GetType() != GeomAbs_Ellipse) continue;
+    const Handle(TColgp_HArray1OfPnt) points = new TColgp_HArray1OfPnt(1, places);
+    const Handle(TColStd_HArray1OfReal) parameters = new TColStd_HArray1OfReal(1, places);
+    for (int i = 1; i <= places; ++i) {
+      const double from = ellipse.FirstParameter(), to = ellipse.LastParameter();
+      parameters->SetValue(i, from + (to - from) * (i - 1) / (places - 1));
+      points->SetValue(i, ellipse.Value(parameters->Value(i)));
+    }
+    GeomAPI_Interpolate through(points, parameters, false, 1e-9);
+    through.Perform();
+    make.UpdateEdge(edge, through.Curve(), rough);
+    for (const TopoDS_Vertex& corner : {TopExp::FirstVertex(edge), TopExp::LastVertex(edge)}) make.UpdateVertex(corner, rough);
+    edges.push_back(edge);
+  }
+  ASSERT_FALSE(edges.empty());
+  ASSERT_TRUE(IsValid(solid));
+  DrawMeetingsPrecisely(solid, {});
+  EXPECT_TRUE(IsValid(solid));
+  EXPECT_NEAR(VolumeOf(solid), volume, 1e-6);
+  for (const TopoDS_Edge& edge : edges) {
+    EXPECT_EQ(BRepAdaptor_Curve(edge).GetType(), GeomAbs_Ellipse);
+    EXPECT_LT(BRep_Tool::Tolerance(edge), 1e-6);
+  }
 }

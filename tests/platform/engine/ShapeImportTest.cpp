@@ -394,41 +394,48 @@ TEST(ShapeImport, TightBendsGetTheirShareOfRoughEdges) {
   EXPECT_NEAR(quick.Mass(), VolumeOf(shape), 1e-3);
 }
 
-// Two halves of a cylinder, with a straight edge between them that is drawn as a free curve whose speed leaps: no trace follows
-// it, and quick integrals miss a good part of both halves.
-TEST(ShapeImport, StraightEdgesWhoseSpeedLeapsBecomePrecise) {
+// Two halves of a cylinder, with a straight edge between them that is drawn as a free curve whose speed leaps, or that rushes
+// through its middle: no trace follows it, and quick integrals miss a good part of both halves.
+TEST(ShapeImport, StraightEdgesWithUnevenSpeedBecomePrecise) {
   constexpr double radius = 5, height = 10;
-  const TopoDS_Shape solid = MakeCylinderOfHalves(radius, height);
-  TopTools_IndexedDataMapOfShapeListOfShape faces;
-  TopExp::MapShapesAndUniqueAncestors(solid, TopAbs_EDGE, TopAbs_FACE, faces);
-  const TopoDS_Edge edge = FindEdge(solid, GeomAbs_Line);
-
-  constexpr double places[] = {0, 0.1 * height, height}, parameters[] = {0, 0.63 * height, height};
-  TColStd_Array1OfReal knots(1, 3);
-  TColStd_Array1OfInteger multiplicities(1, 3);
-  TColgp_Array1OfPnt points(1, 3);
-  double from = 0, to = 0;
-  const Handle(Geom_Curve) line = BRep_Tool::Curve(edge, from, to);
-  for (int i = 1; i <= 3; i++) {
-    knots(i) = parameters[i - 1];
-    multiplicities(i) = i == 2 ? 1 : 2;
-    points(i) = line->Value(places[i - 1]);
+  const struct {
+    int Degree;
+    std::vector<double> Places, Knots;  // of the height
+  } curves[] = {{1, {0, 0.1, 1}, {0, 0.63, 1}},
+                {3,
+                 {0, 0.02, 0.04, 0.06, 0.08, 0.1, 0.9, 0.92, 0.94, 0.96, 0.98, 1},
+                 {0, 0.11, 0.22, 0.33, 0.44, 0.56, 0.67, 0.78, 0.89, 1}}};
+  for (const auto& [degree, places, ends] : curves) {
+    const TopoDS_Shape solid = MakeCylinderOfHalves(radius, height);
+    TopTools_IndexedDataMapOfShapeListOfShape faces;
+    TopExp::MapShapesAndUniqueAncestors(solid, TopAbs_EDGE, TopAbs_FACE, faces);
+    const TopoDS_Edge edge = FindEdge(solid, GeomAbs_Line);
+    const int count = static_cast<int>(places.size()), pieces = static_cast<int>(ends.size());
+    TColStd_Array1OfReal knots(1, pieces);
+    TColStd_Array1OfInteger multiplicities(1, pieces);
+    multiplicities.Init(1);
+    multiplicities(1) = multiplicities(pieces) = degree + 1;
+    for (int i = 1; i <= pieces; i++) knots(i) = ends[i - 1] * height;
+    double from = 0, to = 0;
+    const Handle(Geom_Curve) line = BRep_Tool::Curve(edge, from, to);
+    TColgp_Array1OfPnt points(1, count);
+    for (int i = 1; i <= count; i++) points(i) = line->Value(places[i - 1] * height);
+    BRep_Builder().UpdateEdge(edge, new Geom_BSplineCurve(points, knots, multiplicities, degree), 1e-7);
+    for (const TopoDS_Shape& shape : faces.FindFromKey(edge)) {
+      const TopoDS_Face& face = TopoDS::Face(shape);
+      const Handle(Geom2d_Curve) trace = BRep_Tool::CurveOnSurface(edge, face, from, to);
+      TColgp_Array1OfPnt2d feet(1, count);
+      for (int i = 1; i <= count; i++) feet(i) = trace->Value(places[i - 1] * height);
+      BRep_Builder().UpdateEdge(edge, new Geom2d_BSplineCurve(feet, knots, multiplicities, degree), face, 1e-7);
+      DrawRoughly(edge, face, 8, 1e-7);
+    }
+    const TestFactory factory = MakeFactory();
+    const TopoDS_Shape shape = ZorGetShapeOfBody(ZorCreateBodyFromShape(factory.get(), solid));
+    EXPECT_TRUE(IsValid(shape)) << degree;
+    GProp_GProps quick;
+    BRepGProp::VolumeProperties(shape, quick);
+    EXPECT_NEAR(quick.Mass(), M_PI * radius * radius * height, 1e-3) << degree;
   }
-  BRep_Builder().UpdateEdge(edge, new Geom_BSplineCurve(points, knots, multiplicities, 1), 1e-7);
-  for (const TopoDS_Shape& shape : faces.FindFromKey(edge)) {
-    const TopoDS_Face& face = TopoDS::Face(shape);
-    const Handle(Geom2d_Curve) trace = BRep_Tool::CurveOnSurface(edge, face, from, to);
-    TColgp_Array1OfPnt2d feet(1, 3);
-    for (int i = 1; i <= 3; i++) feet(i) = trace->Value(places[i - 1]);
-    BRep_Builder().UpdateEdge(edge, new Geom2d_BSplineCurve(feet, knots, multiplicities, 1), face, 1e-7);
-    DrawRoughly(edge, face, 8, 1e-7);
-  }
-  const TestFactory factory = MakeFactory();
-  const TopoDS_Shape shape = ZorGetShapeOfBody(ZorCreateBodyFromShape(factory.get(), solid));
-  EXPECT_TRUE(IsValid(shape));
-  GProp_GProps quick;
-  BRepGProp::VolumeProperties(shape, quick);
-  EXPECT_NEAR(quick.Mass(), M_PI * radius * radius * height, 1e-3);
 }
 
 // A round edge that is drawn as a smooth free curve lies a little off the cylinder beside it, as its file tells. No other curve
