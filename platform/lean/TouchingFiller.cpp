@@ -6,6 +6,7 @@
 #include <BOPDS_Tools.hxx>
 #include <BOPTools_AlgoTools2D.hxx>
 #include <BRep_Builder.hxx>
+#include <BRep_TEdge.hxx>
 #include <BRep_Tool.hxx>
 #include <GeomAdaptor_Surface.hxx>
 #include <Message_ProgressScope.hxx>
@@ -45,6 +46,30 @@ class SomePairs : public BOPDS_Iterator {
 double ToleranceOfCell(const TopoDS_Shape& iCell) {
   return iCell.ShapeType() == TopAbs_EDGE ? BRep_Tool::Tolerance(TopoDS::Edge(iCell)) : BRep_Tool::Tolerance(TopoDS::Face(iCell));
 }
+
+// An edge that a rough file draws off its faces doesn't touch all that lies near by. The engine would look there without end.
+constexpr double MostMiss = 1e-3;
+
+// Such edges are no wider than that as long as this is there.
+class SlimEdges {
+ public:
+  explicit SlimEdges(const BOPDS_DS& iCells) {
+    for (int index = 0; index < iCells.NbSourceShapes(); index++)
+      if (const TopoDS_Shape& cell = iCells.Shape(index); cell.ShapeType() == TopAbs_EDGE)
+        if (const Handle(BRep_TEdge) edge = Handle(BRep_TEdge)::DownCast(cell.TShape()); edge->Tolerance() > MostMiss) {
+          _Wide.emplace_back(edge, edge->Tolerance());
+          edge->Tolerance(MostMiss);
+        }
+  }
+  ~SlimEdges() {
+    for (const auto& [edge, tolerance] : _Wide) edge->Tolerance(tolerance);
+  }
+  SlimEdges(const SlimEdges&) = delete;
+  SlimEdges& operator=(const SlimEdges&) = delete;
+
+ private:
+  std::vector<std::pair<Handle(BRep_TEdge), double>> _Wide;
+};
 
 struct Corner {
   TopoDS_Vertex Vertex;
@@ -181,6 +206,7 @@ void TouchingFiller::PerformEF(const Message_ProgressRange& iRange) {
   _Bounds.clear();
   const SomePairs some(*myIterator, TopAbs_EDGE, [this](int iCell, int iOther) { return StayApart(iCell, iOther); });
   *myIterator = some;
+  const SlimEdges slim(*myDS);
   BOPAlgo_PaveFiller::PerformEF(iRange);
 }
 
@@ -220,9 +246,7 @@ bool TouchingFiller::StayApart(int iCell, int iOther) {
   const TopoDS_Shape &cell = myDS->Shape(iCell), &other = myDS->Shape(iOther);
   for (const TopoDS_Shape& each : {cell, other})
     if (each.ShapeType() == TopAbs_EDGE && BRep_Tool::Degenerated(TopoDS::Edge(each))) return false;
-  // An edge that a rough file draws off its faces doesn't touch all that lies near by. The engine would look there without end.
-  constexpr double mostMiss = 1e-3;
-  const double gap = std::min(ToleranceOfCell(cell) + ToleranceOfCell(other), mostMiss) + myFuzzyValue;
+  const double gap = std::min(ToleranceOfCell(cell) + ToleranceOfCell(other), MostMiss) + myFuzzyValue;
   TopTools_IndexedMapOfShape cells;
   TopExp::MapShapes(cell, cells);
   std::vector<CommonVertex> common;
