@@ -1057,7 +1057,7 @@ class WallLeaner {
     }
     if (_Sign > 0 ? Sinks(iMoved.Shape) || MakesFins(iSurfaces, iMoved) : HaveNoGround(iSurfaces, iMoved)) return false;
     if (HasMeltedCorners(iMoved.Shape, {_Result.Shape})) return false;
-    constexpr double crumbs = 1e-3;  // of what turns
+    constexpr double crumbs = 1e-3, mostStrips = 0.1;  // of what turns
     const TopTools_MapOfShape turned = FacesOf(iSurfaces), shaded = ImagesOf(WithPassed(_Shaded, iSurfaces), iMoved.Images);
     _IsHidden = true;
     _Covered.Add(iMoved.Shape);
@@ -1072,7 +1072,9 @@ class WallLeaner {
         if (const TopTools_ListOfShape* const images = iMoved.Images.Seek(each.Face); images && images->Contains(iFace))
           _Blamed.Add(each.Face);
       room -= ioAbove.FindCoveredShare(TopoDS::Face(iFace), _Sign < 0 ? &passed : nullptr) * AreaOf(iFace);
-      return room < 0;
+      if (room < 0) return true;
+      _Grazed.Add(iFace);  // it counts once
+      return false;
     };
     TopTools_MapOfShape leaning = ImagesOf(turned, iMoved.Images);
     leaning.Subtract(shaded);
@@ -1091,8 +1093,15 @@ class WallLeaner {
     open.Unite(ImagesOf(_Result.Leaning, iMoved.Images));
     open.Subtract(shaded);
     open.Subtract(leaning);
-    for (TopTools_MapOfShape::Iterator face(open); face.More(); face.Next())  // it may have grown under what stood before
-      if (isLost(face.Value(), _Maps.Faces.Contains(face.Value()) ? above : overhangs)) return false;
+    double strips = 0;
+    for (const NewSurface& each : iSurfaces) strips += mostStrips * AreaOf(each.Face);
+    for (TopTools_MapOfShape::Iterator face(open); face.More(); face.Next()) {
+      Overhangs& over = _Maps.Faces.Contains(face.Value()) ? above : overhangs;  // it may have grown under what stood before
+      if (GetsStrip(face.Value(), over, strips))
+        _Grazed.Add(face.Value());
+      else if (isLost(face.Value(), over))
+        return false;
+    }
     _IsHidden = false;
     _Covered.Remove(iMoved.Shape);
     return true;
@@ -1118,6 +1127,18 @@ class WallLeaner {
     if (_Sign < 0) return ioAbove.FindCoveredShare(wall) < most;
     if (!_Former) _Former = std::make_shared<Overhangs>(_Start, _Way.Pull, *_FacesForLines);
     return ioAbove.LeaveOpen(wall, _MostCovered) && ioAbove.FindCoveredShare(wall, _Former.get()) < most;
+  }
+
+  // Above a parting what hangs over the ground beside a wall, as the nose of a hook does, comes forward over that wall with its
+  // own sides. Much more has to lean for that.
+  bool GetsStrip(const TopoDS_Shape& iWall, Overhangs& ioAbove, double& ioRoom) const {
+    constexpr double most = 0.1, remnant = 0.1;  // the second of that room, for what is left of walls beside new ones
+    const TopoDS_Face& wall = TopoDS::Face(iWall);
+    if (_Sign < 0 || !_IsAboveParting || !ioAbove.Cover(wall)) return false;
+    const double share = ioAbove.FindCoveredShare(wall), area = share * AreaOf(wall);
+    if (area > ioRoom || (share > most && area > remnant * ioRoom)) return false;
+    ioRoom -= area;
+    return true;
   }
 
   // Sides of wedges, too.
@@ -1185,7 +1206,7 @@ class WallLeaner {
   TopTools_MapOfShape _Covered;  // solids in which something stands over walls that have moved
   TopTools_MapOfShape _Kept, _Shaded;
   TopTools_MapOfShape _Blamed;  // for the first failure of what was tried last
-  TopTools_MapOfShape _Grazed;  // new walls of what was tried last, see IsGrazed
+  TopTools_MapOfShape _Grazed;  // walls of what was tried last that are covered by little
   LeaningWalls _Result;
   std::vector<Wall> _Walls;
   std::set<int> _Guarded, _Hurried;

@@ -697,6 +697,29 @@ TEST(MouldDraft, BossesAndRibsLeanPastTheBorderOfTheirGround) {
   }
 }
 
+// A hook stands close to a corner of its plate, over which its nose comes with the sides.
+TEST(MouldDraft, HooksLeanBesideCornersOfTheirGround) {
+  constexpr double side = 30, thick = 4, gap = 0.1, width = 2.8;
+  const TopoDS_Shape plate = MakeBox({0, 0, 0}, {side, side, thick});
+  BRepFilletAPI_MakeFillet rounding(plate);
+  for (TopExp_Explorer edge(plate, TopAbs_EDGE); edge.More(); edge.Next())
+    if (const BRepAdaptor_Curve curve(TopoDS::Edge(edge.Current())); std::abs(curve.Line().Direction().Z()) > 0.5)
+      rounding.Add(2, TopoDS::Edge(edge.Current()));
+  BRepBuilderAPI_MakePolygon outline;
+  for (const gp_XY& at :
+       {gp_XY(0, 0), gp_XY(1.4, 0), gp_XY(1.4, 4.1), gp_XY(2.2, 4.3), gp_XY(2.2, 4.7), gp_XY(0.84, 6.3), gp_XY(0, 6.3)})
+    outline.Add(gp_Pnt(side - gap - width, side - 3.5 + at.X(), thick + at.Y()));
+  outline.Close();
+  const TopoDS_Shape hook = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire()).Face(), gp_Vec(width, 0, 0)).Shape();
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(Fuse(rounding.Shape(), hook), {Up, Angle, true, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  const std::vector<TopoDS_Face> walls = FindWalls(drafted.Shape, [](const gp_Pnt&) { return true; });
+  EXPECT_EQ(std::ranges::count_if(walls, [](const TopoDS_Face& iWall) { return FindPointInside(iWall)->Outwards.Z() < 0.01; }),
+            1);  // under the nose
+}
+
 // The new plane touches the round rim of half a disc between its ends, and there is a hole.
 TEST(StraightWedge, NarrowsToAPoint) {
   constexpr double radius = 10, hole = 2, height = 5;
