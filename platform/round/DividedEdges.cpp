@@ -199,8 +199,10 @@ TrimSewResult JoinTouchingVertices(const TopoDS_Shape& iSolid, const std::vector
     if (!kept.IsBound(ends[0]) && !kept.IsBound(ends[1])) continue;
     double from, to;
     BRep_Tool::Range(edge, from, to);
+    const TopoDS_Vertex start = keptFor(ends[0]), end = keptFor(ends[1]);
     result.Images.Bind(edge, {});
-    result.Images.ChangeFind(edge).Append(MakePieceOfEdge(edge, keptFor(ends[0]), keptFor(ends[1]), from, to));
+    if (start.IsSame(end) && !ends[0].IsSame(ends[1])) continue;  // it has no length
+    result.Images.ChangeFind(edge).Append(MakePieceOfEdge(edge, start, end, from, to));
   }
   result.Shape = ExchangeEdges(iSolid, result.Images);
   PartPinchedFaces(result);

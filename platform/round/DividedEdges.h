@@ -20,4 +20,4 @@ TrimSewResult CloseSlits(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Fa
 
 // Outlines that touch in a point on one of the faces get one vertex there: with two, the solid's file would be read as an invalid
 // solid.
-TrimSewResult JoinTouchingVertices(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Shape>& iFaces);
+ZorPlatformAPI TrimSewResult JoinTouchingVertices(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Shape>& iFaces);

@@ -43,6 +43,7 @@
 #include <array>
 #include <functional>
 
+#include "round/DividedEdges.h"
 #include "round/FaceNet.h"
 #include "support/CellShapes.h"
 #include "support/Models.h"
@@ -2243,21 +2244,25 @@ TEST(SolidRounder, FeetRunPastFlutesBetweenTheirStops) {
   EXPECT_LT(MeasureSharpEdges(rounded, isFoot), 0.1 * MeasureEdges(solid, isFoot));
 }
 
-// With two vertices there the solid's file could be read as an invalid one.
-TEST(SolidRounder, RoundsThatTouchInAPointShareTheVertex) {
-  const double bore = 3, radius = 1, top = 10;
-  const TopoDS_Shape plate = Cut(Cut(MakeBox({-12, -8, 0}, {12, 8, top}), MakeCylinder({-bore - radius, 0, -1}, bore, 20)),
-                                 MakeCylinder({bore + radius, 0, -1}, bore, 20));
-  const auto isRim = [&](const gp_Pnt& iMiddle) {
-    return iMiddle.Z() == top && std::abs(iMiddle.Y()) < 8 && std::abs(iMiddle.X()) < 12;
+// Two corners of a box are cut off down to the middle of the edge between them.
+TEST(DividedEdges, OutlinesThatTouchInAPointShareTheVertex) {
+  TopoDS_Compound corners;
+  BRep_Builder().MakeCompound(corners);
+  BRep_Builder().Add(corners, MakePolygon({{5, 0, 10}, {0, 5, 10}, {0, 0, 5}}));
+  BRep_Builder().Add(corners, MakePolygon({{5, 0, 10}, {10, 0, 5}, {10, 5, 10}}));
+  const TopoDS_Shape cut = TrimAndSew(MakeBox({0, 0, 0}, {10, 10, 10}), corners, 1e-3).Shape;
+  std::vector<TopoDS_Shape> faces;
+  for (TopExp_Explorer face(cut, TopAbs_FACE); face.More(); face.Next()) faces.push_back(face.Current());
+  const auto countVertices = [](const TopoDS_Shape& iShape) {
+    TopTools_IndexedMapOfShape vertices;
+    TopExp::MapShapes(iShape, TopAbs_VERTEX, vertices);
+    return vertices.Extent();
   };
-  const RoundedSolid rounded = Round(Divide(plate), radius, isRim);
-  EXPECT_TRUE(IsValid(rounded.Shape));
-  TopTools_IndexedMapOfShape vertices;
-  TopExp::MapShapes(rounded.Shape, TopAbs_VERTEX, vertices);
-  int there = 0;
-  for (int k = 1; k <= vertices.Extent(); ++k) there += BRep_Tool::Pnt(TopoDS::Vertex(vertices(k))).IsEqual({0, 0, top}, 1e-6);
-  EXPECT_EQ(there, 1);
+  EXPECT_EQ(countVertices(cut), 6 + 6);
+  const TopoDS_Shape joined = JoinTouchingVertices(cut, faces).Shape;
+  EXPECT_TRUE(IsValid(joined));
+  EXPECT_NEAR(VolumeOf(joined), 1000 - 2 * 125 / 6., 1e-6);
+  EXPECT_EQ(countVertices(joined), 6 + 5);
 }
 
 // Where two walls meet at a keen angle the ball stops far from their edge, beyond the middle of the others.
