@@ -55,7 +55,7 @@ class WallsOnWedges {
       double Steps;
     };
     const auto put = [&](WedgeEnding iEnding, double iReach) {
-      const Resurfaced moved = PutWedges(iEnding, iReach);
+      const Resurfaced moved = TryWedges(iEnding, iReach);
       hasWideSteps = hasWideSteps || moved.HasWideSteps;
       if (!moved.Shape.IsNull() && (best.Shape.IsNull() || moved.Steps < best.Steps)) best = moved;
       return Outcome{!best.Shape.IsNull() && best.Steps <= FewSteps, std::exchange(_IsNearlyRight, false),
@@ -96,6 +96,14 @@ class WallsOnWedges {
   }
 
  private:
+  // Where one ending fails, what others have come to isn't lost.
+  Resurfaced TryWedges(WedgeEnding iEnding, double iReach) {
+    try {
+      return PutWedges(iEnding, iReach);
+    } catch (const Standard_Failure&) {
+      return {};
+    }
+  }
   Resurfaced PutWedges(WedgeEnding iEnding, double iReach) {
     _Wedges.Clear();
     _Blocks.clear();

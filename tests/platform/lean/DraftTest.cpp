@@ -50,6 +50,7 @@
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
 #include <TopoDS_Vertex.hxx>
+#include <gp_Elips.hxx>
 #include <gp_Pln.hxx>
 
 #include <ctime>
@@ -563,6 +564,35 @@ TEST(WallWedges, RoundEdgesGetNoLedges) {
     const DraftWay way(Up, Angle, true);
     const Resurfaced leaning = PutOnStraightWedges(solid, FaceMaps(solid), {{walls[0], surface}}, way, WidestSteps, wedges);
     EXPECT_EQ(leaning.Shape.IsNull(), isRound);
+  }
+}
+
+// A free-form pin or bore in a round wall goes on from itself, which some ways to end a wedge can't do. Others end with steps
+// beside the flat walls.
+TEST(WallWedges, StepsAreLeftWhereOtherEndsFail) {
+  constexpr double radius = 20, height = 10;
+  const gp_Ax2 across(gp_Pnt(10, 10, height / 2), gp_Dir(-1, -1, 0), Up);
+  const gp_Elips ellipse(across, 1.5, 1);
+  const TopoDS_Wire halves = BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(ellipse, 0, M_PI).Edge(),
+                                                     BRepBuilderAPI_MakeEdge(ellipse, M_PI, 2 * M_PI).Edge());
+  const TopoDS_Shape pin = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(halves).Face(), gp_Vec(across.Direction()) * 10).Shape(),
+                     round = BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(radius, radius, 0), Up, -gp::DX()), radius, height, M_PI / 2),
+                     block =
+                         Fuse(round, Fuse(MakeBox({radius, 0, 0}, {60, 60, height}), MakeBox({0, radius, 0}, {60, 60, height}))),
+                     solid = Fuse(MakeBox({-30, -30, -5}, {90, 90, 0}), block);
+  for (const bool isAdding : {true, false}) {
+    const TopoDS_Shape part = isAdding ? Fuse(solid, pin) : Cut(solid, pin);
+    const std::vector<TopoDS_Face> walls = FindWalls(part, [](const gp_Pnt& iPoint) {
+      return iPoint.Z() > 0 && std::abs(std::hypot(iPoint.X() - radius, iPoint.Y() - radius) - radius) < 1e-6 &&
+             std::max(iPoint.X(), iPoint.Y()) < radius;
+    });
+    ASSERT_EQ(walls.size(), 1);
+    const gp_Ax3 axes(gp_Pnt(radius, radius, isAdding ? height : 0), Up);
+    const std::vector<NewSurface> leaning{{walls[0], new Geom_ConicalSurface(axes, -Angle, radius)}};
+    const Resurfaced moved = PutOnWedges(part, FaceMaps(part), leaning, DraftWay(Up, Angle, isAdding), WidestSteps);
+    ASSERT_FALSE(moved.Shape.IsNull()) << isAdding;
+    EXPECT_TRUE(IsValid(moved.Shape)) << isAdding;
+    EXPECT_GT(moved.Steps, FewSteps) << isAdding;
   }
 }
 
