@@ -92,7 +92,8 @@ bool CoverGaps(const std::vector<TopoDS_Shape>& iNewFaces, const TopTools_Indexe
 // Splines of new edges end in their vertices, not only near them: borders that touch each other there, as a ball's round and the
 // walls it rests on, else cross right beside them. A file has nothing that covers that.
 void EndAtVertices(const std::vector<TopoDS_Shape>& iNewFaces, const TopTools_IndexedMapOfShape& iOld) {
-  constexpr double least = 1e-13;
+  constexpr double least = 1e-13,
+                   most = 1e-5;  // strips on free surfaces, and on cones, are known to a few thousandths of a micron
   const BRep_Builder make;
   for (const TopoDS_Shape& face : iNewFaces)
     for (TopExp_Explorer edges(face, TopAbs_EDGE); edges.More(); edges.Next()) {
@@ -107,12 +108,14 @@ void EndAtVertices(const std::vector<TopoDS_Shape>& iNewFaces, const TopTools_In
       for (const int end : {0, 1}) {
         const gp_Pnt point = BRep_Tool::Pnt(ends[end]);
         const double away = point.Distance(spline->Value(range[end]));
-        if (away < least || away > Precision::Confusion()) continue;
+        if (away < least || away > most) continue;
         if (moved.IsNull()) {
           moved = Handle(Geom_BSplineCurve)::DownCast(spline->Copy());
           if (range[0] > moved->FirstParameter() || range[1] < moved->LastParameter()) moved->Segment(range[0], range[1]);
         }
-        moved->SetPole(end == 0 ? 1 : moved->NbPoles(), point);
+        const int last = moved->NbPoles(), pole = end == 0 ? 1 : last, next = end == 0 ? 2 : last - 1;
+        if (last > 3) moved->SetPole(next, moved->Pole(next).Translated(gp_Vec(moved->Pole(pole), point)));  // as it leaves there
+        moved->SetPole(pole, point);
       }
       if (!moved.IsNull()) make.UpdateEdge(edge, moved, BRep_Tool::Tolerance(edge));
     }

@@ -1035,29 +1035,43 @@ TEST(SolidRounder, StopsAreAsNearAsARimLetsThem) {
   }
 }
 
-// A stop's border touches the walls that the ball rests on. If it ended only near its vertex it could cross them beside that, and
-// the solid would come back invalid from a file.
-TEST(SolidRounder, BordersOfStopsEndInTheirVertices) {
-  const double radius = 2, across = 1.4;
-  const TopoDS_Shape bored = Cut(MakeBox({-10, -10, -10}, {10, 10, 0}), MakeCylinder({0, 0, -5}, 4, 10));
-  const TopoDS_Shape solid = Divide(Cut(bored, BRepPrimAPI_MakeCylinder(gp_Ax2({-12, 1, -5.95}, gp::DX()), across, 24).Shape()));
-  const auto isOnFloor = [](const gp_Pnt& iMiddle) { return std::abs(iMiddle.Z() + 5) < 1e-6; };
-  const RoundedSolid rounded = Round(solid, radius, isOnFloor, true);
+// How far new splines end from their vertices.
+static double FindFarthestEnd(const TopoDS_Shape& iRounded, const TopoDS_Shape& iSolid) {
   TopTools_IndexedMapOfShape old;
-  TopExp::MapShapes(solid, TopAbs_EDGE, old);
-  double farthest = 0;
-  int count = 0;
-  for (TopExp_Explorer found(rounded.Shape, TopAbs_EDGE); found.More(); found.Next()) {
+  TopExp::MapShapes(iSolid, TopAbs_EDGE, old);
+  double farthest = -1;
+  for (TopExp_Explorer found(iRounded, TopAbs_EDGE); found.More(); found.Next()) {
     const TopoDS_Edge edge = TopoDS::Edge(found.Current().Oriented(TopAbs_FORWARD));
     double from = 0, to = 0;
     const Handle(Geom_Curve) curve = BRep_Tool::Curve(edge, from, to);
     if (!curve->IsKind(STANDARD_TYPE(Geom_BSplineCurve)) || old.Contains(edge)) continue;
     farthest = std::max({farthest, curve->Value(from).Distance(BRep_Tool::Pnt(TopExp::FirstVertex(edge))),
                          curve->Value(to).Distance(BRep_Tool::Pnt(TopExp::LastVertex(edge)))});
-    ++count;
   }
-  EXPECT_GT(count, 0);
-  EXPECT_LT(farthest, 1e-12);
+  return farthest;
+}
+
+// A stop's border touches the walls that the ball rests on. If it ended only near its vertex it could cross them beside that, and
+// the solid would come back invalid from a file. Beside a cone the strip itself is known less exactly.
+TEST(SolidRounder, BordersOfStopsEndInTheirVertices) {
+  const double radius = 2;
+  const auto makeCylinder = [](const gp_Pnt& iFrom, const gp_Dir& iAxis, double iRadius) {
+    return BRepPrimAPI_MakeCylinder(gp_Ax2(iFrom, iAxis), iRadius, 24).Shape();
+  };
+  const TopoDS_Shape bored = Cut(MakeBox({-10, -10, -10}, {10, 10, 0}), MakeCylinder({0, 0, -5}, 4, 10));
+  const TopoDS_Shape crossed = Divide(Cut(bored, makeCylinder({-12, 1, -5.95}, gp::DX(), 1.4)));
+  const auto isOnFloor = [](const gp_Pnt& iMiddle) { return std::abs(iMiddle.Z() + 5) < 1e-6; };
+  const TopoDS_Shape fluted = Cut(BRepPrimAPI_MakeCone(14, 13.265, 12).Shape(), makeCylinder({14.52, 0, -1}, gp::DZ(), 1.725));
+  const gp_Dir outwards(std::cos(0.3), std::sin(0.3), 0);
+  const TopoDS_Shape cone = Divide(Cut(fluted, makeCylinder(gp_Pnt(0, 0, 4).Translated(10 * gp_Vec(outwards)), outwards, 3)));
+  const auto isAtFlute = [](const gp_Pnt& iMiddle) {
+    return std::hypot(iMiddle.X() - 13.43, iMiddle.Y() - 1.34) < 0.4 && iMiddle.Z() > 0 && iMiddle.Z() < 12;
+  };
+  for (const auto& [solid, isAsked] : {std::pair<TopoDS_Shape, Choice>{crossed, isOnFloor}, {cone, isAtFlute}}) {
+    const double farthest = FindFarthestEnd(Round(solid, radius, isAsked, true).Shape, solid);
+    EXPECT_GE(farthest, 0);
+    EXPECT_LT(farthest, 1e-12);
+  }
 }
 
 // In a bore hardly wider than the ball that runs round the floor many times as fast as its centre moves. Another bore takes half
