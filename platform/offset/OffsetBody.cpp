@@ -292,6 +292,26 @@ static std::shared_ptr<const ZorSkinJudge> FindJudge(const ZorBody* iBody, const
       *iBody, ZorAskedOffset{[&](const ZorFace* iFace) { return iMoves.Offset(TopoDS::Face(ShapeOf(iFace))); }});
 }
 
+// Faces that part from others go the rest of their way alone.
+static MovedFacesResult OffsetInSteps(const ZorBody* iBody, const FaceMoves& iMoves, const FaceMoves& iFirst,
+                                      const SteppedFaces& iSteps) {
+  const MovedFacesResult together = OffsetEvenly(iBody, iFirst);
+  MovedFacesResult moved = together;
+  const bool hasRolled = RoundFarMitres(iBody, iMoves, moved);  // away from faces that step
+  const auto finish = [&] {
+    if (!moved.Shape.IsNull()) iSteps.Finish(moved);
+    const bool isFound = !moved.Shape.IsNull();
+    JudgeSkin(iBody, iMoves, moved);
+    moved.TakesSkin = isFound && moved.Shape.IsNull();
+  };
+  finish();
+  if (hasRolled && moved.Shape.IsNull()) {
+    moved = together;
+    finish();
+  }
+  return moved;
+}
+
 MovedFacesResult OffsetBody(const ZorBody* iBody, const FaceMoves& iMoves) {
   FaceMoves moves = iMoves;
   moves.Judge = FindJudge(iBody, iMoves);
@@ -300,17 +320,10 @@ MovedFacesResult OffsetBody(const ZorBody* iBody, const FaceMoves& iMoves) {
   if (steps.IsNeeded()) {
     FaceMoves first = steps.GetFirstMoves();
     first.Judge = nullptr;
-    const MovedFacesResult together = OffsetEvenly(iBody, first);
-    moved = together;
-    const bool hasRolled = RoundFarMitres(iBody, moves, moved);  // away from faces that step
-    const auto finish = [&] {
-      if (!moved.Shape.IsNull()) steps.Finish(moved);
-      JudgeSkin(iBody, moves, moved);
-    };
-    finish();
-    if (hasRolled && moved.Shape.IsNull()) {
-      moved = together;
-      finish();
+    moved = OffsetInSteps(iBody, moves, first, steps);
+    if (moved.TakesSkin && moves.Judge) {  // which goes unnoticed without a judge
+      first.Judge = FindJudge(iBody, first);
+      if (const MovedFacesResult judged = OffsetInSteps(iBody, moves, first, steps); !judged.Shape.IsNull()) moved = judged;
     }
   } else {
     moved = OffsetEvenly(iBody, moves);

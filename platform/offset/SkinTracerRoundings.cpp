@@ -472,6 +472,12 @@ SkinRoundings SkinTracer::AddRoundings(MovedSkin& ioSkin, RoundCorners iRound, c
   if (iRound != RoundCorners::None)
     std::ranges::copy_if(ridges, std::inserter(first, first.end()),
                          [&](int iRidge) { return iRound == RoundCorners::All || IsSharp(ioSkin, iRidge); });
+  std::set<int> parting;  // a face that goes on alone would leave the pipes beside it
+  std::ranges::copy_if(ridges, std::inserter(parting, parting.end()), [&](int iRidge) {
+    return std::ranges::any_of(ioSkin.Edges[iRidge].Sides,
+                               [&](const MovedSide& iSide) { return ioSkin.Faces[iSide.Face].GoesOnAlone; });
+  });
+  for (const int ridge : AddJoined(ioSkin, ridges, parting)) first.erase(ridge);
   const std::set<int> rolled = AddJoined(ioSkin, ridges, first);
   RoundedSkin rounded(ioSkin, towards);
   std::map<int, std::vector<int>> corners;

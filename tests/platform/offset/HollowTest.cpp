@@ -627,6 +627,39 @@ TEST_F(Hollow, TheRimBesideARoundEdgeIsRoundWhateverLiesBelow) {
     }
 }
 
+// Beside a round edge the wall steps, and on the opening stands a boss with a pointed notch. Below, a rib covers a groove beside
+// its own window: what is left between both is narrower than the corners there.
+TEST_F(Hollow, NotchesBesideAnOpeningGetAWallWhateverLiesBelow) {
+  constexpr double width = 40, height = 20, wall = 1, depth = 4;
+  const auto makePrism = [](const std::vector<gp_Pnt>& iCorners, const gp_Vec& iWay) -> TopoDS_Shape {
+    BRepBuilderAPI_MakePolygon section;
+    for (const gp_Pnt& corner : iCorners) section.Add(corner);
+    section.Close();
+    return BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(section.Wire(), true).Face(), iWay);
+  };
+  const TopoDS_Shape box = MakeBox({0, 0, 0}, {width, width, height});
+  BRepFilletAPI_MakeFillet round(box);
+  for (const TopoDS_Edge& edge : EdgesOf(box, height))
+    if (BRep_Tool::Pnt(TopExp::FirstVertex(edge)).X() + BRep_Tool::Pnt(TopExp::LastVertex(edge)).X() == 0) round.Add(3, edge);
+  const TopoDS_Shape groove = makePrism({{-1, 15 - depth, 0}, {-1, 15 + depth, 0}, {-1, 15, depth}}, {width + 2, 0, 0});
+  const TopoDS_Shape rib = Cut(MakeBox({10, 5, -15}, {15, 35, 0}), MakeBox({9, 15 + depth + 2.4, -5}, {16, 30, 0}));
+  const TopoDS_Shape notch = makePrism({{30, 30, height}, {36, 42, height}, {24, 42, height}}, {0, 0, 9});
+  const TopoDS_Shape boss = Cut(MakeBox({24, 25, height}, {36, 36, height + 5}), notch);
+  ZorBody* const body = ZorCreateBodyFromShape(Factory, Fuse(Fuse(Cut(round.Shape(), groove), rib), boss));
+  ZorShellOperator hollow(body, nullptr, -wall, 0);
+  for (ZorFace* const face : body->GetCells<ZorFace>())
+    if (std::abs(High(face) - 2 * height) < 1e-6) hollow.AppendOpening(face);
+  hollow.SetOpeningFacesPropagation(0);
+  ASSERT_EQ(ErrorOf([&] { hollow.Run(); }), "");
+  BRepClass3d_SolidClassifier inWall(ZorGetShapeOfBody(hollow.GetResult()));
+  for (const double fromSide : {0.1, 0.9, 1.1, 2.})
+    for (const gp_Pnt& place :
+         {gp_Pnt(24 + fromSide, 27, height + 2), gp_Pnt(31.5 + fromSide * std::sqrt(1.25), 33, height + 2)}) {
+      inWall.Perform(place, 1e-7);
+      EXPECT_EQ(inWall.State(), fromSide < wall ? TopAbs_IN : TopAbs_OUT) << place.X() << ", " << fromSide;
+    }
+}
+
 // Where the wall steps beside a round edge, since a boss on the opening keeps this from being raised, leaning walls go on to it.
 // Round the sunk head of a hole that one meets the side wall only just below the opening.
 TEST_F(Hollow, WallsBelowABevelStayAsThickBesideAStep) {
