@@ -117,6 +117,7 @@ bool ClusterMaker::MakeStrip(int iChain, StripCluster& ioCluster, const Ends& iE
         if (const StripFaces& cells = strip.Chain->Cells; strip.Chain != &chain && !cells.Faces.empty())
           tip.End.Edge = cells.Ends[strip.End].Edge;
   MakeCells(_Solid, chain, ioCluster);
+  if (chain.IsRefused) return false;
   for (const int tip : {0, 1})
     if (chain.Tips[tip].IsCut && !chain.Tips[tip].End.Edge.IsNull()) return TipRef{&chain, tip}.Refuse();  // nothing did
   // On a short edge both ends may cross each other.

@@ -407,7 +407,10 @@ void TrimAtOpenings(const SharpSolid& iSolid, StripChain& ioChain) {
       end = {};
       continue;
     }
-    if (pieces.size() != 1 || !edges.Contains(pieces[0])) return;
+    if (pieces.size() != 1 || !edges.Contains(pieces[0])) {
+      if (ioChain.Tips[tip].How == StripFinish::Cap) TipRef{&ioChain, tip}.Refuse();
+      return;
+    }
     end.Edge = TopoDS::Edge(pieces[0]);
     for (TopoDS_Vertex& corner : end.Corners) corner = TopoDS::Vertex(splitting.PiecesOf(corner)[0]);
   }
