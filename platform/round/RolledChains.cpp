@@ -115,10 +115,10 @@ bool KeepRolled(const SharpSolid& iSolid, int iChain, RoundingPlan& ioPlan) {
 }
 
 // The chain that the strip gets to there, with its near end.
-static std::optional<ChainEnd> FindBeyondGap(const RoundingView& iView, int iChain, int iTip) {
+static std::optional<ChainEnd> FindBeyondGap(const RoundingView& iView, const TipRef& iTip) {
   const SharpSolid& solid = iView.Solid;
-  const StripChain& chain = iView.Plan.Chains[iChain];
-  const StripTip& tip = chain.Tips[iTip];
+  const StripChain& chain = *iTip.Chain;
+  const StripTip& tip = iTip.Tip();
   const auto isFree = [&](const StripTip& iEnd) {
     return !iView.Plan.Steps.contains(iEnd.Vertex) && !iView.IsToStop(iEnd.Vertex, iEnd.Edge);
   };
@@ -137,14 +137,14 @@ static std::optional<ChainEnd> FindBeyondGap(const RoundingView& iView, int iCha
   const auto isAhead = [&](const StripChain& iOther) {
     StripSpot atEnd, start;
     return PassesStart(solid, chain, iOther, start) && isOnFaces(start) &&
-           NearestSpot(SpotsNear(chain.Way, end, 3 * chain.Radius), end, chain.Radius, atEnd) < 3 * chain.Radius &&
-           LengthFrom(chain.Way, start, iTip == 1) < LengthFrom(chain.Way, atEnd, iTip == 1);
+           NearestSpot(SpotsAtTip(iTip, end, 3 * chain.Radius), end, chain.Radius, atEnd) < 3 * chain.Radius &&
+           LengthFrom(chain.Way, start, iTip.End == 1) < LengthFrom(chain.Way, atEnd, iTip.End == 1);
   };
   std::optional<ChainEnd> nearest;
   double gap = std::min(BallRoller::UsualOpening * chain.Radius, solid.LengthOf(chain.Of));  // for a mere rest it isn't worth it
   for (int index = 0; index < int(iView.Plan.Chains.size()); ++index) {
     const StripChain& other = iView.Plan.Chains[index];
-    if (index == iChain || other.IsTaken || other.IsClosed || other.Radius != chain.Radius) continue;
+    if (&other == &chain || other.IsTaken || other.IsClosed || other.Radius != chain.Radius) continue;
     const int near = awayFrom(other.Tips[0]) < awayFrom(other.Tips[1]) ? 0 : 1;
     const double away = awayFrom(other.Tips[near]);
     if (away >= gap || away == 0 || !isFree(other.Tips[near]) || !isAhead(other)) continue;
@@ -170,7 +170,7 @@ void JoinPastGaps(const RoundingView& iView, RoundingPlan& ioPlan) {
     StripChain& chain = ioPlan.Chains[index];
     if (chain.IsTaken) continue;
     for (const int tip : {0, 1})
-      while (const std::optional<ChainEnd> next = FindBeyondGap(iView, index, tip)) {
+      while (const std::optional<ChainEnd> next = FindBeyondGap(iView, {&chain, tip})) {
         chain.Tips[tip].IsAtGap = !isWanted(chain, chain.Tips[tip]);
         if (chain.Tips[tip].IsAtGap) break;
         StripChain& other = ioPlan.Chains[next->Chain];

@@ -2287,3 +2287,17 @@ TEST(SolidRounder, KeenCornersGetTheirBall) {
   EXPECT_TRUE(IsValid(rounded.Shape));
   EXPECT_EQ(CountBalls(rounded.Shape), 6);
 }
+
+// The foot of a round wall between a groove in that and a hole in the floor, which cuts the wall as well: its strip, which runs
+// past the hole, nearly meets itself at the groove, but goes on beyond the hole.
+TEST(SolidRounder, FeetAreRoundedBetweenAGrooveAndAHole) {
+  const double floor = 2, wall = 12;
+  const TopoDS_Shape hub = Fuse(MakeCylinder({0, 0, 0}, 18, floor), MakeCylinder({0, 0, 0}, wall, 15));
+  const TopoDS_Shape solid = Divide(Cut(Cut(hub, MakeCylinder({11.5, 0, -1}, 1, 20)), MakeCylinder({-12.7, 0, -1}, 1.7, 3.5)));
+  const auto isFoot = [&](const gp_Pnt& iMiddle) {
+    return std::abs(iMiddle.Z() - floor) < 1e-6 && std::abs(std::hypot(iMiddle.X(), iMiddle.Y()) - wall) < 1e-6;
+  };
+  const TopoDS_Shape rounded = RoundSharpEdges(solid, 2, isFoot, true).Shape;
+  EXPECT_TRUE(IsValid(rounded));
+  EXPECT_LT(MeasureSharpEdges(rounded, isFoot), 0.02 * MeasureEdges(solid, isFoot));
+}
