@@ -974,7 +974,7 @@ class WallLeaner {
     for (const NewSurface& wall : iSurfaces) {
       const auto known = std::ranges::find_if(_Walls, [&](const Wall& iWall) { return iWall.Face.IsSame(wall.Face); });
       const TopTools_ListOfShape* const images = iMoved.Images.Seek(wall.Face);
-      if (known == _Walls.end() || !known->Profile.IsPlane() || !images) continue;
+      if (known == _Walls.end() || !images) continue;
       for (const TopoDS_Shape& image : *images) {
         std::vector<TopoDS_Shape> pieces;  // of which it has been made
         for (const NewSurface& other : iSurfaces)
