@@ -206,7 +206,8 @@ bool MovedSkin::TidyLoops(int iFace) {
   return std::erase_if(loops, [](const std::vector<MovedUse>& iLoop) { return iLoop.empty(); }) > 0 || hasChanged;
 }
 
-// Whether the two edges of a face have met or passed each other in their middles.
+// Whether the two edges of a face have met or passed each other in their middles. These may lie at different heights, which says
+// nothing.
 bool MovedSkin::IsFlat(int iFace, int iFirst, int iSecond) const {
   if (Faces[iFace].IsVanishing) return true;
   const MovedEdge &first = Edges[iFirst], &second = Edges[iSecond];
@@ -215,7 +216,9 @@ bool MovedSkin::IsFlat(int iFace, int iFirst, int iSecond) const {
   if (checked == turn) return false;
   checked = turn;
   const double middleOfFirst = (first.First + first.Last) / 2, middleOfSecond = (second.First + second.Last) / 2;
-  const gp_XYZ before = OnGuide(second, middleOfSecond).Point - OnGuide(first, middleOfFirst).Point;
-  const gp_XYZ after = FindStation(second, middleOfSecond).Point - FindStation(first, middleOfFirst).Point;
+  const GuidePoint middle = OnGuide(first, middleOfFirst);
+  const auto across = [along = middle.Tangent.Normalized()](const gp_XYZ& iWay) { return iWay - along * (along * iWay); };
+  const gp_XYZ before = across(OnGuide(second, middleOfSecond).Point - middle.Point);
+  const gp_XYZ after = across(FindStation(second, middleOfSecond).Point - FindStation(first, middleOfFirst).Point);
   return after * before <= 1e-6 * before.SquareModulus();
 }

@@ -357,3 +357,20 @@ TEST(MovedFaces, WideConesAreTheSameAsSplines) {
     EXPECT_NEAR(VolumeOf(spline.Shape), VolumeOf(moved.Shape), 1e-3);
   }
 }
+
+// Beside a notch below a leaning ledge. The strip is bounded by two upright edges of which one reaches higher, and both pass each
+// other at once.
+TEST(MovedFaces, ANarrowStripVanishesBetweenEdgesOfUnequalHeight) {
+  const auto makePrism = [](const std::vector<gp_Pnt>& iCorners, const gp_Vec& iWay) -> TopoDS_Shape {
+    BRepBuilderAPI_MakePolygon section;
+    for (const gp_Pnt& corner : iCorners) section.Add(corner);
+    section.Close();
+    return BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(section.Wire(), true).Face(), iWay);
+  };
+  const TopoDS_Shape block = makePrism({{0, 0, 0}, {4.35, 0, 0}, {2, 4, 0}, {0, 4, 0}}, {0, 0, 3});
+  const TopoDS_Shape notch = makePrism({{3, -1, -1}, {3, -1, 0.7}, {3.5, -1, 3.2}, {9, -1, 3.2}, {9, -1, -1}}, {0, 3.2, 0});
+  const MovedFacesResult moved = Move(Cut(block, notch), -0.1);
+  ASSERT_FALSE(moved.Shape.IsNull()) << moved.Reason;
+  EXPECT_TRUE(IsValid(moved.Shape));
+  EXPECT_NEAR(VolumeOf(moved.Shape), VolumeOf(Cut(Move(block, -0.1).Shape, Move(notch, 0.1).Shape)), 1e-6);
+}
