@@ -5,6 +5,7 @@
 #include <BRepAlgoAPI_Fuse.hxx>
 #include <BRepAlgoAPI_Section.hxx>
 #include <BRepBndLib.hxx>
+#include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
@@ -25,6 +26,8 @@
 #include <cmath>
 #include <functional>
 #include <optional>
+#include <set>
+#include <utility>
 #include <vector>
 
 #include "engine/EngineProgress.h"
@@ -105,11 +108,13 @@ void MouldDrafter::PrepareWalls() {
   constexpr std::size_t many = 8;  // from then on it is quicker not to look at all the others for each
   DraftIslands(many);
   _Seams = JoinWalls();
+  if (!_Request.IsAdding) DivideLands();
 }
 
 void MouldDrafter::LeanWalls(bool iIsExact) {
   _IsExact = iIsExact;
   LeanJoinedWalls();
+  JoinLands();
   DivideStanding(_Seams);
   LeanWaitingWalls();
 }
@@ -128,7 +133,9 @@ void MouldDrafter::LeanWaitingWalls() {
   for (const TopoDS_Face& wall : _Walls) _AllWalls.Add(wall);
   _Cut = std::make_shared<CutSolid>();
   const bool hasLeftOthers = _HasLeftWalls;
+  if (!_Request.IsAdding) DivideLands();
   LeanJoinedWalls();
+  JoinLands();
   _HasLeftWalls = _HasLeftWalls || hasLeftOthers;
 }
 
@@ -585,6 +592,73 @@ JoinedPieces MouldDrafter::JoinOnce(const TopoDS_Shape& iShape, const TopTools_M
   });
   if (joint == known.end()) joint = known.insert(known.end(), {iShape, {iEdges, JoinAcross(iShape, iEdges)}});
   return joint->Made.Joined;
+}
+
+// From corners of walls to those across a level face that is narrower than the walls' way.
+static std::vector<IsoclineCut::Line> FindLinesAcross(const TopoDS_Face& iLand, const TopTools_MapOfShape& iWalls,
+                                                      const TopTools_IndexedDataMapOfShapeListOfShape& iOwners, double iWay) {
+  constexpr double mitre = 1.5;
+  TopTools_IndexedDataMapOfShapeListOfShape corners;
+  TopExp::MapShapesAndAncestors(iLand, TopAbs_VERTEX, TopAbs_EDGE, corners);
+  const auto isAtWall = [&](const TopoDS_Shape& iEdge) {
+    const TopTools_ListOfShape& faces = iOwners.FindFromKey(iEdge);
+    return iWalls.Contains(faces.First()) || iWalls.Contains(faces.Last());
+  };
+  std::vector<IsoclineCut::Line> lines;
+  std::set<std::pair<int, int>> known;
+  for (int corner = 1; corner <= corners.Extent(); ++corner) {
+    const TopTools_ListOfShape& edges = corners(corner);
+    if (!std::any_of(edges.begin(), edges.end(), isAtWall)) continue;
+    const TopoDS_Vertex& from = TopoDS::Vertex(corners.FindKey(corner));
+    int nearest = 0;
+    double least = mitre * iWay;
+    for (int other = 1; other <= corners.Extent(); ++other)
+      if (const double distance = BRep_Tool::Pnt(from).Distance(BRep_Tool::Pnt(TopoDS::Vertex(corners.FindKey(other))));
+          other != corner && distance < least) {
+        least = distance;
+        nearest = other;
+      }
+    if (nearest == 0) return {};
+    const bool isEnd =
+        std::any_of(edges.begin(), edges.end(), [&](const TopoDS_Shape& iEdge) { return corners(nearest).Contains(iEdge); });
+    if (!isEnd && known.insert(std::minmax(corner, nearest)).second)
+      lines.push_back({BRepBuilderAPI_MakeEdge(from, TopoDS::Vertex(corners.FindKey(nearest))).Edge(), {}});
+  }
+  return lines;
+}
+
+void MouldDrafter::DivideLands() {
+  constexpr double level = 1 - 1e-9;
+  TopTools_IndexedDataMapOfShapeListOfShape owners;
+  TopExp::MapShapesAndAncestors(_Shape, TopAbs_EDGE, TopAbs_FACE, owners);
+  std::vector<IsoclineCut::Line> lines;
+  for (TopExp_Explorer each(_Shape, TopAbs_FACE); each.More(); each.Next()) {
+    const TopoDS_Face& land = TopoDS::Face(each.Current());
+    if (_Kept.Contains(land) || BRepAdaptor_Surface(land, false).GetType() != GeomAbs_Plane || FindRise(land, _Way.Pull) < level)
+      continue;
+    double foot = Far;
+    VisitEdges(land, [&](const TopoDS_Edge& iEdge) {
+      for (const TopoDS_Shape& next : owners.FindFromKey(iEdge))
+        if (_AllWalls.Contains(next)) foot = std::min(foot, FindFoot(TopoDS::Face(next)));
+    });
+    const double height = FindFoot(land) - foot;
+    if (height <= 0) continue;
+    const std::vector<IsoclineCut::Line> its = FindLinesAcross(land, _AllWalls, owners, height * _Way.Sine / _Way.Cosine);
+    lines.insert(lines.end(), its.begin(), its.end());
+  }
+  if (lines.empty()) return;
+  const IsoclineCut cut = CutAlongLines(_Shape, lines);
+  Follow(cut.Shape, cut.Images, {});
+  for (const IsoclineCut::Line& line : cut.Lines) _LandSeams.Add(line.Edge);
+}
+
+void MouldDrafter::JoinLands() {
+  TopTools_MapOfShape left;
+  for (TopExp_Explorer edge(_Shape, TopAbs_EDGE); edge.More(); edge.Next())
+    if (_LandSeams.Contains(edge.Current())) left.Add(edge.Current());
+  if (left.IsEmpty()) return;
+  const JoinedPieces joined = JoinOnce(_Shape, left);
+  Follow(joined.Shape, joined.Images, {});
 }
 
 static bool LiesWithin(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace) {

@@ -202,6 +202,10 @@ class MouldDrafter {
   std::vector<TopoDS_Edge> JoinWalls();
   JoinedPieces JoinOnce(const TopoDS_Shape& iShape, const TopTools_MapOfShape& iEdges) const;
   void DivideStanding(const std::vector<TopoDS_Edge>& iSeams);
+  // Where matter is removed walls may go back past narrow level faces above them, as beside bevels. A piece for each wall can go
+  // with it. Pieces that stay are joined again.
+  void DivideLands();
+  void JoinLands();
   static bool IsOneFace(const TopoDS_Shape& iShape);
   static double SumAreas(const TopTools_MapOfShape& iFaces);
 
@@ -316,6 +320,7 @@ class MouldDrafter {
   std::shared_ptr<DraftMemory> _Memory;
   std::shared_ptr<CutSolid> _Cut = std::make_shared<CutSolid>();
   std::vector<TopoDS_Edge> _Seams;  // see JoinWalls
+  TopTools_MapOfShape _LandSeams;   // see DivideLands
   bool _IsInPieces = false;         // strips may hang from parts of walls
   bool _TakesThinWalls = false;     // as those may have room enough
   TopTools_MapOfShape _Rims;        // if any are chosen, strips hang from no others

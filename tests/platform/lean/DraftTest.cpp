@@ -750,6 +750,38 @@ TEST(MouldDraft, HooksLeanBesideCornersOfTheirGround) {
             1);  // under the nose
 }
 
+// Beside its bevel the rim of a tray is narrower than the walls go back.
+TEST(MouldDraft, WallsGoBackPastNarrowRims) {
+  constexpr double height = 15, thick = 4, land = 0.1, inner = 3;
+  const auto round = [](const TopoDS_Shape& iBox, double iRadius) {
+    BRepFilletAPI_MakeFillet rounding(iBox);
+    for (TopExp_Explorer edge(iBox, TopAbs_EDGE); edge.More(); edge.Next())
+      if (std::abs(BRepAdaptor_Curve(TopoDS::Edge(edge.Current())).Line().Direction().Z()) > 0.5)
+        rounding.Add(iRadius, TopoDS::Edge(edge.Current()));
+    return rounding.Shape();
+  };
+  const TopoDS_Shape block = round(MakeBox({-20, -15, 0}, {20, 15, height}), inner + thick),
+                     cavity = round(MakeBox({thick - 20, thick - 15, 2}, {20 - thick, 15 - thick, height + 1}), inner);
+  BRepFilletAPI_MakeChamfer bevel(block);
+  for (TopExp_Explorer each(block, TopAbs_EDGE); each.More(); each.Next())
+    if (const BRepAdaptor_Curve edge(TopoDS::Edge(each.Current()));
+        edge.GetType() == GeomAbs_Line &&
+        edge.Value(edge.FirstParameter()).Z() + edge.Value(edge.LastParameter()).Z() > 2 * height - 1) {
+      bevel.Add(thick - land, TopoDS::Edge(each.Current()));
+      break;
+    }
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(Cut(bevel.Shape(), cavity), {Up, Angle, false, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  for (const TopoDS_Face& wall : FindWalls(drafted.Shape, [](const gp_Pnt&) { return true; }))
+    EXPECT_GT(FindPointInside(wall)->Outwards.Z(), std::sin(Angle) - 1e-6);
+  constexpr int around = 8;  // walls outside and inside, and bevels
+  TopTools_IndexedMapOfShape faces;
+  TopExp::MapShapes(drafted.Shape, TopAbs_FACE, faces);
+  EXPECT_EQ(faces.Extent(), 3 * around + 2);
+}
+
 // The new plane touches the round rim of half a disc between its ends, and there is a hole.
 TEST(StraightWedge, NarrowsToAPoint) {
   constexpr double radius = 10, hole = 2, height = 5;
