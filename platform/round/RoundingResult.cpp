@@ -48,3 +48,15 @@ RoundingRest FindRest(const RoundingView& iView) {
   }
   return rest;
 }
+
+double FindAskedRest(const RoundingView& iView) {
+  TopTools_MapOfShape asked;
+  for (const EdgeToRound& edge : iView.Task.Asked) asked.Add(edge.Edge);
+  TopTools_MapOfShape images = asked;
+  for (const RoundedSolid::Link& link : iView.Progress.Links)
+    if (!link.IsNew && asked.Contains(link.Origin)) images.Add(link.Image);
+  double length = 0;
+  for (int edge = 0; edge < iView.Solid.Net().GetEdgeCount(); ++edge)
+    if (iView.Solid.IsSharp(edge) && images.Contains(iView.Solid.Net().GetEdge(edge))) length += iView.Solid.LengthOf(edge);
+  return length;
+}

@@ -9,3 +9,4 @@ struct RoundingRest {
   double Length = 0;  // of all sharp edges
 };
 RoundingRest FindRest(const RoundingView& iView);
+double FindAskedRest(const RoundingView& iView);  // the length of edges asked for that are still there, and sharp

@@ -13,6 +13,7 @@ struct RoundingTask {
   std::vector<EdgeToRound> Asked;
   bool HasVarying = false, IsGainWanted = false;
   RoundingOrder Order = RoundingOrder::Usual;
+  std::vector<TopoDS_Edge> PastHoles = {};  // valleys that come first, see HoledValleys.h; without any there is nothing to do
 
   bool IsOneKindLast() const {
     return Order == RoundingOrder::OddLast || Order == RoundingOrder::ConvexLast || Order == RoundingOrder::ConcaveLast;

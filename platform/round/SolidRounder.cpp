@@ -3,8 +3,20 @@
 #include <algorithm>
 #include <utility>
 
+#include "round/HoledValleys.h"
 #include "round/RoundingResult.h"
 #include "round/SolidRounderRun.h"
+
+// The same with the valleys beside holes that it leaves sharp first. Null where that doesn't leave less.
+static std::unique_ptr<SolidRounderRun> RunPastHoles(const TopoDS_Shape& iSolid, RoundingTask iTask,
+                                                     const SolidRounderRun& iUsual) {
+  iTask.PastHoles = FindEdgesBesideHoles(iSolid, MakeResult(iUsual.GetView()).Left);
+  if (iTask.PastHoles.empty()) return nullptr;
+  auto run = std::make_unique<SolidRounderRun>(iSolid, iTask);
+  run->Run();
+  const double gain = FindAskedRest(iUsual.GetView()) - FindAskedRest(run->GetView());
+  return gain > iTask.SmallestRadius() ? std::move(run) : nullptr;
+}
 
 // Which order does better where edges of both kinds meet isn't known beforehand: what the usual one leaves sharp is worth a look
 // at the others.
@@ -33,8 +45,17 @@ RoundedSolid RoundEdges(const TopoDS_Shape& iSolid, const std::vector<EdgeToRoun
     run = std::move(other);
     left = otherLeft;
   }
-  const bool isAnySewn = !run->GetView().Progress.Shape.IsSame(iSolid);
-  const bool isSound = !iFindFaults || !isAnySewn || run->TakeBackFaults(iFindFaults);
+  task.Order = RoundingOrder::Usual;
+  std::unique_ptr<SolidRounderRun> usual = hasVarying ? nullptr : RunPastHoles(iSolid, task, *run);
+  if (usual) std::swap(run, usual);
+  const auto isSoundRun = [&] {
+    return !iFindFaults || run->GetView().Progress.Shape.IsSame(iSolid) || run->TakeBackFaults(iFindFaults);
+  };
+  bool isSound = isSoundRun();
+  if (!isSound && usual) {
+    run = std::move(usual);
+    isSound = isSoundRun();
+  }
   RoundedSolid former = resultOf(*run);
   former.IsSound = isSound && iFindFaults;
   if (!isSound) return former;

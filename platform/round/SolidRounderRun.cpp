@@ -18,9 +18,11 @@
 #include "round/ChainStrips.h"
 #include "round/ClusterOrder.h"
 #include "round/Finishes.h"
+#include "round/HoledValleys.h"
 #include "round/LowSteps.h"
 #include "round/Ridges.h"
 #include "round/RolledChains.h"
+#include "round/RoundingResult.h"
 #include "round/Straits.h"
 #include "round/WideTurns.h"
 #include "stream/ZorWatchedRun.h"
@@ -47,6 +49,7 @@ SolidRounderRun::SolidRounderRun(const TopoDS_Shape& iSolid, const RoundingTask&
 
 void SolidRounderRun::Run() {
   CloseSlits();
+  if (!_Task.PastHoles.empty() && !RoundHoledValleys()) return;
   if (_Task.IsGainWanted && _Kind->IsRolled()) _Divider.DivideMixedEdges();
   RunAllRounds();
   if (std::ranges::none_of(_Progress.Links, &RoundedSolid::Link::IsNew)) {  // what was prepared for strips isn't wanted alone
@@ -345,6 +348,34 @@ void SolidRounderRun::RoundRidges(double iRadius) {
     if (Attempt([&] { return _Maker.Make(cluster); })) ready.push_back(std::move(cluster));
   }
   _Sewing.Sew(ready);
+}
+
+// All at once, before any other strip takes their place, and no more than corners may stay: stops are better made round the
+// holes.
+bool SolidRounderRun::RoundHoledValleys() {
+  _Sewing.Read();
+  const HoledValleys valleys(_View);
+  if (!valleys.HasAny()) return false;
+  const RoundingProgress before = _Progress;
+  const bool isDone = Attempt([&] {
+    const HoledValleys::FilledSolid filled = valleys.Fill();
+    if (filled.Valleys.empty()) return false;
+    SolidRounderRun run(filled.Shape, {filled.Valleys});
+    run.Run();
+    if (FindAskedRest(run._View) > _Task.SmallestRadius() * double(filled.Valleys.size())) return false;
+    const HoledValleys::AddedMatter added = valleys.Add(filled.Shape, run._Progress.Shape);
+    if (added.Result.Shape.IsNull()) return false;
+    const double most = 2e-2 * _Task.SmallestRadius();
+    if (!SettleNewFaces(FindFacesOnlyIn(added.Result.Shape, _Progress.Shape), _Progress.Shape, most).empty()) return false;
+    const std::vector<TopoDS_Shape> origins = valleys.GetOrigins();
+    _Sewing.Accept(added.Result, {added.Strips});
+    _Progress.Strips.back().Edges = origins;
+    _Sewing.ForgetFormer();
+    return true;
+  });
+  if (!isDone) _Sewing.GoBackTo(before);
+  _Sewing.Read();
+  return isDone;
 }
 
 bool SolidRounderRun::RoundStretches() {

@@ -15,6 +15,7 @@
 #include <BRepBuilderAPI_Sewing.hxx>
 #include <BRepBuilderAPI_Transform.hxx>
 #include <BRepCheck_Analyzer.hxx>
+#include <BRepClass3d_SolidClassifier.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
 #include <BRepFill.hxx>
 #include <BRepLib.hxx>
@@ -1384,7 +1385,7 @@ TEST(SolidRounder, StripsEndBeforeWhatStoppedOthers) {
   const double radius = 2, hole = 13.3;
   const TopoDS_Shape corner = Fuse(MakeBox({0, 0, 0}, {40, 20, 5}), MakeBox({0, -5, 0}, {40, 0, 20}));
   const auto isInCorner = [](const gp_Pnt& iMiddle) { return std::hypot(iMiddle.Y(), iMiddle.Z() - 5) < 1e-6; };
-  const TopoDS_Shape slot = Cut(corner, MakeBox({19.9, 1.4, 2.4}, {21.7, 5.9, 6}));
+  const TopoDS_Shape slot = Cut(corner, MakeBox({19.9, 1.4, 2.4}, {21.7, 9.9, 6}));
   const TopoDS_Shape slots = Cut(slot, MakeBox({25, 1.3, 4.2}, {26, 2, 6}));
   const RoundedSolid beside = Round(Divide(Cut(slots, MakeCylinder({hole, 3.6, -1}, 2.1, 10))), radius, isInCorner, true);
   EXPECT_TRUE(IsValid(beside.Shape));
@@ -2300,4 +2301,20 @@ TEST(SolidRounder, FeetAreRoundedBetweenAGrooveAndAHole) {
   const TopoDS_Shape rounded = RoundSharpEdges(solid, 2, isFoot, true).Shape;
   EXPECT_TRUE(IsValid(rounded));
   EXPECT_LT(MeasureSharpEdges(rounded, isFoot), 0.02 * MeasureEdges(solid, isFoot));
+}
+
+// A clip on a plate leaves a valley that narrows to nothing, and the ball touches the plate beyond a hole beside it. That reaches
+// from one wall of the strip to the other, and stays open.
+TEST(SolidRounder, RoundsValleysPastHolesBesideThem) {
+  const TopoDS_Shape hole = BRepPrimAPI_MakeCylinder(gp_Ax2({-3, 3.5, 0}, gp::DX()), 1.5, 4).Shape();
+  const TopoDS_Shape plate = Cut(MakeBox({-3, -12, -8}, {0, 12, 8}), hole);
+  const TopoDS_Shape solid = Divide(Fuse(plate, MakeCylinder({2.3, 0, -2.65}, 2.7, 5.3)));
+  const double beside = std::sqrt(2.7 * 2.7 - 2.3 * 2.3);
+  const auto isValley = [&](const gp_Pnt& iMiddle) { return iMiddle.Distance({0, beside, 0}) < 1e-6; };
+  ASSERT_GT(MeasureEdges(solid, isValley), 5);
+  const RoundedSolid rounded = RoundSharpEdges(solid, 2, isValley, true);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  EXPECT_EQ(MeasureEdges(rounded.Shape, isValley), 0);
+  BRepClass3d_SolidClassifier place(rounded.Shape, {1, 3.5, 0}, 1e-6);
+  EXPECT_EQ(place.State(), TopAbs_OUT);
 }
