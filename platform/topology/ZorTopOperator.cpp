@@ -174,6 +174,11 @@ void ZorTopOperator::AppendWarning(ZorQelDiagnosis* iDiagnosis) {
   if (iDiagnosis && GetWarningMode() == keepsWarnings) _Warnings.emplace_back(iDiagnosis);
 }
 
+void ZorTopOperator::DumpWarnings(ZorQelOutput& ioOutput, bool iAreKeys) const {
+  for (const ZorHandle<ZorQelDiagnosis>& warning : _Warnings)
+    ioOutput << " Warning :" << (iAreKeys ? ZorString(warning->GetMsgId()) : warning->GetMessage()) << "\n";
+}
+
 ZorTopOpInError* ZorTopOperator::GetWarning() const {
   if (_Warnings.empty()) return nullptr;
   ZorListPtr<ZorQelDiagnosis> diagnoses;

@@ -103,6 +103,7 @@ class ZorPlatformAPI ZorTopOperator : public ZorQelOperator {
   ZorTopOpInError* GetWarning() const;  // null when none; the caller flushes it
 
  protected:
+  void DumpWarnings(ZorQelOutput& ioOutput, bool iAreKeys) const;  // a line each: its key, or what it says
   // Cells that a caller chooses may be those of another body, which he removes before the run.
   template <class Cell>
   Cell* KeepAlive(Cell* iCell) {

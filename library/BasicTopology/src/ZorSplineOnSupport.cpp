@@ -156,7 +156,7 @@ ZorProjectedSpline ZorProjectSplineInPieces(const ZorTopData& iTopData, ZorBody*
   std::vector<ZorDomain*> dropped;
   for (int i = 1; i <= all->GetNumberOfDomains(); i++) {
     ZorDomain* const sheet = all->GetDomain(i);
-    if (!sheets.IsUsed(static_cast<std::size_t>(i) - 1)) {
+    if (all->GetNumberOfDomains() > 1 && !sheets.IsUsed(static_cast<std::size_t>(i) - 1)) {
       dropped.push_back(sheet);
       continue;
     }

@@ -171,6 +171,10 @@ int ZorDistanceBodyBody2Impl::Measure() {
   options.Reference = toFirst * _Options.Reference;
   const ZorDistanceBodyBodyResult pair =
       _Run.Measure(_Sides[0].GetMeasuredBody(), _Sides[1].GetMeasuredBody(), ZorDistancePlacement(relative), options);
+  for (const ZorFace* face : _Run.GetMissingFaces())
+    Report("Run", ("Face[" + std::to_string(face->GetPersistentTag()) + "] can't be meshed and is left out").c_str());
+  const int answer = _Run.GetMissingFaces().empty() ? 0 : 2;
+  if (!pair.IsFound() && answer == 2) return answer;  // it may be near enough
   if (!pair.IsFound()) {
     Report("CommonData::RunSingleFactoryDistanceOperator", "SingleFactoryDistanceOperator failed");
     Report("RunOperator", "Failed in RunSingleFactoryDistanceOperator()");
@@ -185,9 +189,7 @@ int ZorDistanceBodyBody2Impl::Measure() {
     if (side.ScaledBody && !ZorReturnSite(*side.Images, side.GetBody(), ScaleBy(side.Scale), side.Site)) return 1;
   }
   _IsCalculated = true;
-  for (const ZorFace* face : _Run.GetMissingFaces())
-    Report("Run", ("Face[" + std::to_string(face->GetPersistentTag()) + "] can't be meshed and is left out").c_str());
-  return _Run.GetMissingFaces().empty() ? 0 : 2;
+  return answer;
 }
 
 void ZorDistanceBodyBody2Impl::SetTargetCells(const ZorListPtrZorCell& iFirst, const ZorListPtrZorCell& iSecond) {

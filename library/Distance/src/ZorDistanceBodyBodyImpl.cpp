@@ -146,8 +146,11 @@ int ZorDistanceBodyBodyImpl::RunOperator() {
     return 1;
   }
   const ZorDistanceBodyBodyResult pair = _Run.Measure(_Sides[0].GetBody(), _Sides[1].GetBody(), ZorDistancePlacement(), _Options);
-  if (!pair.IsFound()) return 1;  // the former result stays
+  ZorWarnOfMissingFaces(_Run.GetMissingFaces(), *this);
+  const int answer = _Run.GetMissingFaces().empty() ? 0 : 2;
+  if (!pair.IsFound() && answer == 0) return 1;  // the former result stays
   ResetResult();
+  if (!pair.IsFound()) return answer;  // a face that was left out may be near enough
   _Distance = pair.Distance;
   _IsInModel = ZorDistanceUtilities::IsInModel(GetFactory(), pair.Sites[0].Point) &&
                ZorDistanceUtilities::IsInModel(GetFactory(), pair.Sites[1].Point);
@@ -155,8 +158,7 @@ int ZorDistanceBodyBodyImpl::RunOperator() {
     _Sides[side].Support = pair.Sites[side].Cell;
     if (_IsInModel) _Sides[side].Point = ZorDistanceUtilities::CreatePoint(GetFactory(), pair.Sites[side]);
   }
-  ZorWarnOfMissingFaces(_Run.GetMissingFaces(), *this);
-  return _Run.GetMissingFaces().empty() ? 0 : 2;
+  return answer;
 }
 
 void ZorDistanceBodyBodyImpl::BuildTargetBody(Side& ioSide) {
@@ -339,6 +341,7 @@ void ZorDistanceBodyBodyImpl::DumpOutput(ZorQelOutput& ioOutput) {
       ioOutput << "\n             No Support Cell" << side + 1;
     ioOutput << "\n\n";
   }
+  DumpWarnings(ioOutput, false);
 }
 
 int ZorDistanceBodyBodyImpl::CheckOutput(ZorQelOutput& ioReport) {

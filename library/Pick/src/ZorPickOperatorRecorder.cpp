@@ -271,6 +271,7 @@ void ZorPickOperatorRecorder::DumpOutput(ZorQelOutput& ioOutput) {
   ZorTopOperator::DumpOutput(ioOutput);
   ioOutput << "\nZorPickOperator Output: \n" << rule.c_str() << "\n";
   DumpPicks(ioOutput, _OutputRays);
+  DumpWarnings(ioOutput, true);
 }
 int ZorPickOperatorRecorder::CheckOutput(ZorQelOutput& ioReport) {
   ioReport << "No topological Result, so no CheckOutput defined\n";

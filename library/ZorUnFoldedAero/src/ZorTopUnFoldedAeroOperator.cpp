@@ -244,7 +244,7 @@ void UnFolding::WriteInput(ZorQelStream& ioStream) {
   record.WhichSens = static_cast<short>(_WhichSens);
   record.ActivateMapping = _ActivateMapping;
   record.DistanceToProject = _DistanceToProject;
-  record.HasInitPoints = _InitPoints[0] && _InitPoints[1];
+  record.HasInitPoints = _InitPoints[0] != nullptr;
   record.HasReportLaw = _GivenLaw != nullptr;
   if (const auto* const law = dynamic_cast<const ZorPairedReportLaw*>(_GivenLaw)) {
     record.LawType = law->GetLawType();
@@ -285,8 +285,9 @@ void UnFolding::Dump(ZorQelOutput& ioOutput) {
 
 // How the wire was made and how far its edges lie from those recorded, before the figures are compared.
 bool UnFolding::ValidateTopOutput(ZorTopCheckJournal* iRecorded, ZorQelOutput& ioReport) {
+  if (!iRecorded) return ZorTopUnFoldedAeroOperator::ValidateTopOutput(iRecorded, ioReport);
   constexpr const char* frame = "<<************************************>>\n";
-  const ZorBody* const recorded = iRecorded ? iRecorded->GetOutputBody() : nullptr;
+  const ZorBody* const recorded = iRecorded->GetOutputBody();
   if (recorded && GetResult()) {
     const ZorListPtr<ZorEdge> edges = GetResult()->GetCells<ZorEdge>();
     double gap = -1;

@@ -592,6 +592,13 @@ TEST_F(DistanceOperator, TellsWhenAFaceIsMissing) {
   EXPECT_EQ(measure->Run(), 2);
   EXPECT_TRUE(ZorHandle<ZorTopOpInError>::Adopt(measure->GetWarning()));
   EXPECT_NEAR(measure->GetDistance(), 2, 1e-5);
+  std::ostringstream told;
+  ZorQelOutput output(&told);
+  measure->DumpOutput(output);
+  EXPECT_NE(told.str().find(" Warning :"), std::string::npos);
+  measure->SetDistanceUpperBound(1);  // nothing is so near, as far as that can be told
+  EXPECT_EQ(measure->Run(), 2);
+  measure->SetDistanceUpperBound(1e9);
   measure->ReplaceBody(face, Box(0));
   EXPECT_EQ(measure->Run(), 0);
 }
