@@ -93,7 +93,7 @@ bool CoverGaps(const std::vector<TopoDS_Shape>& iNewFaces, const TopTools_Indexe
 // walls it rests on, else cross right beside them. A file has nothing that covers that.
 void EndAtVertices(const std::vector<TopoDS_Shape>& iNewFaces, const TopTools_IndexedMapOfShape& iOld) {
   constexpr double least = 1e-13,
-                   most = 1e-5;  // strips on free surfaces, and on cones, are known to a few thousandths of a micron
+                   most = 3e-6;  // strips on free surfaces, and on cones, are known no better; more would bend a border
   const BRep_Builder make;
   for (const TopoDS_Shape& face : iNewFaces)
     for (TopExp_Explorer edges(face, TopAbs_EDGE); edges.More(); edges.Next()) {
