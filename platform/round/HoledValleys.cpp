@@ -21,9 +21,9 @@
 #include <cmath>
 
 #include "cut/SewnFaces.h"
+#include "engine/EngineProgress.h"
 #include "engine/ZorShapeParts.h"
 #include "round/Stretches.h"
-#include "stream/ZorWatchedRun.h"
 
 static constexpr double leastLength = 1;  // in radii: worth another run
 
