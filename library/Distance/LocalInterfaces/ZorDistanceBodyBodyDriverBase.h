@@ -10,6 +10,7 @@ class ZorDistanceBodyBodyDriverBase {
       : _TopData(iTopData), _Bodies{iFirst, iSecond} {}
   virtual ~ZorDistanceBodyBodyDriverBase() = default;
   virtual ZorDistanceBodyBodyResult Run() = 0;
+  virtual std::vector<ZorFace*> GetMissingFaces() const { return {}; }  // those that the run had to do without
 
  protected:
   ZorTopData _TopData;

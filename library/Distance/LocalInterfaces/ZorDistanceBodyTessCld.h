@@ -15,6 +15,7 @@ class ZorDistanceBodyTessCld {
   void TessellatePlane();  // an infinite one: it needs no more than the corners
 
   const ZorBody* GetBody() const { return _Body; }
+  const std::vector<ZorFace*>& GetMissingFaces() const { return _MissingFaces; }  // those that couldn't be meshed
   const ZorIPolyMesh& GetMesh() const { return *_Polygon->GetMesh(); }
   const ZorCldPolygon& GetPolygon() const { return *_Polygon; }
   double GetMinSize() const { return std::min(_Step, _Sag); }  // how far the body may lie from it
@@ -25,4 +26,5 @@ class ZorDistanceBodyTessCld {
   ZorSoftwareConfiguration* _Configuration;
   double _Step = ZorMathInfinite, _Sag = ZorMathInfinite;
   ZorTemporary<ZorCldPolygon> _Polygon;
+  std::vector<ZorFace*> _MissingFaces;
 };

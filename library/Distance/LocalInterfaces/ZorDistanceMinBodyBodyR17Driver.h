@@ -16,6 +16,7 @@ class ZorDistanceMinBodyBodyR17Driver final : public ZorDistanceBodyBodyDriverBa
   ~ZorDistanceMinBodyBodyR17Driver() override;
   // Raises "TopOpIntNotImplemented" for wires and points, unless both bodies are infinite, and for bodies of mixed dimension.
   ZorDistanceBodyBodyResult Run() override;
+  std::vector<ZorFace*> GetMissingFaces() const override;
 
  private:
   using Grid = ZorDistanceMinR17MeshGrid;

@@ -24,6 +24,7 @@ class ZorDistanceRun {
   ZorDistanceBodyBodyResult FindMinimum(const ZorBody* iFirst, const ZorBody* iSecond, const ZorDistancePlacement& iPlacement,
                                         const Options& iOptions);
   ZorDistanceComputationData& GetModel(int iSide, const ZorBody* iBody);
+  void CollectMissingFaces(std::initializer_list<const ZorDistanceComputationData*> iModels);
   const ZorTopData _TopData;
   std::unique_ptr<ZorDistanceComputationData> _Models[2];
   ZorDistanceBodyBodyResult _Last;  // in these models

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "math/ZorMathPoint.h"
+#include "mesh/ZorCldPolygon.h"
 #include "stream/ZorQelOutput.h"
 #include "system/ZorEnvironment.h"
 
@@ -27,6 +28,12 @@ class ZorDistanceTimer {
  private:
   std::optional<ZorTimer> _Timer;
 };
+
+// Of a mesh in which more than two triangles meet in an edge.
+inline void ZorTellNonManifold(const ZorCldPolygon& iMesh) {
+  ZorQelOutput& output = ZorQelOutput::GetOut();
+  if (!output.IsSilent() && !iMesh.IsManifold()) output << "MESH is NON MANIFOLD\n";
+}
 
 // With all its digits.
 inline void ZorTellNumber(double iNumber) {

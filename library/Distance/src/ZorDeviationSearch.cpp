@@ -1,6 +1,5 @@
 #include "ZorDistanceMinBodyBodyDriver.h"
 #include "ZorDistanceTrace.h"
-#include "mesh/ZorTessPolyMeshTessellator.h"
 #include "search/ZorBodySearch.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorBodyTable.h"
@@ -104,11 +103,13 @@ ZorDistanceBodyBodyResult ZorFindDeviation(const ZorBody* iFirst, const ZorBody*
   const ZorMathBox box = iSecond->GetBoundingBox();
   const double size = box.IsEmpty() ? 0 : box.GetLow().DistanceTo(box.GetHigh());
   const double step = std::max(size / 25, iSecond->GetFactory()->GetResolution()), sag = step / 10;
-  const auto mesh = ZorHandle<ZorIPolyMesh>::Adopt(new ZorIPolyMesh);
+  const ZorTemporary<ZorCldPolygon> polygon(iSecond->GetFactory()->CreateCldPolygon(nullptr));
+  ZorIPolyMesh* const mesh = polygon->GetMesh();
   ZorTessPolyMeshVertexAttributeLayer layer;
   const ZorTessSettings settings(static_cast<float>(sag), static_cast<float>(step), static_cast<float>(ZorPI / 16));
   if (ZorTessPolyMeshTessellator::Compute(iSecond, settings, 6, mesh, &layer) == 1)
     ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntAllTopo);
+  ZorTellNonManifold(*polygon);
   oMissingFaces.assign(layer.GetMissingFaces().begin(), layer.GetMissingFaces().end());
   timer.Tell("Tessellate             ");
 

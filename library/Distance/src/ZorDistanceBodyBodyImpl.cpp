@@ -223,7 +223,8 @@ void ZorDistanceBodyBodyImpl::ReplaceBody(ZorBody* iOld, ZorBody* iNew) {
 }
 
 void ZorDistanceBodyBodyImpl::RequireDefinitionOfInputAndOutputObjects() {
-  for (Side& side : _Sides) AddInputBody(side.Body, ZorPlainInput);
+  AddInputBody(ZorNameInput(_Sides[0].Body, "_Body1"), ZorPlainInput);
+  AddInputBody(ZorNameInput(_Sides[1].Body, "_Body2"), ZorPlainInput);
   for (Side& side : _Sides)  // so that a record holds them
     for (ZorCell* cell : side.TargetCells) AddInputObject(cell, ZorModifiedInput);
   ZorDistanceBodyBody::RequireDefinitionOfInputAndOutputObjects();

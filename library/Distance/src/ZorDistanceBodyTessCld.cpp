@@ -1,8 +1,9 @@
 #include "ZorDistanceBodyTessCld.h"
 
-#include "stream/ZorQelOutput.h"
+#include "ZorDistanceTrace.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorError.h"
+#include "topology/ZorBodyTable.h"
 
 ZorDistanceBodyTessCld::ZorDistanceBodyTessCld(ZorBody* iBody, ZorSoftwareConfiguration* iConfiguration)
     : _Body(iBody), _Configuration(iConfiguration), _Polygon(iBody->GetFactory()->CreateCldPolygon(nullptr)) {}
@@ -25,8 +26,7 @@ void ZorDistanceBodyTessCld::Tessellate() {
   _Step = std::max(_Step, resolution);
   _Sag = std::max(_Sag, resolution);
   Run(ZorPI / 16);
-  ZorQelOutput& output = ZorQelOutput::GetOut();
-  if (!output.IsSilent() && !_Polygon->IsManifold()) output << "MESH is NON MANIFOLD\n";
+  ZorTellNonManifold(*_Polygon);
 }
 
 void ZorDistanceBodyTessCld::TessellatePlane() {
@@ -37,5 +37,12 @@ void ZorDistanceBodyTessCld::TessellatePlane() {
 void ZorDistanceBodyTessCld::Run(double iAngle) {
   const ZorTessSettings settings(static_cast<float>(_Sag), static_cast<float>(_Step), static_cast<float>(iAngle), 0, 2, 3,
                                  "Brindle");
-  if (TesselateInCl(_Body, settings, _Polygon.get(), 1, 1, 0, _Configuration, "Brindle")) ZorQelnull();
+  ZorTessPolyMeshVertexAttributeLayer layer;
+  const int diagnostic =
+      ZorTessPolyMeshTessellator::Compute(_Body, settings, 1, _Polygon->GetMesh(), &layer, _Configuration, "Brindle");
+  if (diagnostic != 0) ZorQelnull();
+  _Polygon->AttachInfos(layer);
+  const bool isNoneMeshed = diagnostic == 1;  // the layer is empty, too
+  const std::span<ZorFace* const> missing = isNoneMeshed ? _Body->GetTable().Faces() : layer.GetMissingFaces();
+  _MissingFaces.assign(missing.begin(), missing.end());
 }

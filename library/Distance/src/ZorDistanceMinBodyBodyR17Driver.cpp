@@ -74,6 +74,17 @@ ZorDistanceBodyBodyResult ZorDistanceMinBodyBodyR17Driver::Run() {
   return CalculateGenMinDistance();
 }
 
+std::vector<ZorFace*> ZorDistanceMinBodyBodyR17Driver::GetMissingFaces() const {
+  std::vector<ZorFace*> missing;
+  for (int side = 0; side < 2; side++) {
+    const std::vector<ZorFace*>& coarse = _Tess[side].GetMissingFaces();
+    missing.insert(missing.end(), coarse.begin(), coarse.end());
+    for (const FaceModel& face : _Faces[side])  // those that failed only when they were to be measured
+      if (!face.Model->GetMissingFaces().empty()) missing.push_back(face.Face);
+  }
+  return missing;
+}
+
 void ZorDistanceMinBodyBodyR17Driver::CheckInputBodies() const {
   if (_IsInfinite[0] && _IsInfinite[1]) return;
   for (const ZorDistanceBodyTessCld& tess : _Tess) {

@@ -32,24 +32,30 @@ void TellBodies(const ZorBody* iFirst, const ZorBody* iSecond) {
 
 // The drivers of older levels work within one factory, where the bodies stand.
 ZorDistanceBodyBodyResult MeasureLikeBefore(ZorDistanceSituation iSituation, const ZorTopData& iTopData, ZorBody* iFirst,
-                                            ZorBody* iSecond, const ZorMathPoint& iReference) {
+                                            ZorBody* iSecond, const ZorMathPoint& iReference,
+                                            std::vector<ZorFace*>& oMissingFaces) {
   std::unique_ptr<ZorDistanceBodyBodyDriverBase> driver;
   if (iSituation == ZorDistanceSituation::OldOperator)
     driver = std::make_unique<ZorDistanceMinBodyBodyR16Driver>(iTopData, iFirst, iSecond);
   else
     driver = std::make_unique<ZorDistanceMinBodyBodyR17Driver>(iTopData, iFirst, iSecond, iReference);
-  return driver->Run();
+  const ZorDistanceBodyBodyResult pair = driver->Run();
+  oMissingFaces = driver->GetMissingFaces();
+  return pair;
 }
 
-// With an image of the second body beside the first one.
+// With an image of the second body beside the first one. Missing faces that the measure finds on the image come back as its own.
 template <class Measure>
 ZorDistanceBodyBodyResult MeasureImage(const ZorBody* iFirst, ZorBody* iSecond, const ZorMathTransformation& iToFirst,
-                                       const Measure& iMeasure) {
+                                       std::vector<ZorFace*>& oMissingFaces, const Measure& iMeasure) {
   ZorTransfoManager images(iToFirst, iFirst->GetFactory());
   images.Add(iSecond);
   images.Run();
   const ZorTemporary<ZorBody> image(static_cast<ZorBody*>(images.ReadImage(iSecond)));
-  ZorDistanceBodyBodyResult pair = iMeasure(image.get(), images);
+  ZorDistanceBodyBodyResult pair = iMeasure(image.get());
+  if (!oMissingFaces.empty())
+    for (ZorFace* const face : iSecond->GetCells<ZorFace>())
+      std::ranges::replace(oMissingFaces, static_cast<ZorFace*>(images.ReadImage(face)), face);
   if (!pair.IsFound()) return pair;
   if (!ZorReturnSite(images, iSecond, iToFirst, pair.Sites[1])) return {};
   return pair;
@@ -79,26 +85,28 @@ ZorDistanceBodyBodyResult ZorDistanceRun::FindMinimum(const ZorBody* iFirst, con
         !iOptions.UsesReference && GetQelLevel(_TopData.GetSoftwareConfiguration(), "ZorDistanceRun::FindMinimum") <
                                        ZorQelVersionLevel_DistanceBodyBody_RefPointCorrection;
     if (road.ConvergesOnTopology && first->GetFactory() != second->GetFactory())
-      return MeasureImage(first, second, iPlacement.GetMap(), [&](const ZorBody* image, const ZorCloneManager& images) {
+      return MeasureImage(first, second, iPlacement.GetMap(), _MissingFaces, [&](const ZorBody* image) {
         ZorDistanceComputationData one(first), other(image);
         const ZorDistanceBodyBodyResult pair = ZorFindNearestPair(one, other, {}, iOptions.UpperBound, reference, {}, road);
-        _MissingFaces = one.GetMissingFaces();
-        for (ZorFace* const face : second->GetCells<ZorFace>())
-          if (std::ranges::count(other.GetMissingFaces(), images.ReadImage(face)) > 0) _MissingFaces.push_back(face);
+        CollectMissingFaces({&one, &other});
         return pair;
       });
     ZorDistanceComputationData &one = GetModel(0, first), &other = GetModel(1, second);
     for (ZorDistanceComputationData* model : {&one, &other}) model->ForgetMissingFaces();
     _Last = ZorFindNearestPair(one, other, iPlacement, iOptions.UpperBound, reference, _Last, road);
-    for (const ZorDistanceComputationData* model : {&one, &other})
-      _MissingFaces.insert(_MissingFaces.end(), model->GetMissingFaces().begin(), model->GetMissingFaces().end());
+    CollectMissingFaces({&one, &other});
     return _Last;
   }
   if (first->GetFactory() == second->GetFactory())
-    return MeasureLikeBefore(situation, _TopData, first, second, iOptions.Reference);
-  return MeasureImage(first, second, iPlacement.GetMap(), [&](ZorBody* image, const ZorCloneManager&) {
-    return MeasureLikeBefore(situation, _TopData, first, image, iOptions.Reference);
+    return MeasureLikeBefore(situation, _TopData, first, second, iOptions.Reference, _MissingFaces);
+  return MeasureImage(first, second, iPlacement.GetMap(), _MissingFaces, [&](ZorBody* image) {
+    return MeasureLikeBefore(situation, _TopData, first, image, iOptions.Reference, _MissingFaces);
   });
+}
+
+void ZorDistanceRun::CollectMissingFaces(std::initializer_list<const ZorDistanceComputationData*> iModels) {
+  for (const ZorDistanceComputationData* model : iModels)
+    _MissingFaces.insert(_MissingFaces.end(), model->GetMissingFaces().begin(), model->GetMissingFaces().end());
 }
 
 ZorDistanceBodyBodyResult ZorDistanceRun::Measure(const ZorBody* iFirst, const ZorBody* iSecond,

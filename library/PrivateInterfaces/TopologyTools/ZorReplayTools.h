@@ -12,6 +12,12 @@ class ZorExtQelReplay;
 // differs for a few operators.
 ZorExtQelReplay* ZorCreateStreamFactory(short& oFirst, short& oSecond, short iSecond = 2);
 
+// For a record to tell inputs apart: one without a name gets this one. Null is passed on.
+inline ZorBody* ZorNameInput(ZorBody* ioInput, const char* iName) {
+  if (ioInput && !*ioInput->GetName()) ioInput->SetName(iName);
+  return ioInput;
+}
+
 // What every operator's record begins with. A loader reads it first, makes its operator from it, and hands that to Restore last.
 struct ZorLoadedBase {
   explicit ZorLoadedBase(ZorQelStream& ioStream) {

@@ -86,10 +86,10 @@ int Disconnection::RunOperator() {
 }
 
 void Disconnection::RequireDefinitionOfInputAndOutputObjects() {
-  AddInputBody(_Wire, ZorModifiedInput);
-  AddInputBody(_Shell, ZorPlainInput);
-  AddInputBody(_Boundary, ZorPlainInput);
-  for (const ZorHandle<ZorBody>& plane : _Planes) AddInputBody(plane, ZorPlainInput);
+  AddInputBody(ZorNameInput(_Wire, "_WireToDisconnect"), ZorModifiedInput);
+  AddInputBody(ZorNameInput(_Shell, "_ShellSupport"), ZorPlainInput);
+  AddInputBody(ZorNameInput(_Boundary, "_WireBoundary"), ZorPlainInput);
+  for (const ZorHandle<ZorBody>& plane : _Planes) AddInputBody(ZorNameInput(plane, "pPlane"), ZorPlainInput);
   ZorDisconnectWireFromSetOfPlane::RequireDefinitionOfInputAndOutputObjects();
 }
 

@@ -315,9 +315,10 @@ long Projection::MapPoint(const ZorUnFoldedVertex* iPoint, ZorUnFoldedVertex*& o
 }
 
 void Projection::RequireDefinitionOfInputAndOutputObjects() {
-  AddInputBody(_Bodies[0], ZorModifiedInput);
-  AddInputBody(_Bodies[1], ZorPlainInput);
-  for (ZorBody* point : _Points) AddInputBody(point, ZorPlainInput);
+  AddInputBody(ZorNameInput(_Bodies[0], "_Body1"), ZorModifiedInput);
+  AddInputBody(ZorNameInput(_Bodies[1], "_Body2"), ZorPlainInput);
+  AddInputBody(ZorNameInput(_Points[0], "_Point1"), ZorPlainInput);
+  AddInputBody(ZorNameInput(_Points[1], "_Point2"), ZorPlainInput);
   ZorProjectionWireWire::RequireDefinitionOfInputAndOutputObjects();
 }
 

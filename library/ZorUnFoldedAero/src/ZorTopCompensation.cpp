@@ -85,9 +85,9 @@ int CompensationOperator::RunOperator() {
 }
 
 void CompensationOperator::RequireDefinitionOfInputAndOutputObjects() {
-  AddInputBody(_Body, ZorModifiedInput);
-  AddInputBody(_Wire, ZorPlainInput);
-  AddInputBody(_Support, ZorPlainInput);
+  AddInputBody(ZorNameInput(_Body, "pBodyToCompensate"), ZorModifiedInput);
+  AddInputBody(ZorNameInput(_Wire, "pBodyBTL"), ZorPlainInput);
+  AddInputBody(ZorNameInput(_Support, "pBodySupport"), ZorPlainInput);
   ZorTopCompensation::RequireDefinitionOfInputAndOutputObjects();
 }
 

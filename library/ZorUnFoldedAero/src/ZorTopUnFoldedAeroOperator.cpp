@@ -213,12 +213,22 @@ int UnFolding::RunOperator() {
 }
 
 void UnFolding::RequireDefinitionOfInputAndOutputObjects() {
-  AddInputBody(_Body, ZorModifiedInput);
-  std::vector<ZorBody*> bodies{_Data->GetBTL_FD(), _Data->GetBTL_FP(), _Data->GetSur_FD(),
-                               _Data->GetSur_FP(), _ShellStart,        _ShellTarget};
-  if (_Data->IsSpnMode()) bodies.insert(bodies.end(), {_Data->GetSpn_FD(), _Data->GetSpn_FP()});
-  if (_HasInitPoints) bodies.insert(bodies.end(), {_InitPoints[0], _InitPoints[1]});
-  for (ZorBody* body : bodies) AddInputBody(body, ZorPlainInput);
+  AddInputBody(ZorNameInput(_Body, "iBodyToTransform"), ZorModifiedInput);
+  const auto add = [&](ZorBody* body, const char* name) { AddInputBody(ZorNameInput(body, name), ZorPlainInput); };
+  add(_Data->GetBTL_FD(), "iBodyFDRefCurve");
+  add(_Data->GetBTL_FP(), "iBodyFPRefCurve");
+  add(_Data->GetSur_FD(), "iBodyFDSurfSupport");
+  add(_Data->GetSur_FP(), "iBodyFPSurfSupport");
+  add(_ShellStart, "ShellStart");
+  add(_ShellTarget, "ShellTarget");
+  if (_Data->IsSpnMode()) {
+    add(_Data->GetSpn_FD(), "iBodyFDSpnCurve");
+    add(_Data->GetSpn_FP(), "iBodyFPSpnCurve");
+  }
+  if (_HasInitPoints) {
+    add(_InitPoints[0], "iInitPoint1");
+    add(_InitPoints[1], "iInitPoint2");
+  }
   ZorTopUnFoldedAeroOperator::RequireDefinitionOfInputAndOutputObjects();
 }
 

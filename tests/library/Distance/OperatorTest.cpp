@@ -1,5 +1,7 @@
 #include <BRepBuilderAPI_MakeEdge.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
+#include <BRepBuilderAPI_Sewing.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
 #include <BRepPrimAPI_MakeTorus.hxx>
 #include <cmath>
@@ -586,19 +588,55 @@ TEST_F(DistanceOperator, FollowsABodyThatMovesInAnotherFactory) {
 TEST_F(DistanceOperator, TellsWhenAFaceIsMissing) {
   ZorBody* const face = BodyOf(MakeTwistedFace());
   ZorBody* const ball = BodyOf(MakeSphere({7, 0, 2}, 1));
-  const std::unique_ptr<ZorDistanceBodyBody> measure(
-      ZorCreateDistanceBodyBody(Factory.get(), &Data, face, ball, ZorDistanceBodyBody::Minimum, ZorDistanceBodyBody::General, 1));
-  measure->SetWarningMode(701);
-  EXPECT_EQ(measure->Run(), 2);
-  EXPECT_TRUE(ZorHandle<ZorTopOpInError>::Adopt(measure->GetWarning()));
-  EXPECT_NEAR(measure->GetDistance(), 2, 1e-5);
-  std::ostringstream told;
-  ZorQelOutput output(&told);
-  measure->DumpOutput(output);
-  EXPECT_NE(told.str().find(" Warning :"), std::string::npos);
-  measure->SetDistanceUpperBound(1);  // nothing is so near, as far as that can be told
-  EXPECT_EQ(measure->Run(), 2);
-  measure->SetDistanceUpperBound(1e9);
-  measure->ReplaceBody(face, Box(0));
-  EXPECT_EQ(measure->Run(), 0);
+  for (const int level : {NewestLevel, TessellationLevel, 0}) {
+    SCOPED_TRACE(level);
+    Data = AtLevel(level);
+    const std::unique_ptr<ZorDistanceBodyBody> measure(ZorCreateDistanceBodyBody(
+        Factory.get(), &Data, face, ball, ZorDistanceBodyBody::Minimum, ZorDistanceBodyBody::General, 1));
+    measure->SetWarningMode(701);
+    EXPECT_EQ(measure->Run(), 2);
+    EXPECT_TRUE(ZorHandle<ZorTopOpInError>::Adopt(measure->GetWarning()));
+    if (level == NewestLevel) {
+      EXPECT_NEAR(measure->GetDistance(), 2, 1e-5);  // to its border
+      std::ostringstream told;
+      ZorQelOutput output(&told);
+      measure->DumpOutput(output);
+      EXPECT_NE(told.str().find(" Warning :"), std::string::npos);
+      measure->SetDistanceUpperBound(1);  // nothing is so near, as far as that can be told
+      EXPECT_EQ(measure->Run(), 2);
+      measure->SetDistanceUpperBound(1e9);
+    }
+    measure->ReplaceBody(face, Box(0));
+    EXPECT_EQ(measure->Run(), 0);
+  }
+}
+
+// Three sheets that meet in one edge.
+TEST_F(DistanceOperator, TellsOfMeshesThatBranch) {
+  BRepBuilderAPI_Sewing sheets(1e-6, true, true, true, true);
+  for (int sheet = 0; sheet < 3; sheet++) {
+    const gp_Dir along(std::cos(2 * sheet), std::sin(2 * sheet), 0);
+    sheets.Add(BRepBuilderAPI_MakeFace(gp_Pln(gp_Ax3(gp::Origin(), along ^ gp::DZ(), along)), 0, 10, 0, 10));
+  }
+  sheets.Perform();
+  const auto layFlat = [&](double height) {
+    return BodyOf(BRepBuilderAPI_MakeFace(gp_Pln(gp_Pnt(0, 0, height), gp::DZ()), -50, 50, -50, 50));
+  };
+  const auto tellsOf = [&](ZorBody* measured) {
+    const CapturedOutput output;
+    Measure(layFlat(-20), measured, ZorDistanceBodyBody::Deviation);
+    return output.Get().find("MESH is NON MANIFOLD") != std::string::npos;
+  };
+  EXPECT_TRUE(tellsOf(BodyOf(sheets.SewedShape())));
+  EXPECT_FALSE(tellsOf(layFlat(0)));
+}
+
+TEST_F(DistanceOperator, RecordsNameBodiesThatHaveNoName) {
+  ZorBody *const one = Box(0), *const other = Box(15);
+  other->SetName("lid");
+  const std::unique_ptr<Operator> measure(
+      ZorCreateDistanceBodyBody(Factory.get(), &Data, one, other, Operator::Minimum, Operator::General, 1));
+  measure->RequireDefinitionOfInputAndOutputObjects();
+  EXPECT_STREQ(one->GetName(), "_Body1");
+  EXPECT_STREQ(other->GetName(), "lid");
 }

@@ -525,6 +525,20 @@ TEST_F(UnFoldingOperator, Replays) {
   EXPECT_EQ(report, "4 the same, 0 different, 0 refused");
 }
 
+// An input that has a name, as from an earlier record, keeps it.
+TEST_F(UnFoldingOperator, RecordsNameTheirInputs) {
+  ZorBody *const point = MakeVertex(OnSkin(50, 30)), *const flatPoint = MakeVertex({10, 20, 0});
+  Prepare(Folded, Flat, point)->RequireDefinitionOfInputAndOutputObjects();
+  const std::unique_ptr<ZorTopCompensation> shear(ZorCreateTopCompensation(Factory, &Data, Flat.Skin, Flat.Reference));
+  shear->SetBodyToCompensate(flatPoint);
+  shear->RequireDefinitionOfInputAndOutputObjects();
+  const std::pair<const ZorBody*, const char*> names[] = {{point, "iBodyToTransform"},
+                                                          {Folded.Skin, "iBodyFDSurfSupport"},
+                                                          {Flat.Reference, "iBodyFPRefCurve"},
+                                                          {flatPoint, "pBodyToCompensate"}};
+  for (const auto& [body, name] : names) EXPECT_STREQ(body->GetName(), name);
+}
+
 // Records of every version that there was: each has some fields and bodies more than the one before.
 TEST_F(UnFoldingOperator, ReadsOlderRecords) {
   for (const short version : {1, 2, 3, 4, 5, 6, 7}) {
