@@ -281,29 +281,72 @@ void ZorOffsetOperator::ReportGoneFaces(const ZorQelJournalList& iMade) const {
     if (!origins.contains(face)) GetJournal()->ReportDeletion(face);
 }
 
-// From a rounding to where the planes meet that touch it at its own corners.
-static double FindCornerOver(ZorFace* iRounding) {
-  const TopoDS_Face shape = TopoDS::Face(ShapeOf(iRounding));
-  const BRepAdaptor_Surface surface(shape, false);
+// Where the planes meet that touch the surface at these places.
+static std::optional<gp_XYZ> FindCornerBetween(const BRepAdaptor_Surface& iSurface, const std::vector<gp_XY>& iPlaces) {
   std::vector<std::pair<gp_XYZ, gp_XYZ>> planes;
   gp_XYZ middle;
-  for (const TopoDS_Edge& edge : EdgesIn(shape)) {
-    double ends[2] = {};
-    const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(edge, shape, ends[0], ends[1]);
-    for (const double end : ends) {
-      gp_Pnt point;
-      gp_Vec du, dv;
-      surface.D1(curve->Value(end).X(), curve->Value(end).Y(), point, du, dv);
-      if ((du ^ dv).Magnitude() < 1e-9) continue;  // a pole
-      planes.emplace_back(point.XYZ(), (du ^ dv).Normalized().XYZ());
-      middle += point.XYZ();
-    }
+  for (const gp_XY& place : iPlaces) {
+    gp_Pnt point;
+    gp_Vec du, dv;
+    iSurface.D1(place.X(), place.Y(), point, du, dv);
+    if ((du ^ dv).Magnitude() < 1e-9) continue;  // a pole
+    planes.emplace_back(point.XYZ(), (du ^ dv).Normalized().XYZ());
+    middle += point.XYZ();
   }
-  if (planes.empty()) return ZorMathInfinite;
+  if (planes.empty()) return std::nullopt;
   middle /= static_cast<double>(planes.size());
   std::vector<StepWish> wishes;
   for (const auto& [point, normal] : planes) wishes.push_back({normal, normal * (point - middle), 1});
-  return ZorFindNearestOnCell(iRounding, FromEngine(gp_Pnt(middle + LeastStep(wishes)))).Distance;
+  return middle + LeastStep(wishes);
+}
+
+// From a round strip to the sharp edge that would be there without it. It may lead round something, as at the foot of a pin: so
+// section by section.
+static double FindEdgeOver(const BRepAdaptor_Surface& iSurface, bool iBendsAlongU) {
+  constexpr int sections = 4, steps = 16;
+  double farthest = 0;
+  for (int section = 0; section <= sections; section++) {
+    const auto placeAt = [&](int iStep) {
+      const double along = static_cast<double>(section) / sections, round = static_cast<double>(iStep) / steps;
+      const double u = iBendsAlongU ? round : along, v = iBendsAlongU ? along : round;
+      return gp_XY(std::lerp(iSurface.FirstUParameter(), iSurface.LastUParameter(), u),
+                   std::lerp(iSurface.FirstVParameter(), iSurface.LastVParameter(), v));
+    };
+    const std::optional<gp_XYZ> corner = FindCornerBetween(iSurface, {placeAt(0), placeAt(steps)});
+    double nearest = corner ? ZorMathInfinite : 0;
+    for (int step = 0; corner && step <= steps; step++) {
+      const gp_XY place = placeAt(step);
+      nearest = std::min(nearest, (iSurface.Value(place.X(), place.Y()).XYZ() - *corner).Modulus());
+    }
+    farthest = std::max(farthest, nearest);
+  }
+  return farthest;
+}
+
+// How much the surface bends in its middle, along each parameter.
+static std::pair<double, double> FindBends(const BRepAdaptor_Surface& iSurface) {
+  gp_Pnt point;
+  gp_Vec du, dv, duu, dvv, duv;
+  iSurface.D2((iSurface.FirstUParameter() + iSurface.LastUParameter()) / 2,
+              (iSurface.FirstVParameter() + iSurface.LastVParameter()) / 2, point, du, dv, duu, dvv, duv);
+  const gp_Vec normal = (du ^ dv).Normalized();
+  return {std::abs(duu * normal) / du.SquareMagnitude(), std::abs(dvv * normal) / dv.SquareMagnitude()};
+}
+
+// From a rounding to the sharp corner or edge that would be there without it.
+static double FindCornerOver(ZorFace* iRounding) {
+  const TopoDS_Face shape = TopoDS::Face(ShapeOf(iRounding));
+  const BRepAdaptor_Surface surface(shape);
+  constexpr double alike = 0.9;  // as balls do
+  if (const auto [u, v] = FindBends(surface); std::min(u, v) < alike * std::max(u, v)) return FindEdgeOver(surface, u > v);
+  std::vector<gp_XY> corners;
+  for (const TopoDS_Edge& edge : EdgesIn(shape)) {
+    double ends[2] = {};
+    const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(edge, shape, ends[0], ends[1]);
+    for (const double end : ends) corners.push_back(curve->Value(end).XY());
+  }
+  const std::optional<gp_XYZ> corner = FindCornerBetween(surface, corners);
+  return corner ? ZorFindNearestOnCell(iRounding, FromEngine(gp_Pnt(*corner))).Distance : ZorMathInfinite;
 }
 
 double ZorOffsetOperator::GetDeviationOfCorners() const {

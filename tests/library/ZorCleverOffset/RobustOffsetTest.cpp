@@ -404,28 +404,35 @@ TEST_F(RobustOffset, ASlantedTroughTakesBothOffsets) {
   }
 }
 
-// Where roundings of 1 meet nothing rounder can stand for them. Sharp corners would lie 0.41 beside them.
+// Where roundings of 1 meet, or lead round a pin, nothing rounder can stand for them. Sharp corners would lie 0.41 beside them.
 TEST_F(RobustOffset, RoundingsThatMeetVanishWithinTheDeviation) {
-  const TopoDS_Shape box = MakeBox({0, 0, 0}, {40, 30, 20});
-  BRepFilletAPI_MakeFillet rounding(box);
-  for (TopExp_Explorer edge(box, TopAbs_EDGE); edge.More(); edge.Next())
-    if (const BRepAdaptor_Curve curve(TopoDS::Edge(edge.Current()));
-        curve.Value(curve.FirstParameter()).Z() + curve.Value(curve.LastParameter()).Z() > 39.9)
-      rounding.Add(1, TopoDS::Edge(edge.Current()));
-  ZorBody* const body = MakeBody(rounding.Shape());
+  const auto roundTop = [](const TopoDS_Shape& solid) {
+    BRepFilletAPI_MakeFillet rounding(solid);
+    for (TopExp_Explorer edge(solid, TopAbs_EDGE); edge.More(); edge.Next())
+      if (const BRepAdaptor_Curve curve(TopoDS::Edge(edge.Current()));
+          curve.Value(curve.FirstParameter()).Z() + curve.Value(curve.LastParameter()).Z() > 39.9)
+        rounding.Add(1, TopoDS::Edge(edge.Current()));
+    return rounding.Shape();
+  };
+  const struct {
+    TopoDS_Shape Solid;
+    double Volume;  // less 2 all round
+  } cases[] = {{roundTop(MakeBox({0, 0, 0}, {40, 30, 20})), 36 * 26 * 16},
+               {roundTop(MakeCylinder({0, 0, 0}, 10, 20)), M_PI * 8 * 8 * 16}};
   ZorTopData data(ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration));
-  for (const double deviation : {2., 0.3}) {
-    SCOPED_TRACE(deviation);
-    ZorThickPlus thick(&data, body);
-    thick.SetDefaultOffsetValue(-2);
-    thick.SetOffsetMixte(1, 0);
-    thick.SetDeviationAllowed(deviation);
-    EXPECT_EQ(ErrorOf([&] { thick.Run(); }), deviation < 0.41 ? "TopOpInInvalidOperator" : "");
-    if (deviation > 0.41) {
-      ASSERT_TRUE(thick.GetResult());
-      EXPECT_NEAR(VolumeOfBody(thick.GetResult()), 36 * 26 * 16, 0.1);
+  for (const auto& [solid, volume] : cases)
+    for (const double deviation : {2., 0.3}) {
+      SCOPED_TRACE(testing::Message() << volume << " " << deviation);
+      ZorThickPlus thick(&data, MakeBody(solid));
+      thick.SetDefaultOffsetValue(-2);
+      thick.SetOffsetMixte(1, 0);
+      thick.SetDeviationAllowed(deviation);
+      EXPECT_EQ(ErrorOf([&] { thick.Run(); }), deviation < 0.41 ? "TopOpInInvalidOperator" : "");
+      if (deviation > 0.41) {
+        ASSERT_TRUE(thick.GetResult());
+        EXPECT_NEAR(VolumeOfBody(thick.GetResult()), volume, 0.1);
+      }
     }
-  }
 }
 
 // The largest offset may be that of another face, which leads the other way, or of the fillet alone.
