@@ -254,7 +254,8 @@ bool SolidRounderRun::SewReady(MadeClusters& ioMade) {
   return true;
 }
 
-// A short strip takes more of a longer edge beside it than it brings, if that comes later.
+// A short strip takes more of a longer edge beside it than it brings, if that comes later. Where that still waits for others, it
+// is minded if hardly anything would be left of it.
 bool SolidRounderRun::TakesMoreThanItBrings(const StripCluster& iCluster) const {
   constexpr double shortest = 0.5;  // in radii
   if (iCluster.Chains.size() != 1) return false;
@@ -262,7 +263,8 @@ bool SolidRounderRun::TakesMoreThanItBrings(const StripCluster& iCluster) const 
   const auto isBesideLonger = [&](const StripTip& iTip) {
     return iTip.Edge >= 0 && std::ranges::any_of(_Plan.Endings.at(iTip.Vertex), [&](const ChainEnd& iOther) {
              const StripChain& other = _Plan.Chains[iOther.Chain];
-             return !other.IsWaiting && other.Of.Sign != chain.Of.Sign && _Solid.LengthOf(other.Of) > chain.Radius;
+             const double length = _Solid.LengthOf(other.Of) / chain.Radius;
+             return other.Of.Sign != chain.Of.Sign && length > 1 && (!other.IsWaiting || length < 2);
            });
   };
   return _Solid.LengthOf(chain.Of) < shortest * chain.Radius && std::ranges::any_of(chain.Tips, isBesideLonger);

@@ -912,6 +912,20 @@ TEST(SolidRounder, ShortStripsBetweenStopsComeLater) {
   EXPECT_LT(MeasureSharpEdges(rounded), 205);  // else it would be 216
 }
 
+// Nor does one on a very short edge, here of a slit between a rib and its wall, come before the longer foot below it: it would
+// take most of that, also where the foot waits for the edge below the rib, which the ball can't follow up to the wall.
+TEST(SolidRounder, ShortStripsComeAfterLongerOnesThatWait) {
+  const double radius = 2, height = 2.4, thickness = 1.7, slit = 0.5;
+  const TopoDS_Shape wall = MakeBox({-5, -20, -10}, {0, 20, 20});
+  const TopoDS_Shape rib = Fuse(MakeBox({0, 0, 0}, {12, thickness, 8}), MakeBox({5, 0, 0}, {12, 8, 8}));
+  const TopoDS_Face side = MakePolygon({{0, -1, height - 0.5}, {0, 3, height + 1.5}, {0, 3, 9}, {0, -1, 9}});
+  const TopoDS_Shape solid = Cut(Fuse(wall, rib), BRepPrimAPI_MakePrism(side, gp_Vec(slit, 0, 0)).Shape());
+  const RoundedSolid rounded = RoundSharpEdges(Divide(solid), radius, {}, true);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  BRepClass3d_SolidClassifier inFoot(rounded.Shape, {0.1 * radius, -0.1 * radius, height / 2 + 0.2}, 1e-6);
+  EXPECT_EQ(inFoot.State(), TopAbs_IN);
+}
+
 // Round the foot of a rib one corner of the strip would lie over a hole. Only there do the edges stay sharp: the strips on both
 // sides lean up to that corner.
 TEST(SolidRounder, ALostCornerLeavesTheOthers) {
