@@ -487,6 +487,18 @@ void FaceMesher::CollectTriangles() {
       if (IsAlongPole(triangle, side)) return side;
     return -1;
   };
+  // Two poles at the ends of one edge may leave several such triangles in a row beside it.
+  const auto leadsToBorder = [&](std::size_t number, int side) {
+    while (!all[number].IsFixed[side]) {
+      const auto next = At(all[number].Neighbour[side]);
+      const int omitted = poleSide(all[next]);
+      if (omitted < 0) return false;
+      const int back = static_cast<int>(std::ranges::find(all[next].Neighbour, static_cast<int>(number)) - all[next].Neighbour);
+      side = 3 - omitted - back;
+      number = next;
+    }
+    return true;
+  };
   for (std::size_t number = 0; number < all.size(); number++) {
     const PlaneTriangulation::Triangle& triangle = all[number];
     if (!triangle.IsInside) continue;
@@ -497,7 +509,7 @@ void FaceMesher::CollectTriangles() {
         _Chords.push_back({from, to, twin});
     };
     if (const int omitted = poleSide(triangle); omitted >= 0) {
-      if (!triangle.IsFixed[(omitted + 1) % 3] && !triangle.IsFixed[(omitted + 2) % 3])
+      if (!leadsToBorder(number, (omitted + 1) % 3) && !leadsToBorder(number, (omitted + 2) % 3))
         addChord(nodes[At(omitted)], nodes[At((omitted + 2) % 3)], nodes[At((omitted + 1) % 3)]);
       continue;
     }

@@ -3,8 +3,10 @@
 #include <BRepAlgoAPI_Cut.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
+#include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepBuilderAPI_Transform.hxx>
 #include <BRepGProp.hxx>
+#include <BRepLib.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
@@ -15,6 +17,8 @@
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <GProp_GProps.hxx>
+#include <Geom2d_Line.hxx>
+#include <Geom_BezierSurface.hxx>
 #include <Geom_CylindricalSurface.hxx>
 #include <Geom_Line.hxx>
 #include <Geom_Plane.hxx>
@@ -74,6 +78,39 @@ TopoDS_Shape HalfTurn(const std::vector<std::array<double, 2>>& iOutline) {
   builder.MakeFace(section, new Geom_Plane(gp::XOY()), tolerance);
   builder.Add(section, outline);
   return BRepPrimAPI_MakeRevol(section, gp::OY(), ZorPI).Shape();
+}
+
+// A square whose parameters hardly move beside one side. There the others miss it by far, which takes a pole at both its ends.
+TopoDS_Face SquareWithPoles() {
+  constexpr double miss = 1e-3;
+  TColgp_Array2OfPnt poles(1, 4, 1, 2);
+  for (int u = 1; u <= 4; u++)
+    for (int v = 1; v <= 2; v++) poles(u, v) = gp_Pnt(u < 4 ? 0 : 10, v < 2 ? 0 : 10, 0);
+  const Handle(Geom_Surface) surface = new Geom_BezierSurface(poles);
+  TopoDS_Vertex corners[4];
+  const gp_Pnt places[4] = {{0, 0, 0}, {10, 0, 0}, {10, 10, 0}, {0, 10, 0}};
+  for (int corner = 0; corner < 4; corner++) corners[corner] = BRepBuilderAPI_MakeVertex(places[corner]);
+  const BRep_Builder builder;
+  TopoDS_Wire outline;
+  builder.MakeWire(outline);
+  const auto add = [&](const gp_Pnt2d& iStart, const gp_Dir2d& iWay, double iLength, int iFrom, int iTo) {
+    TopoDS_Edge edge;
+    builder.MakeEdge(edge);
+    builder.UpdateEdge(edge, new Geom2d_Line(iStart, iWay), surface, {}, 1e-7);
+    builder.Degenerated(edge, iFrom == iTo);
+    builder.Add(edge, corners[iFrom].Oriented(TopAbs_FORWARD));
+    builder.Add(edge, corners[iTo].Oriented(TopAbs_REVERSED));
+    builder.Range(edge, 0, iLength);
+    if (iFrom != iTo) BRepLib::BuildCurves3d(edge);
+    builder.Add(outline, edge);
+  };
+  add({0, 0}, {1, 0}, miss, 0, 0);
+  add({miss, 0}, {1, 0}, 1 - miss, 0, 1);
+  add({1, 0}, {0, 1}, 1, 1, 2);
+  add({1, 1}, {-1, 0}, 1 - miss, 2, 3);
+  add({miss, 1}, {-1, 0}, miss, 3, 3);
+  add({0, 1}, {0, -1}, 1, 3, 0);
+  return BRepBuilderAPI_MakeFace(surface, outline);
 }
 
 struct Solid {
@@ -317,6 +354,15 @@ TEST_F(Tessellation, MeshesBodiesWithTinyDetails) {
     ExpectClosed(*_Mesh, tiny / 10);
     EXPECT_NEAR(VolumeOf(*_Mesh), ZorPI / 2 * (625 - 25) * 10, 10);
   }
+}
+
+// With no room between them, the mesh ends at that edge as the one beside it does.
+TEST_F(Tessellation, LeavesAnEdgeBetweenPolesAsItIs) {
+  ASSERT_EQ(Mesh(BodyOf(SquareWithPoles()), {0.05, ZorMathInfinite, 0.3}), 0);
+  int border = 0;
+  for (const ZorPolyTriangle& triangle : _Mesh->GetTriangles())
+    if (triangle.Vertex[0]) border += static_cast<int>(std::ranges::count(triangle.Neighbour, 0));
+  EXPECT_EQ(border, 4);
 }
 
 TEST_F(Tessellation, GivesTheSameMeshAgain) {
