@@ -89,35 +89,45 @@ bool CoverGaps(const std::vector<TopoDS_Shape>& iNewFaces, const TopTools_Indexe
   return isAnyChanged;
 }
 
+// A spline whose ends come to these points, and what lies between along with them: no part of it bends.
+Handle(Geom_BSplineCurve) DrawBetween(const Handle(Geom_BSplineCurve) & iSpline, const gp_Vec (&iMoves)[2]) {
+  const auto drawn = Handle(Geom_BSplineCurve)::DownCast(iSpline->Copy());
+  const TColStd_Array1OfReal& knots = drawn->KnotSequence();
+  const double from = drawn->FirstParameter(), to = drawn->LastParameter();
+  for (int pole = 1; pole <= drawn->NbPoles(); ++pole) {
+    double place = 0;
+    for (int k = 1; k <= drawn->Degree(); ++k) place += knots(pole + k) / drawn->Degree();
+    const double share = (place - from) / (to - from);
+    drawn->SetPole(pole, drawn->Pole(pole).Translated(iMoves[0] * (1 - share) + iMoves[1] * share));
+  }
+  return drawn;
+}
+
 // Splines of new edges end in their vertices, not only near them: borders that touch each other there, as a ball's round and the
 // walls it rests on, else cross right beside them. A file has nothing that covers that.
-void EndAtVertices(const std::vector<TopoDS_Shape>& iNewFaces, const TopTools_IndexedMapOfShape& iOld) {
-  constexpr double least = 1e-13,
-                   most = 3e-6;  // strips on free surfaces, and on cones, are known no better; more would bend a border
+void EndAtVertices(const std::vector<TopoDS_Shape>& iNewFaces, const TopTools_IndexedMapOfShape& iOld, double iMostGap) {
+  constexpr double least = 1e-13, mostTurn = 1e-3;  // of a border
   const BRep_Builder make;
   for (const TopoDS_Shape& face : iNewFaces)
     for (TopExp_Explorer edges(face, TopAbs_EDGE); edges.More(); edges.Next()) {
       const TopoDS_Edge edge = TopoDS::Edge(edges.Current().Oriented(TopAbs_FORWARD));
       double range[2];
-      const auto spline = Handle(Geom_BSplineCurve)::DownCast(BRep_Tool::Curve(edge, range[0], range[1]));
+      auto spline = Handle(Geom_BSplineCurve)::DownCast(BRep_Tool::Curve(edge, range[0], range[1]));
       if (iOld.Contains(edge) || spline.IsNull() || spline->IsPeriodic()) continue;
       TopoDS_Vertex ends[2];
       TopExp::Vertices(edge, ends[0], ends[1]);
       if (ends[0].IsNull() || ends[1].IsNull()) continue;
-      Handle(Geom_BSplineCurve) moved;
-      for (const int end : {0, 1}) {
-        const gp_Pnt point = BRep_Tool::Pnt(ends[end]);
-        const double away = point.Distance(spline->Value(range[end]));
-        if (away < least || away > most) continue;
-        if (moved.IsNull()) {
-          moved = Handle(Geom_BSplineCurve)::DownCast(spline->Copy());
-          if (range[0] > moved->FirstParameter() || range[1] < moved->LastParameter()) moved->Segment(range[0], range[1]);
-        }
-        const int last = moved->NbPoles(), pole = end == 0 ? 1 : last, next = end == 0 ? 2 : last - 1;
-        if (last > 3) moved->SetPole(next, moved->Pole(next).Translated(gp_Vec(moved->Pole(pole), point)));  // as it leaves there
-        moved->SetPole(pole, point);
+      const gp_Pnt points[] = {BRep_Tool::Pnt(ends[0]), BRep_Tool::Pnt(ends[1])};
+      const double most = std::min(iMostGap, mostTurn * points[0].Distance(points[1]));
+      gp_Vec moves[2];
+      for (const int end : {0, 1})
+        if (const gp_Vec move(spline->Value(range[end]), points[end]); move.Magnitude() <= most) moves[end] = move;
+      if (std::max(moves[0].Magnitude(), moves[1].Magnitude()) < least) continue;
+      if (range[0] > spline->FirstParameter() || range[1] < spline->LastParameter()) {
+        spline = Handle(Geom_BSplineCurve)::DownCast(spline->Copy());
+        spline->Segment(range[0], range[1]);
       }
-      if (!moved.IsNull()) make.UpdateEdge(edge, moved, BRep_Tool::Tolerance(edge));
+      make.UpdateEdge(edge, DrawBetween(spline, moves), BRep_Tool::Tolerance(edge));
     }
 }
 
@@ -359,7 +369,7 @@ std::vector<TopoDS_Shape> SettleNewFaces(const std::vector<TopoDS_Shape>& iNew, 
   TopTools_IndexedMapOfShape old;
   TopExp::MapShapes(iOld, TopAbs_EDGE, old);
   TopExp::MapShapes(iOld, TopAbs_VERTEX, old);
-  EndAtVertices(iNew, old);
+  EndAtVertices(iNew, old, iMostGap);
   CoverGaps(iNew, old, iMostGap, FewSamples);
   const std::vector<TopoDS_Shape> invalid = FindInvalidCells(iNew, old);
   if (invalid.empty()) return invalid;

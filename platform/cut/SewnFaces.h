@@ -17,6 +17,7 @@ ZorPlatformAPI bool AreFacesValid(const std::vector<TopoDS_Shape>& iFaces);
 Bnd_Box FindBoxOfCell(const TopoDS_Shape& iCell);
 // Between edges and their curves on the faces, in mm.
 double FindLargestGap(const std::vector<TopoDS_Shape>& iFaces);
-// Gives edges and vertices that came with the new faces the tolerance that these need, as long as it stays below the most.
-// Answers the cells that are not valid all the same.
-std::vector<TopoDS_Shape> SettleNewFaces(const std::vector<TopoDS_Shape>& iNew, const TopoDS_Shape& iOld, double iMostGap);
+// Draws edges that came with the new faces to their vertices, and gives both the tolerance that the faces need, as long as it
+// stays below the most. Answers the cells that are not valid all the same.
+ZorPlatformAPI std::vector<TopoDS_Shape> SettleNewFaces(const std::vector<TopoDS_Shape>& iNew, const TopoDS_Shape& iOld,
+                                                        double iMostGap);

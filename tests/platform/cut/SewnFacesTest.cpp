@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepLib.hxx>
 #include <BRep_Builder.hxx>
@@ -123,4 +124,29 @@ TEST(SewnFaces, HolesOfACurvedFaceLieWithinIt) {
     face.Add(BRepBuilderAPI_MakeWire(rim));
     EXPECT_EQ(AreFacesValid({face}), isValid) << angle << " " << height;
   }
+}
+
+// A border that sags down to another one touches it at their vertex. It ends a little beyond that, and so crosses the other one
+// beside it. Its poles are close to each other there.
+TEST(SewnFaces, BordersComeToTheirVerticesWithoutABend) {
+  const double missed = 2e-5;
+  TColgp_Array1OfPnt poles(1, 3);
+  poles(1) = gp_Pnt(10, 10, 0);
+  poles(2) = gp_Pnt(5, -missed, 0);
+  poles(3) = gp_Pnt(0, -missed, 0);
+  const Handle(Geom_BSplineCurve) drawn = GeomConvert::CurveToBSplineCurve(new Geom_BezierCurve(poles));
+  for (const double knot : {0.5, 0.99, 0.999}) drawn->InsertKnot(knot);
+  const TopoDS_Vertex corners[] = {BRepBuilderAPI_MakeVertex(gp_Pnt(0, 0, 0)), BRepBuilderAPI_MakeVertex(gp_Pnt(10, 0, 0)),
+                                   BRepBuilderAPI_MakeVertex(gp_Pnt(10, 10, 0))};
+  BRep_Builder().UpdateVertex(corners[0], 2 * missed);
+  const TopoDS_Edge border = BRepBuilderAPI_MakeEdge(drawn, corners[2], corners[0]);
+  BRepBuilderAPI_MakeWire outline(BRepBuilderAPI_MakeEdge(corners[0], corners[1]),
+                                  BRepBuilderAPI_MakeEdge(corners[1], corners[2]), border);
+  const TopoDS_Face face = BRepBuilderAPI_MakeFace(gp_Pln(), outline.Wire(), false);
+  EXPECT_FALSE(AreFacesValid({face}));
+  EXPECT_TRUE(SettleNewFaces({face}, {}, 1e-2).empty());
+  double from = 0, to = 0;
+  const Handle(Geom_Curve) settled = BRep_Tool::Curve(border, from, to);
+  EXPECT_LT(settled->Value(to).Distance(gp_Pnt()), 1e-12);
+  for (const double at : {0.1, 0.9, 0.995, 1.0}) EXPECT_LT(settled->DN(at, 1).Angle(drawn->DN(at, 1)), 1e-5) << at;
 }
