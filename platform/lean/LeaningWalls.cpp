@@ -803,9 +803,11 @@ class WallLeaner {
   void LeanRounds() {
     TopTools_MapOfShape tried;
     for (bool hasChanged = true; std::exchange(hasChanged, false);) {
-      const TopTools_MapOfShape rounds = _Result.Rounds;
-      for (TopTools_MapOfShape::Iterator round(rounds); round.More() && !hasChanged; round.Next())
-        hasChanged = tried.Add(round.Value()) && LeanBetween(round.Value());
+      for (const TopoDS_Shape& round : InOrder(_Result.Rounds, _Result.Shape))
+        if (tried.Add(round) && LeanBetween(round)) {
+          hasChanged = true;
+          break;
+        }
     }
   }
 
@@ -953,6 +955,15 @@ class WallLeaner {
     return moved.IsTooNarrow ? Resurface(iSolid, iMaps, iWalls, iReach, far, iBorders, iLeavesCorners) : moved;
   }
 
+  // As a map has them, the order would change from run to run.
+  static std::vector<TopoDS_Shape> InOrder(const TopTools_MapOfShape& iFaces, const TopoDS_Shape& iShape) {
+    std::vector<TopoDS_Shape> sorted;
+    TopTools_MapOfShape known;
+    for (TopExp_Explorer face(iShape, TopAbs_FACE); face.More(); face.Next())
+      if (iFaces.Contains(face.Current()) && known.Add(face.Current())) sorted.push_back(face.Current());
+    return sorted;
+  }
+
   static TopTools_MapOfShape FacesOf(const std::vector<NewSurface>& iSurfaces) {
     TopTools_MapOfShape faces;
     for (const NewSurface& each : iSurfaces) faces.Add(each.Face);
@@ -1082,10 +1093,10 @@ class WallLeaner {
     leaning.Subtract(shaded);
     Overhangs overhangs(iMoved.Shape, _Way.Pull, *_FacesForLines);
     _Grazed.Clear();
-    for (TopTools_MapOfShape::Iterator face(leaning); face.More(); face.Next())
-      if (IsGrazed(face.Value(), overhangs))
-        _Grazed.Add(face.Value());
-      else if (isLost(face.Value(), overhangs))
+    for (const TopoDS_Shape& face : InOrder(leaning, iMoved.Shape))
+      if (IsGrazed(face, overhangs))
+        _Grazed.Add(face);
+      else if (isLost(face, overhangs))
         return false;
     Overhangs above(iMoved.Changed, _Way.Pull, *_FacesForLines);
     TopTools_MapOfShape open;
@@ -1097,11 +1108,12 @@ class WallLeaner {
     open.Subtract(leaning);
     double strips = 0;
     for (const NewSurface& each : iSurfaces) strips += mostStrips * AreaOf(each.Face);
-    for (TopTools_MapOfShape::Iterator face(open); face.More(); face.Next()) {
-      Overhangs& over = _Maps.Faces.Contains(face.Value()) ? above : overhangs;  // it may have grown under what stood before
-      if (GetsStrip(face.Value(), over, strips))
-        _Grazed.Add(face.Value());
-      else if (isLost(face.Value(), over))
+    const double allStrips = strips;
+    for (const TopoDS_Shape& face : InOrder(open, iMoved.Shape)) {
+      Overhangs& over = _Maps.Faces.Contains(face) ? above : overhangs;  // it may have grown under what stood before
+      if (GetsStrip(face, over, allStrips, strips))
+        _Grazed.Add(face);
+      else if (isLost(face, over))
         return false;
     }
     _IsHidden = false;
@@ -1133,12 +1145,12 @@ class WallLeaner {
 
   // Above a parting what hangs over the ground beside a wall, as the nose of a hook does, comes forward over that wall with its
   // own sides. Much more has to lean for that.
-  bool GetsStrip(const TopoDS_Shape& iWall, Overhangs& ioAbove, double& ioRoom) const {
-    constexpr double most = 0.1, remnant = 0.1;  // the second of that room, for what is left of walls beside new ones
+  bool GetsStrip(const TopoDS_Shape& iWall, Overhangs& ioAbove, double iWholeRoom, double& ioRoom) const {
+    constexpr double most = 0.1, remnant = 0.1;  // the second of the whole room, for what is left of walls beside new ones
     const TopoDS_Face& wall = TopoDS::Face(iWall);
     if (_Sign < 0 || !_IsAboveParting || !ioAbove.Cover(wall)) return false;
     const double share = ioAbove.FindCoveredShare(wall), area = share * AreaOf(wall);
-    if (area > ioRoom || (share > most && area > remnant * ioRoom)) return false;
+    if (area > ioRoom || (share > most && area > remnant * iWholeRoom)) return false;
     ioRoom -= area;
     return true;
   }
