@@ -12,13 +12,26 @@
 #include <cmath>
 
 static constexpr double Slack = 1e-9;
+static constexpr double Covered = 0.8;  // of a vertex' tolerance
 
 PlainOutlines::PlainOutlines(const TopoDS_Face& iForward, const TopTools_IndexedMapOfShape& iOldEdges) : _Face(iForward) {
   for (TopExp_Explorer wire(iForward, TopAbs_WIRE); wire.More(); wire.Next()) {
     std::vector<Edge>& outline = _Outlines.emplace_back();
-    for (TopoDS_Iterator edge(wire.Current()); edge.More(); edge.Next())
-      outline.emplace_back(Draw(TopoDS::Edge(edge.Value()), iForward)).IsOld = iOldEdges.Contains(edge.Value());
+    for (TopoDS_Iterator edge(wire.Current()); edge.More(); edge.Next()) {
+      Edge& drawn = outline.emplace_back(Draw(TopoDS::Edge(edge.Value()), iForward));
+      drawn.IsOld = iOldEdges.Contains(edge.Value());
+      for (const int end : {0, 1}) drawn.IsCovered[end] = IsWithin(drawn, drawn.Ends[end]);
+    }
   }
+}
+
+bool PlainOutlines::IsWithin(const Edge& iEdge, const TopoDS_Vertex& iEnd) const {
+  if (iEdge.Lines.empty() || iEnd.IsNull()) return false;
+  const Handle(Geom_Surface) surface = BRep_Tool::Surface(_Face);
+  const gp_Pnt centre = BRep_Tool::Pnt(iEnd);
+  const double most = Covered * BRep_Tool::Tolerance(iEnd);
+  const auto isNear = [&](const gp_Pnt2d& iPlace) { return surface->Value(iPlace.X(), iPlace.Y()).Distance(centre) < most; };
+  return isNear(iEdge.Lines.front().From) && isNear(iEdge.Lines.back().To) && std::ranges::all_of(iEdge.Lines, isNear, &Line::To);
 }
 
 // Without lines where it has no curve on the face.
@@ -73,7 +86,7 @@ bool PlainOutlines::Line::IsApartFrom(const Line& iOther) const {
 // With itself.
 bool PlainOutlines::IsPlain(const Edge& iEdge) const {
   constexpr double mostTurn = 0.7;  // sharper ones hide what the curve does there
-  if (iEdge.IsOld) return true;
+  if (iEdge.IsOld || iEdge.IsCovered[0] || iEdge.IsCovered[1]) return true;
   const std::vector<Line>& lines = iEdge.Lines;
   const bool isClosed = lines.size() > 2 && iEdge.Ends[0].IsSame(iEdge.Ends[1]);
   if (lines.empty() || (isClosed && !PartAtCorner(iEdge, 0, iEdge, 1))) return false;
@@ -117,7 +130,7 @@ bool PlainOutlines::PartAtCorner(const Edge& iFirst, int iEnd, const Edge& iSeco
   const gp_Pnt2d crossing = place.Translated(way * share);
   const gp_Pnt point = BRep_Tool::Surface(_Face)->Value(crossing.X(), crossing.Y());
   const TopoDS_Vertex& corner = iFirst.Ends[iEnd];
-  return point.Distance(BRep_Tool::Pnt(corner)) < 0.8 * BRep_Tool::Tolerance(corner);
+  return point.Distance(BRep_Tool::Pnt(corner)) < Covered * BRep_Tool::Tolerance(corner);
 }
 
 std::vector<const PlainOutlines::Line*> PlainOutlines::Edge::LinesIn(const Bnd_Box2d& iBox) const {
@@ -139,6 +152,7 @@ bool PlainOutlines::AreApart(const Edge& iFirst, const Edge& iSecond) const {
   for (const int end : {0, 1})
     for (const int other : {0, 1}) {
       if (!iFirst.Ends[end].IsSame(iSecond.Ends[other])) continue;
+      if (iFirst.IsCovered[end] || iSecond.IsCovered[other]) return true;
       if (count == 2 || !PartAtCorner(iFirst, end, iSecond, other)) return false;
       corners[count][0] = &iFirst.LineAt(end);
       corners[count++][1] = &iSecond.LineAt(other);

@@ -30,11 +30,13 @@ class PlainOutlines {
     TopoDS_Vertex Ends[2];
     std::vector<Line> Lines;
     Bnd_Box2d Box;
-    bool IsOld = false;  // old ones don't cross each other, as they didn't before
+    bool IsOld = false;                  // old ones don't cross each other, as they didn't before
+    bool IsCovered[2] = {false, false};  // by an end: all of it lies within what that may be off by, and so does what it crosses
     std::vector<const Line*> LinesIn(const Bnd_Box2d& iBox) const;
     const Line& LineAt(int iEnd) const { return iEnd == 0 ? Lines.front() : Lines.back(); }
   };
   static Edge Draw(const TopoDS_Edge& iEdge, const TopoDS_Face& iForward);
+  bool IsWithin(const Edge& iEdge, const TopoDS_Vertex& iEnd) const;
   bool IsPlain(const Edge& iEdge) const;  // with itself
   bool AreApart(const Edge& iFirst, const Edge& iSecond) const;
   bool PartAtCorner(const Edge& iFirst, int iEnd, const Edge& iSecond, int iOtherEnd) const;

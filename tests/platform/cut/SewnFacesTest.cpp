@@ -13,8 +13,11 @@
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BezierCurve.hxx>
 #include <Geom_Circle.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
 #include <TopoDS_Face.hxx>
 #include <TopoDS_Iterator.hxx>
+#include <TopoDS_Vertex.hxx>
 #include <TopoDS_Wire.hxx>
 #include <gp_Circ.hxx>
 #include <gp_Cylinder.hxx>
@@ -83,6 +86,25 @@ TEST(SewnFaces, AnOutlineThatHardlyMissesItselfIsValid) {
     BRepBuilderAPI_MakeWire outline(line(0, 0, 10, 0), line(10, 0, 10, 10), BRepBuilderAPI_MakeEdge(side), line(0, 10, 0, 0));
     EXPECT_EQ(AreFacesValid({BRepBuilderAPI_MakeFace(gp_Pln(), outline.Wire(), false).Face()}), isValid)
         << pole.X() << " " << pole.Y();
+  }
+}
+
+// A triangle with a tiny loop in one of its corners.
+TEST(SewnFaces, WhatCrossesItselfWithinAVertexIsValid) {
+  for (const double tolerance : {1e-7, 1e-2}) {
+    TColgp_Array1OfPnt poles(1, 4);
+    poles(1) = gp_Pnt(10, 10, 0);
+    poles(2) = gp_Pnt(9.998, 10.001, 0);
+    poles(3) = gp_Pnt(10.001, 10.001, 0);
+    poles(4) = gp_Pnt(9.999, 10, 0);
+    const Handle(Geom_BSplineCurve) loop = GeomConvert::CurveToBSplineCurve(new Geom_BezierCurve(poles));
+    BRepBuilderAPI_MakeWire outline(BRepBuilderAPI_MakeEdge(gp_Pnt(0, 0, 0), poles(1)), BRepBuilderAPI_MakeEdge(loop),
+                                    BRepBuilderAPI_MakeEdge(poles(4), gp_Pnt(0, 10, 0)),
+                                    BRepBuilderAPI_MakeEdge(gp_Pnt(0, 10, 0), gp_Pnt(0, 0, 0)));
+    const TopoDS_Face face = BRepBuilderAPI_MakeFace(gp_Pln(), outline.Wire(), false);
+    for (TopExp_Explorer corner(face, TopAbs_VERTEX); corner.More(); corner.Next())
+      BRep_Builder().UpdateVertex(TopoDS::Vertex(corner.Current()), tolerance);
+    EXPECT_EQ(AreFacesValid({face}), tolerance > 1e-3);
   }
 }
 
