@@ -103,32 +103,52 @@ Handle(Geom_BSplineCurve) DrawBetween(const Handle(Geom_BSplineCurve) & iSpline,
   return drawn;
 }
 
+void EndAtVertices(const TopoDS_Edge& iEdge, double iMostGap) {
+  constexpr double least = 1e-13, mostTurn = 1e-2;  // of a border
+  double range[2];
+  auto spline = Handle(Geom_BSplineCurve)::DownCast(BRep_Tool::Curve(iEdge, range[0], range[1]));
+  if (spline.IsNull() || spline->IsPeriodic()) return;
+  TopoDS_Vertex ends[2];
+  TopExp::Vertices(iEdge, ends[0], ends[1]);
+  if (ends[0].IsNull() || ends[1].IsNull()) return;
+  const gp_Pnt points[] = {BRep_Tool::Pnt(ends[0]), BRep_Tool::Pnt(ends[1])};
+  const double most = std::min(iMostGap, mostTurn * points[0].Distance(points[1]));
+  gp_Vec moves[2];
+  for (const int end : {0, 1})
+    if (const gp_Vec move(spline->Value(range[end]), points[end]); move.Magnitude() <= most) moves[end] = move;
+  if (std::max(moves[0].Magnitude(), moves[1].Magnitude()) < least) return;
+  if (range[0] > spline->FirstParameter() || range[1] < spline->LastParameter()) {
+    spline = Handle(Geom_BSplineCurve)::DownCast(spline->Copy());
+    spline->Segment(range[0], range[1]);
+  }
+  BRep_Builder().UpdateEdge(iEdge, DrawBetween(spline, moves), BRep_Tool::Tolerance(iEdge));
+}
+
+// A curve of an edge on a plane that ends elsewhere than the one in space: a file has the latter alone.
+void DrawAsInSpace(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, const BRepAdaptor_Surface& iPlane) {
+  constexpr double precise = 1e-9;
+  const GapMeter meter(iEdge, iFace, iPlane);
+  if (!meter.HasBoth()) return;
+  const auto isOff = [&](double iShare) { return meter.OnFace(iShare).Distance(meter.InSpace(iShare)) > precise; };
+  if (!isOff(0) && !isOff(1)) return;
+  const BRep_Builder make;
+  make.UpdateEdge(iEdge, Handle(Geom2d_Curve)(), iFace, BRep_Tool::Tolerance(iEdge));
+  double from, to;
+  make.UpdateEdge(iEdge, BRep_Tool::CurveOnSurface(iEdge, iFace, from, to), iFace, BRep_Tool::Tolerance(iEdge));
+}
+
 // Splines of new edges end in their vertices, not only near them: borders that touch each other there, as a ball's round and the
 // walls it rests on, else cross right beside them. A file has nothing that covers that.
 void EndAtVertices(const std::vector<TopoDS_Shape>& iNewFaces, const TopTools_IndexedMapOfShape& iOld, double iMostGap) {
-  constexpr double least = 1e-13, mostTurn = 1e-3;  // of a border
-  const BRep_Builder make;
-  for (const TopoDS_Shape& face : iNewFaces)
+  for (const TopoDS_Shape& face : iNewFaces) {
+    const BRepAdaptor_Surface surface(TopoDS::Face(face), false);
     for (TopExp_Explorer edges(face, TopAbs_EDGE); edges.More(); edges.Next()) {
       const TopoDS_Edge edge = TopoDS::Edge(edges.Current().Oriented(TopAbs_FORWARD));
-      double range[2];
-      auto spline = Handle(Geom_BSplineCurve)::DownCast(BRep_Tool::Curve(edge, range[0], range[1]));
-      if (iOld.Contains(edge) || spline.IsNull() || spline->IsPeriodic()) continue;
-      TopoDS_Vertex ends[2];
-      TopExp::Vertices(edge, ends[0], ends[1]);
-      if (ends[0].IsNull() || ends[1].IsNull()) continue;
-      const gp_Pnt points[] = {BRep_Tool::Pnt(ends[0]), BRep_Tool::Pnt(ends[1])};
-      const double most = std::min(iMostGap, mostTurn * points[0].Distance(points[1]));
-      gp_Vec moves[2];
-      for (const int end : {0, 1})
-        if (const gp_Vec move(spline->Value(range[end]), points[end]); move.Magnitude() <= most) moves[end] = move;
-      if (std::max(moves[0].Magnitude(), moves[1].Magnitude()) < least) continue;
-      if (range[0] > spline->FirstParameter() || range[1] < spline->LastParameter()) {
-        spline = Handle(Geom_BSplineCurve)::DownCast(spline->Copy());
-        spline->Segment(range[0], range[1]);
-      }
-      make.UpdateEdge(edge, DrawBetween(spline, moves), BRep_Tool::Tolerance(edge));
+      if (iOld.Contains(edge)) continue;
+      EndAtVertices(edge, iMostGap);
+      if (surface.GetType() == GeomAbs_Plane) DrawAsInSpace(edge, TopoDS::Face(face), surface);
     }
+  }
 }
 
 Bnd_Box2d BoxOnFace(const TopoDS_Shape& iEdge, const TopoDS_Face& iFace) {

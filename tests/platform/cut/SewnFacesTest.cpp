@@ -9,6 +9,7 @@
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Geom2d_Circle.hxx>
+#include <GeomAPI.hxx>
 #include <GeomConvert.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BezierCurve.hxx>
@@ -149,7 +150,7 @@ TEST(SewnFaces, HolesOfACurvedFaceLieWithinIt) {
 }
 
 // A border that sags down to another one touches it at their vertex. It ends a little beyond that, and so crosses the other one
-// beside it. Its poles are close to each other there.
+// beside it. Its poles are close to each other there. It may be drawn on the plane, too.
 TEST(SewnFaces, BordersComeToTheirVerticesWithoutABend) {
   const double missed = 2e-5;
   TColgp_Array1OfPnt poles(1, 3);
@@ -158,17 +159,20 @@ TEST(SewnFaces, BordersComeToTheirVerticesWithoutABend) {
   poles(3) = gp_Pnt(0, -missed, 0);
   const Handle(Geom_BSplineCurve) drawn = GeomConvert::CurveToBSplineCurve(new Geom_BezierCurve(poles));
   for (const double knot : {0.5, 0.99, 0.999}) drawn->InsertKnot(knot);
-  const TopoDS_Vertex corners[] = {BRepBuilderAPI_MakeVertex(gp_Pnt(0, 0, 0)), BRepBuilderAPI_MakeVertex(gp_Pnt(10, 0, 0)),
-                                   BRepBuilderAPI_MakeVertex(gp_Pnt(10, 10, 0))};
-  BRep_Builder().UpdateVertex(corners[0], 2 * missed);
-  const TopoDS_Edge border = BRepBuilderAPI_MakeEdge(drawn, corners[2], corners[0]);
-  BRepBuilderAPI_MakeWire outline(BRepBuilderAPI_MakeEdge(corners[0], corners[1]),
-                                  BRepBuilderAPI_MakeEdge(corners[1], corners[2]), border);
-  const TopoDS_Face face = BRepBuilderAPI_MakeFace(gp_Pln(), outline.Wire(), false);
-  EXPECT_FALSE(AreFacesValid({face}));
-  EXPECT_TRUE(SettleNewFaces({face}, {}, 1e-2).empty());
-  double from = 0, to = 0;
-  const Handle(Geom_Curve) settled = BRep_Tool::Curve(border, from, to);
-  EXPECT_LT(settled->Value(to).Distance(gp_Pnt()), 1e-12);
-  for (const double at : {0.1, 0.9, 0.995, 1.0}) EXPECT_LT(settled->DN(at, 1).Angle(drawn->DN(at, 1)), 1e-5) << at;
+  for (const bool isOnPlane : {false, true}) {
+    const TopoDS_Vertex corners[] = {BRepBuilderAPI_MakeVertex(gp_Pnt(0, 0, 0)), BRepBuilderAPI_MakeVertex(gp_Pnt(10, 0, 0)),
+                                     BRepBuilderAPI_MakeVertex(gp_Pnt(10, 10, 0))};
+    BRep_Builder().UpdateVertex(corners[0], 2 * missed);
+    const TopoDS_Edge border = BRepBuilderAPI_MakeEdge(drawn, corners[2], corners[0]);
+    BRepBuilderAPI_MakeWire outline(BRepBuilderAPI_MakeEdge(corners[0], corners[1]),
+                                    BRepBuilderAPI_MakeEdge(corners[1], corners[2]), border);
+    const TopoDS_Face face = BRepBuilderAPI_MakeFace(gp_Pln(), outline.Wire(), false);
+    if (isOnPlane) BRep_Builder().UpdateEdge(border, GeomAPI::To2d(drawn, gp_Pln()), face, BRep_Tool::Tolerance(border));
+    EXPECT_FALSE(AreFacesValid({face}));
+    EXPECT_TRUE(SettleNewFaces({face}, {}, 1e-2).empty()) << isOnPlane;
+    double from = 0, to = 0;
+    const Handle(Geom_Curve) settled = BRep_Tool::Curve(border, from, to);
+    EXPECT_LT(settled->Value(to).Distance(gp_Pnt()), 1e-12);
+    for (const double at : {0.1, 0.9, 0.995, 1.0}) EXPECT_LT(settled->DN(at, 1).Angle(drawn->DN(at, 1)), 1e-5) << at;
+  }
 }
