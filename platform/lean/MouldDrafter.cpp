@@ -9,10 +9,12 @@
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
+#include <BRepGProp.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
 #include <GCPnts_AbscissaPoint.hxx>
+#include <GProp_GProps.hxx>
 #include <Standard_Failure.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
@@ -40,6 +42,7 @@
 #include "lean/MouldSkin.h"
 #include "lean/SoundSplitter.h"
 #include "lean/TurnedWall.h"
+#include "lean/WallProfile.h"
 #include "lean/WallRim.h"
 
 double FindReach(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
@@ -565,6 +568,27 @@ static bool AreOneWall(const TopoDS_Edge& iSeam, const TopoDS_Face& iFirst, cons
          one.Axis().IsCoaxial(other.Axis(), same, same) && IsSmooth(iSeam, iFirst, iSecond);
 }
 
+// Planes that differ a little become one, and their borders move. Faces beside them that are no wider than that would collapse.
+static bool LosesHairlines(const TopoDS_Face& iFirst, const TopoDS_Face& iSecond,
+                           const TopTools_IndexedDataMapOfShapeListOfShape& iOwners) {
+  constexpr double same = 1e-7, wider = 10;
+  const BRepAdaptor_Surface surface(iFirst, false);
+  if (surface.GetType() != GeomAbs_Plane) return false;
+  const DraftWay::Span apart = FindSpan(iSecond, [&](const gp_Pnt& iPoint) { return surface.Plane().Distance(iPoint); });
+  const auto isHairline = [&](const TopoDS_Shape& iFace) {
+    GProp_GProps border;
+    BRepGProp::LinearProperties(iFace, border);
+    return 2 * AreaOf(iFace) < wider * apart.High * border.Mass();
+  };
+  bool loses = false;
+  if (apart.High > same)
+    for (const TopoDS_Face& face : {iFirst, iSecond})
+      VisitEdges(face, [&](const TopoDS_Edge& iEdge) {
+        for (const TopoDS_Shape& next : iOwners.FindFromKey(iEdge)) loses = loses || isHairline(next);
+      });
+  return loses;
+}
+
 std::vector<TopoDS_Edge> MouldDrafter::JoinWalls() {
   TopTools_IndexedDataMapOfShapeListOfShape owners;
   TopExp::MapShapesAndAncestors(_Shape, TopAbs_EDGE, TopAbs_FACE, owners);
@@ -575,7 +599,8 @@ std::vector<TopoDS_Edge> MouldDrafter::JoinWalls() {
     const TopTools_ListOfShape& faces = owners(k);
     if (faces.Extent() == 2 && !faces.First().IsSame(faces.Last()) && _AllWalls.Contains(faces.First()) &&
         _AllWalls.Contains(faces.Last()) &&
-        AreOneWall(edge, TopoDS::Face(faces.First()), TopoDS::Face(faces.Last()), _Way.Pull) && between.Add(edge))
+        AreOneWall(edge, TopoDS::Face(faces.First()), TopoDS::Face(faces.Last()), _Way.Pull) &&
+        !LosesHairlines(TopoDS::Face(faces.First()), TopoDS::Face(faces.Last()), owners) && between.Add(edge))
       seams.push_back(edge);
   }
   if (seams.empty()) return {};

@@ -293,15 +293,26 @@ void MovedSkin::PartTouchingEdges(const TopoDS_Shape& iSolid, const TopTools_Ind
   }
 }
 
-// Where a skin touches itself along an edge, that counts twice. Beside new surfaces such places mostly stay.
-int MovedSkin::FindFreeEdge(int iEdge, int iFace) {
+// Where a skin touches itself along an edge, that counts twice, each time between faces that run along it in opposite ways.
+// Beside new surfaces such places mostly stay.
+int MovedSkin::FindFreeEdge(int iEdge, int iFace, int iWay) {
   if (const auto parted = _PartedEdges.find({iEdge, iFace}); parted != _PartedEdges.end()) return parted->second;
-  if (!_Moves.Surface || Edges[iEdge].Sides[1].Face < 0) return iEdge;
-  if (const auto known = _EdgeTwins.find(iEdge); known != _EdgeTwins.end()) return known->second;
-  MovedEdge twin = Edges[iEdge];
-  twin.Sides[0] = twin.Sides[1] = {};
-  Edges.push_back(twin);
-  return _EdgeTwins[iEdge] = static_cast<int>(Edges.size()) - 1;
+  if (!_Moves.Surface) return iEdge;
+  const auto isFree = [&](int iNumber) {
+    const auto& sides = Edges[iNumber].Sides;
+    return sides[1].Face < 0 && (sides[0].Face < 0 || _FirstWays[iNumber] == -iWay);
+  };
+  int free = iEdge;
+  if (!isFree(iEdge)) {
+    const auto [twin, isNew] = _EdgeTwins.try_emplace(iEdge, static_cast<int>(Edges.size()));
+    free = twin->second;
+    if (isNew) {
+      Edges.push_back(MovedEdge(Edges[iEdge]));
+      Edges.back().Sides[0] = Edges.back().Sides[1] = {};
+    }
+  }
+  if (Edges[free].Sides[0].Face < 0) _FirstWays[free] = iWay;
+  return free;
 }
 
 // An edge with the same face on both sides, which joins two loops to one or ends within the face, bounds nothing.
@@ -328,7 +339,7 @@ void MovedSkin::ReadLoops(int iFace, const TopTools_IndexedMapOfShape& iEdges) {
     std::vector<int> slits;
     for (const TopoDS_Edge& shape : OrderedEdges(TopoDS::Wire(wire.Value()), old)) {
       if (shape.Orientation() > TopAbs_REVERSED) continue;  // a slit
-      const int number = FindFreeEdge(iEdges.FindIndex(shape) - 1, iFace);
+      const int number = FindFreeEdge(iEdges.FindIndex(shape) - 1, iFace, SignOf(shape) * SignOf(face.Old));
       MovedEdge& edge = Edges[number];
       if (edge.IsPole && face.IsRecognised && !face.Sheet.IsPole(Vertices[edge.Ends[0]].Old)) continue;  // of the spline alone
       if (edge.Sides[1].Face >= 0) Refuse("edge of more than two faces", {iFace});

@@ -129,7 +129,7 @@ class MovedSkin {
   void ReadSurface(MovedFace& ioFace);
   Handle(Geom_Surface) Recognise(const MovedFace& iFace, const Handle(Geom_Surface) & iSurface, const ParamBox& iBox) const;
   void PartTouchingEdges(const TopoDS_Shape& iSolid, const TopTools_IndexedMapOfShape& iFaces);
-  int FindFreeEdge(int iEdge, int iFace);
+  int FindFreeEdge(int iEdge, int iFace, int iWay);
   void ReadLoops(int iFace, const TopTools_IndexedMapOfShape& iEdges);
   void CloseSlit(int iEdge, std::vector<std::vector<MovedUse>>& ioLoops);
   void CheckCurvature(int iFace, const ParamBox& iBox);
@@ -253,6 +253,7 @@ class MovedSkin {
   double _Reach;                                    // the longest way
   TopTools_DataMapOfShapeInteger _EdgeNumbers;      // of the old ones
   std::map<int, int> _EdgeTwins;                    // of edges between more than two faces
+  std::map<int, int> _FirstWays;                    // 1 for edges that the first of their faces runs along as they do, else -1
   std::map<std::pair<int, int>, int> _PartedEdges;  // for an edge on a face, the one that stands for it there
   int _Opened = 0;
   std::vector<MovedSheet::MovedSurface> _Surfaces;

@@ -16,7 +16,9 @@
 #include <TopoDS_Iterator.hxx>
 #include <TopoDS_Shell.hxx>
 #include <algorithm>
+#include <cmath>
 #include <functional>
+#include <iterator>
 #include <utility>
 
 #include "engine/ZorShapeParts.h"
@@ -187,6 +189,28 @@ double WidestGapOf(const TopoDS_Shape& iFaces) {
   return widest;
 }
 
+// Faces round new edges along which all run the same way: their surfaces have passed each other there.
+std::vector<TopoDS_Shape> FindTwistedFaces(const TopoDS_Shape& iSkin, const FaceMaps& iOld) {
+  struct Uses {
+    std::vector<TopoDS_Shape> Faces = {};
+    int Balance = 0;  // of ways
+  };
+  NCollection_DataMap<TopoDS_Shape, Uses, TopTools_ShapeMapHasher> around;
+  for (TopExp_Explorer face(iSkin, TopAbs_FACE); face.More(); face.Next())
+    for (const TopoDS_Edge& edge : EdgesIn(face.Current())) {
+      if (BRep_Tool::Degenerated(edge) || iOld.OfEdge.Contains(edge)) continue;
+      if (!around.IsBound(edge)) around.Bind(edge, {});
+      Uses& uses = around.ChangeFind(edge);
+      uses.Faces.push_back(face.Current());
+      uses.Balance += SignOf(edge);
+    }
+  std::vector<TopoDS_Shape> twisted;
+  for (const Uses& uses : around)
+    if (uses.Faces.size() > 1 && std::abs(uses.Balance) == std::ssize(uses.Faces))
+      twisted.insert(twisted.end(), uses.Faces.begin(), uses.Faces.end());
+  return twisted;
+}
+
 }  // namespace
 
 Resurfaced Resurface(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iSurfaces, double iReach,
@@ -220,6 +244,10 @@ Resurfaced Resurface(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const st
       return blame([&](const TopoDS_Shape& iFace) { return IsAtImage(iFace, face.Current(), moved.Images); });
     make.Add(changed, face.Current());
   }
+  if (const std::vector<TopoDS_Shape> twisted = FindTwistedFaces(moved.Shape, iMaps); !twisted.empty())
+    return blame([&](const TopoDS_Shape& iFace) {
+      return std::ranges::any_of(twisted, [&](const TopoDS_Shape& iNew) { return IsAtImage(iFace, iNew, moved.Images); });
+    });
   // A free-form corner may end before the new place of a wall.
   constexpr double mostOfReach = 0.4, mostOfFormer = 1.01;
   if (const double gap = WidestGapOf(changed); gap > mostOfReach * iReach) {

@@ -8,6 +8,7 @@
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
+#include <BRepBuilderAPI_MakeSolid.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepBuilderAPI_NurbsConvert.hxx>
@@ -884,6 +885,36 @@ TEST(MouldDraft, BoresMayTouchThePartingPlaneBesideRoundWalls) {
   const TopoDS_Shape above = Cut(BRepPrimAPI_MakeCone(upwards, outer + height * Lean, outer, height),
                                  BRepPrimAPI_MakeCone(upwards, inner - height * Lean, inner, height));
   EXPECT_NEAR(VolumeOf(drafted.Shape), VolumeOf(Cut(above, hole)) + VolumeOf(tube) / 2, 0.01);
+}
+
+// A groove from below reaches up to the floor of a pocket. Which faces belong together there doesn't follow from their order.
+TEST(MouldDraft, SolidsMayTouchThemselves) {
+  constexpr double length = 40, width = 30, height = 20, deep = 12, floor = height - deep;
+  const TopoDS_Shape groove = BRepPrimAPI_MakePrism(
+      BRepBuilderAPI_MakeFace(BRepBuilderAPI_MakePolygon({20, -1, floor}, {12, -1, 0}, {28, -1, 0}, true).Wire()).Face(),
+      gp_Vec(0, width + 2, 0));
+  const TopoDS_Shape solid = Cut(Cut(MakeBox({0, 0, 0}, {length, width, height}), MakeBox({10, 8, floor}, {30, 22, 30})), groove);
+  std::vector<TopoDS_Face> faces;
+  for (TopExp_Explorer face(solid, TopAbs_FACE); face.More(); face.Next()) faces.push_back(TopoDS::Face(face.Current()));
+  std::ranges::stable_partition(faces, [](const TopoDS_Face& iFace) {
+    const auto inside = FindPointInside(iFace);
+    return (inside->Point.X() < 20) == (inside->Outwards.Z() > 0);
+  });
+  const BRep_Builder make;
+  TopoDS_Shell shell;
+  make.MakeShell(shell);
+  for (const TopoDS_Face& face : faces) make.Add(shell, face);
+  shell.Closed(true);
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(BRepBuilderAPI_MakeSolid(shell).Solid(), {Up, Angle, true, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  const auto frustum = [](double iLength, double iWidth, double iHeight, double iLean) {
+    return iHeight * (iLength * iWidth + iHeight * iLean * (iLength + iWidth) + 4 * std::pow(iHeight * iLean, 2) / 3);
+  };
+  const double longer = 2 * Lean * (height - floor / 3);  // the groove at its centre of mass
+  EXPECT_NEAR(VolumeOf(drafted.Shape),
+              frustum(length, width, height, Lean) - frustum(20, 14, deep, -Lean) - floor * floor * (width + longer), 1e-3);
 }
 
 // A shaft leans from the rim of its level end, which stays, and so does a bore across it.
