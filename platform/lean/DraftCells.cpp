@@ -42,7 +42,15 @@ int FindEulerNumber(const TopoDS_Shape& iSolid) {
   TopExp::MapShapes(iSolid, TopAbs_FACE, faces);
   int number = vertices.Extent();
   for (int k = 1; k <= edges.Extent(); ++k) number -= !BRep_Tool::Degenerated(TopoDS::Edge(edges(k)));
-  for (int k = 1; k <= faces.Extent(); ++k) number += 2 - faces(k).NbChildren();
+  for (int k = 1; k <= faces.Extent(); ++k) {
+    number += 2 - faces(k).NbChildren();
+    TopTools_MapOfShape known;  // borders that touch in a corner are one
+    for (TopoDS_Iterator wire(faces(k)); wire.More(); wire.Next()) {
+      TopTools_IndexedMapOfShape corners;
+      TopExp::MapShapes(wire.Value(), TopAbs_VERTEX, corners);
+      for (int corner = 1; corner <= corners.Extent(); ++corner) number += !known.Add(corners(corner));
+    }
+  }
   return number;
 }
 

@@ -708,6 +708,26 @@ TEST(WallWedges, BevelsGoOnBeyondTheirTips) {
   EXPECT_NEAR(VolumeOf(solid) - VolumeOf(leaning.Shape), after - before, 1e-4 * (after - before));
 }
 
+// Whose rim touches the top in a corner, and no longer does at the new place.
+TEST(WallWedges, WallsLeaveCornersOfPitsBehind) {
+  constexpr double side = 20, deep = 3;
+  BRepBuilderAPI_MakePolygon rim(gp_Pnt(side / 2, 0, side), gp_Pnt(side / 2 + 4, 0, side - 4), gp_Pnt(side / 2, 0, side - 8),
+                                 gp_Pnt(side / 2 - 4, 0, side - 4), true);
+  const TopoDS_Shape pit = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(rim.Wire()).Face(), gp_Vec(0, deep, -deep)).Shape();
+  const TopoDS_Shape solid = Cut(MakeBox({0, 0, 0}, {side, side, side}), pit);
+  const std::vector<TopoDS_Face> walls = FindWalls(solid, [](const gp_Pnt& iPoint) { return iPoint.Y() < 1e-6; });
+  ASSERT_EQ(walls.size(), 1u);
+  const gp_Dir normal(0, -std::cos(Angle), std::sin(Angle));
+  const Resurfaced leaning = PutOnWedges(solid, FaceMaps(solid), {{walls[0], new Geom_Plane(gp::Origin(), normal)}},
+                                         DraftWay(Up, Angle, false), FewSteps);
+  ASSERT_FALSE(leaning.Shape.IsNull());
+  EXPECT_TRUE(IsValid(leaning.Shape));
+  const TopoDS_Shape before = MakeBox({-1, -5, -1}, {side + 1, 0, 2 * side});
+  gp_Trsf turn;
+  turn.SetRotation(gp::OX(), -Angle);
+  EXPECT_NEAR(VolumeOf(leaning.Shape), VolumeOf(Cut(solid, BRepBuilderAPI_Transform(before, turn).Shape())), 1e-3);
+}
+
 // Their new places end beside the lid on which they stand, by little or by more. There they go on down to the parting, and the
 // lid stays hollow.
 TEST(MouldDraft, BossesAndRibsLeanPastTheBorderOfTheirGround) {
