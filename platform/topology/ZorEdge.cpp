@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "geometry/ZorLocalAnalysis2D.h"
 #include "geometry/ZorMassProperties1D.h"
 #include "topology/ZorBody.h"
 #include "topology/ZorCellWalk.h"
@@ -178,6 +179,14 @@ struct EdgeSide {
   bool HasNormal(const ZorEdgeCurve& iCurve, const ZorCrvParam& iParam, ZorMathDirection& oNormal) const {
     return Face->GetNormal(Curve->EvalSurParam(iCurve.Convert(iParam, Curve)), oNormal) != 0;
   }
+  // Its curvature in that direction, positive where it bends into the matter.
+  double GetBend(const ZorEdgeCurve& iCurve, const ZorCrvParam& iParam, const ZorMathVector& iDirection) const {
+    short onSurface = 1;
+    const ZorSurface* const surface = Face->GetSurface(&onSurface);
+    const ZorLocalAnalysis2D place(surface, Curve->EvalSurParam(iCurve.Convert(iParam, Curve)));
+    ZorMathVector2D along;
+    return place.ProjectVector(iDirection, along) ? place.GetCurvatureAlongDirection(along) * onSurface * InMatter : 0;
+  }
 };
 
 }  // namespace
@@ -222,6 +231,11 @@ int ZorEdge::GetSharpness(ZorTopData*, const ZorFace* iFirst, const ZorFace* iSe
     if (angle <= widest) continue;
     widest = angle;
     lean = oriented[0] * inwards[1] + oriented[1] * inwards[0];
+    // Faces that fold back on each other leave the edge side by side. Their bends tell whether the matter is a blade between them
+    // or lies round a slit: seen from so far that the edge's own errors don't count.
+    constexpr double foldedBack = ZorPI * 179 / 180, near = 0.1;
+    if (angle > foldedBack)
+      for (const int face : {0, 1}) lean -= near * faces[face].GetBend(*_EdgeCurve, param, inwards[face]);
   }
   if (widest < 0) return 0;
   constexpr double noise = 1e-9;

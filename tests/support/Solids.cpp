@@ -9,6 +9,7 @@
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepBuilderAPI_MakeWire.hxx>
+#include <BRepBuilderAPI_Transform.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepClass_FaceClassifier.hxx>
 #include <BRepGProp.hxx>
@@ -58,6 +59,25 @@ TopoDS_Shape MakeTwistedBlock() {
     outline.Add(gp_Pnt(x, y, 0));
   outline.Close();
   return BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(gp_Pln(gp::XOY()), outline.Wire()), gp_Vec(0, 0, 5)).Shape();
+}
+
+TopoDS_Shape MakeBlade(double iAngle, bool iIsVoid) {
+  constexpr double error = 1e-6;  // as files have it: by their normals alone the faces overlap
+  const gp_Pnt centre(5 * std::cos(error), 5 * std::sin(error), 0);
+  const double top = centre.Y() + std::sqrt(5 * 5 - (4 - centre.X()) * (4 - centre.X()));
+  const gp_Circ bore(gp_Ax2(centre, gp::DZ()), 5);
+  const auto line = [](const gp_Pnt& from, const gp_Pnt& to) { return BRepBuilderAPI_MakeEdge(from, to).Edge(); };
+  BRepBuilderAPI_MakeWire outline(BRepBuilderAPI_MakeEdge(bore, gp_Pnt(4, top, 0), gp::Origin()).Edge(),
+                                  line(gp::Origin(), {0, 7, 0}), line({0, 7, 0}, {4, 7, 0}), line({4, 7, 0}, {4, top, 0}));
+  TopoDS_Shape profile = BRepBuilderAPI_MakeFace(gp_Pln(gp::XOY()), outline.Wire()).Shape();
+  if (iIsVoid) {
+    BRepBuilderAPI_MakeFace around(gp_Pln(gp::XOY()), -9, 9, -9, 9);
+    around.Add(outline.Wire());
+    profile = around.Shape();
+  }
+  gp_Trsf turn;
+  turn.SetRotation(gp::OZ(), iAngle);
+  return BRepBuilderAPI_Transform(BRepPrimAPI_MakePrism(profile, gp_Vec(0, 0, 10)).Shape(), turn).Shape();
 }
 
 TopoDS_Shape MakeTwistedFace() {

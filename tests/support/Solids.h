@@ -23,6 +23,10 @@ TopoDS_Shape MakeTwistedBlock();
 // A face on a cylinder of radius 10 round z with such a border, which crosses itself at (10, 0, 2).
 TopoDS_Shape MakeTwistedFace();
 
+// A blade 10 high: its edge is the z axis, where a bore of radius 5 touches its flat face, 7 long and turned by the angle from y.
+// Or a block with a void of that form, a slit at that edge.
+TopoDS_Shape MakeBlade(double iAngle, bool iIsVoid = false);
+
 // Solids with closed faces of every kind, with their exact volumes (0: no closed form).
 struct SolidModel {
   std::string Name;

@@ -110,7 +110,8 @@ ZorWallThicknessMeasure ZorWallThicknessCollidablePolyhedron::FitSphere(const Zo
 
 // The first wall where a ray leaves the matter, found by one beside it. None when it meets one from outside before: then it has
 // slipped out unnoticed, along a wall or through a gap between mesh and edge.
-// Keeps what a face that meets this one at a convex edge would give: that counts when no ray finds more.
+// Keeps what a wall right at the start would give, as beside a convex edge or where a hole touches the face: that counts when no
+// ray finds more.
 ZorWallThicknessMeasure ZorWallThicknessCollidablePolyhedron::FindExit(const ZorMathPoint& iFrom, const ZorMathDirection& iNormal,
                                                                        const ZorMathPoint& iBeside, int iFace,
                                                                        ZorWallThicknessMeasure& ioAtEdge) const {
@@ -129,8 +130,7 @@ ZorWallThicknessMeasure ZorWallThicknessCollidablePolyhedron::FindExit(const Zor
     // So close it is a face beside that one, or the other side of a foil.
     const ZorWallThicknessVolume::Meeting meeting = _Volume.GetMeeting(iFace, _Patches.GetFace(hit.Triangle));
     if (thickness < 0.1 * _Sag && (thickness <= 0 || meeting != ZorWallThicknessVolume::Meeting::None)) {
-      if (meeting == ZorWallThicknessVolume::Meeting::Convex)
-        ioAtEdge = {std::max({thickness, ioAtEdge.Thickness, 0.0}), _Patches.GetFace(hit.Triangle)};
+      ioAtEdge = {std::max({thickness, ioAtEdge.Thickness, 0.0}), _Patches.GetFace(hit.Triangle)};
       continue;
     }
     return {thickness, _Patches.GetFace(hit.Triangle)};

@@ -283,6 +283,20 @@ TEST_F(WallThickness, OfAWedgeGrowsFromItsTip) {
   }
 }
 
+// A bore that touches a face from behind leaves a blade, whose faces fold back on each other at its edge, whichever way it
+// stands.
+TEST_F(WallThickness, OfABladeGrowsFromItsEdge) {
+  for (const double angle : {0.0, 0.7, 1.4, 2.1, 2.8})
+    for (const Method method : {Spheres, Rays})
+      for (const Sample& sample : SamplesOf(*Measure(MakeBlade(angle), method, 0.5))) {
+        if (sample.Normal * ZorMathVector(std::cos(angle), std::sin(angle), 0) < 0.99) continue;
+        const double fromEdge = std::hypot(sample.Point.X, sample.Point.Y);
+        const double across = fromEdge < 4.9 ? std::min(5 - std::sqrt(25 - fromEdge * fromEdge), 4.) : 4;
+        ASSERT_GE(sample.Thickness, method == Rays ? across - Sag : 0) << angle << " " << fromEdge;
+        ASSERT_LE(sample.Thickness, across + Sag) << angle << " " << fromEdge;
+      }
+}
+
 // A mesh of a solid to try every triangle of. How far it lies from the solid decides what can be said of a point: walls that have
 // hardly turned, and those right beside it, are left out.
 class AllTriangles {

@@ -125,6 +125,29 @@ TEST_F(Cells, HalvesOfACylinderMeetSmoothly) {
   EXPECT_EQ(sharp, 4);
 }
 
+// Their faces fold back on each other there.
+TEST_F(Cells, EdgesOfBladesAreConvexAndThoseOfSlitsConcave) {
+  for (const double angle : {0.0, 0.7, 1.4, 2.1, 2.8})
+    for (const bool isSlit : {false, true}) {
+      SCOPED_TRACE(testing::Message() << angle << (isSlit ? " slit" : " blade"));
+      const ZorBody* const solid = ZorCreateBodyFromShape(Factory.get(), MakeBlade(angle, isSlit));
+      int found = 0;
+      for (const ZorEdge* edge : solid->GetCells<ZorEdge>()) {
+        if (edge->GetBoundingBox().GetLow().DistanceTo({0, 0, 0}) > 0.01 ||
+            edge->GetBoundingBox().GetHigh().DistanceTo({0, 0, 10}) > 0.01)
+          continue;
+        found++;
+        const ZorListVal<ZorCellUse> faces = edge->GetBounded(solid);
+        ZorTopSharpness sharpness;
+        edge->GetSharpness(nullptr, static_cast<ZorFace*>(faces[1].Cell), static_cast<ZorFace*>(faces[2].Cell), sharpness,
+                           nullptr, nullptr, 0.01);
+        EXPECT_EQ(sharpness.Kind, 1);
+        EXPECT_EQ(sharpness.Convexity, isSlit ? -1 : 1);
+      }
+      EXPECT_EQ(found, 1);
+    }
+}
+
 TEST_F(Cells, ThreeFacesMeetAtOneEdge) {
   const ZorBody* pages = MakePages(Factory.get(), {0, 2, 4}, {1, 1, 1});
   const ZorEdge* spine = pages->GetCells<ZorEdge>()[1];
