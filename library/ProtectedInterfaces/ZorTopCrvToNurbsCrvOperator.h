@@ -7,6 +7,7 @@
 // Copies a wire body and lays chosen edges of it on splines that stay within a tolerance of their curves. Ends and joints stay
 // where they are; the given body isn't touched. Either the 3D output is asked for, or the edges' own curves are fitted as they
 // are and a support surface must be set: else Run answers 1 and there is no result. When an edge can't be converted, Run raises.
+// A second run makes another copy only when an option was set in between.
 class ZorBrindleAPI ZorTopCrvToNurbsCrvOperator : public ZorTopOperator {
  public:
   ZorTopCrvToNurbsCrvOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData);

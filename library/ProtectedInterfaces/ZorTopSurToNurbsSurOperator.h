@@ -5,7 +5,8 @@
 
 // Copies a skin body with splines under chosen faces. Each stays within the tolerance of the surface that it replaces, at equal
 // parameters, except that those round a cylinder, cone, sphere or torus are angles on the spline instead of lengths. Faces that
-// share a surface share its spline. Setters answer 0, or 1 for a value that they refuse.
+// share a surface share its spline. Setters answer 0, or 1 for a value that they refuse. A second run makes another copy only
+// when an option was set in between.
 class ZorBrindleAPI ZorTopSurToNurbsSurOperator : public ZorTopOperator {
  public:
   ZorTopSurToNurbsSurOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData) : ZorTopOperator(iFactory, iTopData) {}

@@ -89,7 +89,7 @@ void ZorTopCrvToNurbsCrvOperatorVq4::ForgetFits() {
     if (conversion.IsOwned) GetFactory()->Remove(conversion.Result, 1);
   _Conversions.clear();
   _Fitting = nullptr;
-  _HasFitted = false;
+  _HasFitted = _HasRun = false;
 }
 void ZorTopCrvToNurbsCrvOperatorVq4::Reset() {
   ForgetFits();
@@ -147,6 +147,7 @@ int ZorTopCrvToNurbsCrvOperatorVq4::IsAlreadyConverted(int& oIsConverted) {
 
 int ZorTopCrvToNurbsCrvOperatorVq4::RunOperator() {
   if (_HasRun) return 0;
+  SetResult(nullptr);
   if (_Is3D != 1 && !_Surface) return 1;
   ZorBody* result = nullptr;
   try {

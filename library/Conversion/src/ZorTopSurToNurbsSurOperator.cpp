@@ -110,6 +110,7 @@ void ZorTopSurToNurbsSurOperatorVq4::ForgetFittings() {
   for (const Fitted& fitted : _Fittings)
     if (fitted.Result && fitted.Result != fitted.Source && !fitted.Result->IsUsed()) GetFactory()->Remove(fitted.Result, 1);
   _Fittings.clear();
+  _HasRun = false;
 }
 
 // All faces of the body on the surface have their copies on the spline, whether they are chosen or not.
@@ -198,6 +199,7 @@ ZorEdgeCurve* ZorTopSurToNurbsSurOperatorVq4::CopyEdgeCurve(ZorEdgeCurve* iEdgeC
 
 int ZorTopSurToNurbsSurOperatorVq4::RunOperator() {
   if (_HasRun) return 0;
+  SetResult(nullptr);
   const bool duplicates =
       GetQelLevel(GetTopData()->GetSoftwareConfiguration(), "inutile") < ZorQelVersionLevel_SurToNurbsSur_SingleDuplicate;
   _Copies = std::make_unique<ZorCloneManager>(GetFactory(), duplicates ? 100 : 1);

@@ -167,16 +167,18 @@ TEST_F(CurveConversion, LeavesTheBodyAlone) {
   }
 }
 
-// A tighter tolerance after the question isn't answered with the curves of the question.
-TEST_F(CurveConversion, OptionsCountAfterAQuestion) {
+// A tighter tolerance after the question or the run isn't answered with the curves made before.
+TEST_F(CurveConversion, OptionsCountAfterAQuestionOrARun) {
   ZorBody* const ellipse = Ellipse(20, 7);
   const Operator conversion = Make(ellipse, 0.5, &Data);
   int isConverted = -1;
   conversion->IsAlreadyConverted(isConverted);
   EXPECT_EQ(isConverted, 0);
-  conversion->SetTolerance(1e-4);
-  conversion->Run();
-  EXPECT_LE(FindWorstGap(conversion->GetResult()->GetCells<ZorEdge>()[1], ellipse->GetCells<ZorEdge>()[1], 1000), 1e-4);
+  for (const double tolerance : {1e-2, 1e-4}) {
+    conversion->SetTolerance(tolerance);
+    EXPECT_EQ(conversion->Run(), 0);
+    EXPECT_LE(FindWorstGap(conversion->GetResult()->GetCells<ZorEdge>()[1], ellipse->GetCells<ZorEdge>()[1], 1000), tolerance);
+  }
 }
 
 // One edge of two: its neighbour keeps its own kind of curve and the joint.

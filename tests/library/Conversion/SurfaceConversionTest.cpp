@@ -103,6 +103,27 @@ TEST_F(SurfaceConversion, FacesOnOneSurfaceShareItsSpline) {
   EXPECT_TRUE(isConverted);
 }
 
+TEST_F(SurfaceConversion, OptionsCountAfterARun) {
+  ZorBody* const skin = SkinOf(MakeCylinder({0, 0, 0}, 10, 20));
+  const Operator conversion = Create(skin);
+  for (const double tolerance : {0.1, 1e-4}) {
+    conversion->SetTolerance(tolerance);
+    ASSERT_EQ(conversion->Run(), 0);
+    const ZorListPtrZorFace faces = conversion->GetResult()->GetCells<ZorFace>();
+    for (const ZorFace* face : faces) {
+      if (face->GetBoundingBox().GetHigh().Z - face->GetBoundingBox().GetLow().Z < 19) continue;
+      const ZorMathPoint middle = face->GetSurface()->EvalPoint(face->GetInsideParam());
+      EXPECT_NEAR(std::hypot(middle.X, middle.Y), 10, tolerance);
+    }
+    for (const ZorEdge* edge : conversion->GetResult()->GetCells<ZorEdge>()) EXPECT_LE(FindWidestGap(edge), 2.1 * tolerance);
+  }
+  conversion->SetMaxArcsU(1);
+  conversion->SetMaxDegreeU(2);
+  conversion->SetRational(0);
+  EXPECT_NE(ErrorOf([&] { conversion->Run(); }), "");
+  EXPECT_FALSE(conversion->GetResult()) << "that of the run before";
+}
+
 // Both pieces of an edge share its curve. Up to that level each got one of its own.
 TEST_F(SurfaceConversion, OlderLevelsDuplicateSharedCurves) {
   const auto count = [](const ZorBody* body) {
