@@ -26,7 +26,8 @@ class ZorBrindleAPI ZorRegul : public ZorTopOperator {
   virtual unsigned char OnSurfFuzzyOfProgressEvent(double iProgress);  // 0
   // With the number by which an offset operator has refused it: 1 bent too much, 2 pointed. The answer counts the faces.
   virtual int SetProblemFace(ZorFace* iFace, int iDiagnosis);
-  // What faces of the input have become; 1.
+  // What faces of the input have become, each once; 1. Callers of levels before ZorQelVersionLevel_Regul_SplitLargeFaces get one
+  // for each face, at its place, null where it is gone.
   virtual int GetFacesImages(ZorListPtrZorFace& iFaces, ZorListPtrZorFace& oImages) const;
   virtual void SetConstructionMode(int iMode);  // other than 0: journals of old levels tell of changes, not of new cells
 

@@ -22,7 +22,8 @@ bool ZorRegularisedBody::Replace(const ZorTopData& iTopData, const ZorListPtrZor
     for (ZorFace* before : FindImages(face)) {
       ZorListPtrZorFace one(before), after;
       regularisation.GetFacesImages(one, after);
-      images[face].Append(after);
+      for (ZorFace* image : after)
+        if (image) images[face].Append(image);
     }
   _Images = std::move(images);
   _Body.reset(regularisation.GetResult());

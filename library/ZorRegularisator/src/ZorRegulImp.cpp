@@ -200,9 +200,14 @@ ZorRegulStep ZorRegulImp::RunEnlarged(ZorBody* iBody, const ZorRegulProblems& iP
 }
 
 void ZorRegulImp::GetFacesImages(const ZorListPtrZorFace& iFaces, ZorListPtrZorFace& oImages) const {
+  // Older callers read the images by the places of their faces.
+  const bool isOneForEach = !Context.HasReached(ZorQelVersionLevel_Regul_SplitLargeFaces);
   ZorListPtrZorFace images;
-  for (ZorFace* face : iFaces)
-    if (face && _Journal && _Result) images.Append(ZorRegulGetFaceImages(face, *_Journal, _Result));
-  images.RemoveDuplicates();
+  for (ZorFace* face : iFaces) {
+    if (!face || !_Journal || !_Result) continue;
+    const ZorListPtrZorFace own = ZorRegulGetFaceImages(face, *_Journal, _Result);
+    isOneForEach ? images.Append(own.GetOrNull(1)) : images.Append(own);
+  }
+  if (!isOneForEach) images.RemoveDuplicates();
   oImages = images;
 }

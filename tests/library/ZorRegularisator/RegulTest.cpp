@@ -13,6 +13,7 @@
 #include "ZorRegularisator/ZorRegulGrid.h"
 #include "offset/ZorThick.h"
 #include "search/ZorBodySearch.h"
+#include "stream/ZorQelVersionLevel.h"
 #include "support/JournalCheck.h"
 #include "support/Operators.h"
 #include "support/Replay.h"
@@ -100,6 +101,24 @@ TEST_F(Regul, AFilletBecomesOneThatTakesTheOffset) {
   Factory->Remove(result, 1);  // nobody holds it any more
   regul->GetFacesImages(old, images);
   EXPECT_EQ(images.Size(), 0);
+}
+
+// Older callers read them by the places of their faces, also where several have become one.
+TEST_F(Regul, OlderLevelsGetAnImageForEachFace) {
+  for (const int level : {ZorQelVersionLevel_Regul_SplitLargeFaces - 1, int{ZorQelVersionLevel_Regul_SplitLargeFaces}}) {
+    Data = ZorTopData(ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration(level)), Journal);
+    ZorBody* const block = MakeRoundedBlock();
+    ZorFace* const fillet = RoundFaceOf(block);
+    const auto regul = MakeRegul(block, 5, 2);
+    regul->SetProblemFace(fillet, 1);
+    ASSERT_EQ(ErrorOf([&] { regul->Run(); }), "");
+    ZorListPtrZorFace faces(fillet), images;
+    faces.Append(fillet);
+    regul->GetFacesImages(faces, images);
+    ASSERT_EQ(images.Size(), level < ZorQelVersionLevel_Regul_SplitLargeFaces ? 2 : 1);
+    EXPECT_EQ(images[1], images[images.Size()]);
+    EXPECT_EQ(images[1], RoundFaceOf(regul->GetResult()));
+  }
 }
 
 // One of radius 5 lies 0.828 away at most.
