@@ -1,7 +1,9 @@
 #include <algorithm>
 #include <cmath>
 #include <unordered_map>
+#include <utility>
 
+#include "engine/ZorEngineAccess.h"
 #include "judge/RidgeZone.h"
 #include "judge/SkinComparison.h"
 
@@ -47,32 +49,59 @@ double SkinComparison::FindDepthInBall(const ZorMathPoint& iPoint, bool iIsInsid
   return 0;
 }
 
+bool SkinComparison::IsBlamed(const ZorFace* iFace) const {
+  return std::ranges::any_of(_Faults, [&](const ZorSkinFault& iFault) { return std::ranges::count(iFault.Faces, iFace) > 0; });
+}
+
 // Ridges get balls inside, valleys balls outside. Elsewhere the skin stays, and so does what a ball touches.
-void SkinComparison::Judge(const ZorAskedFillet& iAsked) {
+void SkinComparison::Judge(const ZorAskedFillet& iAsked, FilletMemory& ioMemory) {
   JudgeSolid({true});
   if (!CanSeePlaces()) return;
   const RadiiOfFillet radii(iAsked);
   const double tolerance = 0.11 * _Unit + 2 * _Sag;
-  // A strip ends where its ball touches the faces, the farther from the edge the sharper it is; ends and corners reach beyond.
-  constexpr double joined = 0.4, farther = 1.3, mostTurn = 3, leastTurn = 0.05;
-  const RidgeZone edges(_Old, joined * radii.Largest, [&](const MeshedSkin::Ridge& iRidge, double iTurn) {
-    if (iTurn < leastTurn) return 0.0;  // smooth
-    return farther * radii.Of(iRidge.Edge) * std::max(std::tan(std::min(iTurn, mostTurn) / 2), 1.0) + tolerance;
-  });
+  if (!ioMemory.Edges) {
+    // A strip ends where its ball touches the faces, the farther from the edge the sharper it is; ends and corners reach beyond.
+    constexpr double joined = 0.4, farther = 1.3, mostTurn = 3, leastTurn = 0.05;
+    ioMemory.Edges.emplace(_Old, joined * radii.Largest, [&](const MeshedSkin::Ridge& iRidge, double iTurn) {
+      if (iTurn < leastTurn) return 0.0;  // smooth
+      return farther * radii.Of(iRidge.Edge) * std::max(std::tan(std::min(iTurn, mostTurn) / 2), 1.0) + tolerance;
+    });
+    constexpr double dense = 0.5;  // radii: so near to each other places also show what is lost of a thin fin's corner
+    ioMemory.Places = _Old.Spread(std::min(_Size / 30, dense * radii.Largest), 24);
+    ioMemory.CoveredBy.assign(ioMemory.Places.size(), 0);
+  }
+  const RidgeZone& edges = *ioMemory.Edges;
   const auto hasRoom = [&](const ZorMathPoint& iCentre, double iRadius) {
     return _Old.GetDistance(iCentre, iRadius) >= iRadius - 0.01 * _Unit - _Sag;
   };
-  constexpr double dense = 0.5;  // radii: so near to each other places also show what is lost of a thin fin's corner
-  for (const Place& place : _Old.Spread(std::min(_Size / 30, dense * radii.Largest), 24)) {
-    if (_NewBody.Contains(place.Face)) continue;
+  std::unordered_map<const ZorFace*, int> numbers;
+  for (const ZorFace* const face : _NewBody.GetCells<ZorFace>()) numbers[face] = ioMemory.Faces.Add(ShapeOf(face));
+  std::vector<bool> isHere(static_cast<std::size_t>(ioMemory.Faces.Extent()) + 1);
+  for (const auto& [face, number] : numbers) isHere[static_cast<std::size_t>(number)] = true;
+  const ZorFace* last = nullptr;
+  bool hasStayed = false;
+  for (std::size_t i = 0; i < ioMemory.Places.size(); i++) {
+    const Place& place = ioMemory.Places[i];
+    if (std::exchange(last, place.Face) != place.Face) hasStayed = _NewBody.Contains(place.Face);
+    int& coveredBy = ioMemory.CoveredBy[i];
+    if (hasStayed || isHere[static_cast<std::size_t>(coveredBy)]) continue;
+    if (const MeshedSkin::Foot near = _New.FindFoot(place.Point, 1.01 * tolerance); near.Distance <= tolerance) {
+      coveredBy = numbers.at(_New.GetFace(near));
+      continue;
+    }
+    if (iAsked.MayVanish.Locate(place.Face) > 0) continue;
     const double far = _New.GetDistance(place.Point);
-    if (far <= tolerance || iAsked.MayVanish.Locate(place.Face) > 0) continue;
     if (!edges.Holds(place.Point, far)) Blame("skin is lost away from edges", place, far);
     if (hasRoom(place.Point - radii.Inner * place.Out, radii.Inner) &&
         hasRoom(place.Point + radii.Outer * place.Out, radii.Outer))
       Blame("skin is lost that a ball touches", place, far);
   }
+  last = nullptr;
+  bool isKnown = false;
   for (const Place& place : _New.Spread(_Size / 30, 15)) {
+    if (std::exchange(last, place.Face) != place.Face)
+      isKnown = _OldBody.Contains(place.Face) || ioMemory.Sound.Contains(ShapeOf(place.Face));
+    if (isKnown) continue;
     const double far = _Old.GetDistance(place.Point);
     if (far <= tolerance) continue;
     if (!edges.Holds(place.Point, far)) Blame("there is new skin away from edges", place, far);
@@ -81,4 +110,6 @@ void SkinComparison::Judge(const ZorAskedFillet& iAsked) {
     const double depth = FindDepthInBall(place.Point, isInside, isInside ? radii.Inner : radii.Outer);
     if (depth > 0.21 * _Unit + 2 * _Sag) Blame("there is new skin where a ball has room", place, depth);
   }
+  for (const auto& [face, number] : numbers)
+    if (!IsBlamed(face)) ioMemory.Sound.Add(ShapeOf(face));
 }

@@ -54,6 +54,7 @@ class MeshedSkin {
   double GetDistance(const ZorMathPoint& iPoint, double iBound = ZorMathInfinite) const {
     return FindFoot(iPoint, iBound).Distance;
   }
+  ZorFace* GetFace(const Foot& iFoot) const { return _Layer.GetFace(iFoot.Triangle); }
   // The faces on which the foot lies: more than one at a border.
   std::vector<ZorFace*> FindFacesAt(const Foot& iFoot) const;
   // Calls `iVisit(face, distance)` for the triangles within the bound.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "judge/FilletMemory.h"
 #include "judge/MeshedSkin.h"
 #include "judge/ZorSkinJudge.h"
 
@@ -11,7 +12,7 @@ class SkinComparison {
   static double ChooseSag(const ZorBody& iOld, double iUnit);
 
   SkinComparison(const MeshedSkin& iOld, const ZorBody& iOldBody, const ZorBody& iNewBody, double iUnit);
-  void Judge(const ZorAskedFillet& iAsked);
+  void Judge(const ZorAskedFillet& iAsked, FilletMemory& ioMemory);
   void Judge(const ZorAskedOffset& iAsked);
   void Judge(const ZorAskedDraft& iAsked);
   void Judge(const ZorAskedMove& iAsked);
@@ -27,6 +28,7 @@ class SkinComparison {
     bool BlamesMet = false;  // also what a skin runs through, not only what is new of it
   };
   void JudgeSolid(const Shells& iShells);
+  bool IsBlamed(const ZorFace* iFace) const;
   void JudgeRounded(double iWay);
   // On which side of a place a skin runs through itself: 1 outside the matter, -1 within; else 0.
   int FindFold(const MeshedSkin& iSkin, const Place& iPlace) const;

@@ -213,6 +213,7 @@ struct ZorSkinJudge::Before {
   double Unit = 0;
   std::optional<MeshedSkin> Skin = std::nullopt;
   TopTools_MapOfShape Valid = {}, Covered = {};  // faces of bodies that were judged
+  FilletMemory Rounded = {};
   const MeshedSkin& GetSkin() {
     if (!Skin) {
       Unit = std::visit([&](const auto& iWhat) { return UnitOf(Body, iWhat); }, What);
@@ -251,7 +252,14 @@ std::vector<ZorSkinFault> ZorSkinJudge::FindFaults(const ZorBody& iAfter, bool i
       return {std::move(changing)};
   }
   SkinComparison comparison(skin, _Before->Body, iAfter, _Before->Unit);
-  std::visit([&](const auto& iWhat) { comparison.Judge(iWhat); }, _Before->What);
+  std::visit(
+      [&](const auto& iWhat) {
+        if constexpr (std::is_same_v<std::decay_t<decltype(iWhat)>, ZorAskedFillet>)
+          comparison.Judge(iWhat, _Before->Rounded);
+        else
+          comparison.Judge(iWhat);
+      },
+      _Before->What);
   if (oMore) *oMore = comparison.TakeFindings();
   return comparison.TakeFaults();
 }

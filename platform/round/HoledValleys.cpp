@@ -5,7 +5,6 @@
 #include <BRepAlgoAPI_Cut.hxx>
 #include <BRepAlgoAPI_Fuse.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
-#include <BRepClass3d_SolidClassifier.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
 #include <BRepGProp.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
@@ -91,8 +90,9 @@ bool HoledValleys::AddHole(const TopoDS_Wire& iRim, int iFace, double iRadius) {
   if (size.Mass() > M_PI * iRadius * iRadius || BOPTools_AlgoTools3D::PointInFace(lid.Face(), inside, params, context) != 0)
     return false;
   const gp_Vec normal = net.Evaluate(iFace, net.FindFoot(iFace, gp_Vec(inside.XYZ()))).Normal;  // out of the matter
-  BRepClass3d_SolidClassifier place(_View.Progress.Shape, inside.Translated(normal * (-1e-3 * iRadius)), 1e-7);
-  if (place.State() != TopAbs_OUT) return false;
+  if (!_Matter) _Matter = std::make_unique<BRepClass3d_SolidClassifier>(_View.Progress.Shape);
+  _Matter->Perform(inside.Translated(normal * (-1e-3 * iRadius)), 1e-7);
+  if (_Matter->State() != TopAbs_OUT) return false;
   _Plugs.Append(BRepPrimAPI_MakePrism(lid.Face(), normal * (-depth * iRadius)).Shape());
   _Mouths.Append(BRepPrimAPI_MakePrism(lid.Face(), normal * (height * iRadius)).Shape());
   return true;

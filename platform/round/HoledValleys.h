@@ -1,6 +1,8 @@
 #pragma once
 
+#include <BRepClass3d_SolidClassifier.hxx>
 #include <TopoDS_Wire.hxx>
+#include <memory>
 
 #include "cut/TrimSew.h"
 #include "round/RoundingView.h"
@@ -38,6 +40,7 @@ class HoledValleys {
   const RoundingView _View;
   const SharpSolid& _Solid;
   std::vector<int> _Valleys;
-  TopTools_MapOfShape _Seen, _Rims;      // wires: looked at, and those of holes
-  TopTools_ListOfShape _Plugs, _Mouths;  // in the holes, and all in front of them
+  TopTools_MapOfShape _Seen, _Rims;                      // wires: looked at, and those of holes
+  TopTools_ListOfShape _Plugs, _Mouths;                  // in the holes, and all in front of them
+  std::unique_ptr<BRepClass3d_SolidClassifier> _Matter;  // made when first asked: that looks at all faces
 };
