@@ -595,4 +595,21 @@ TEST_F(AutoFilletOperator, RoundsABossAndAHole) {
   }
 }
 
+// The wall between two holes has no thickness where they touch: rims are rounded up to there, all other edges wholly.
+TEST_F(AutoFilletOperator, RoundsSolidsWhoseHolesTouch) {
+  const double x = 100, y = 60, z = 20, r = 2, hole = 10;
+  const TopoDS_Shape drilled = Cut(MakeBox({0, 0, 0}, {x, y, z}), MakeCylinder({40, 30, 0}, hole, z));
+  const auto fillet = Create(ZorCreateBodyFromShape(Factory, Cut(drilled, MakeCylinder({60, 30, 0}, hole, z))), r, r);
+  ASSERT_EQ(ErrorOf([&] { fillet->Run(); }), "");
+  ASSERT_NE(fillet->GetResult(), nullptr);
+  const TopoDS_Shape& rounded = ZorGetShapeOfBody(fillet->GetResult());
+  EXPECT_TRUE(IsValid(rounded));
+  const double inner = x + y + z - 6 * r;  // edges of the box that the ball's centre fills
+  const double corners = 8 * r * r * r - 4 * M_PI / 3 * r * r * r, edges = 4 * inner * (1 - M_PI / 4) * r * r;
+  const double rims = 4 * 2 * M_PI * r * r * ((hole + r / 2) - M_PI / 4 * (hole + r - 4 * r / (3 * M_PI)));
+  const double rest = x * y * z - 2 * M_PI * hole * hole * z - corners - edges;
+  EXPECT_LT(VolumeOf(rounded), rest - 0.7 * rims);
+  EXPECT_GT(VolumeOf(rounded), rest - rims);
+}
+
 }  // namespace

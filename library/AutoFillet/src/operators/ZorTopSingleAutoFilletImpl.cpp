@@ -14,6 +14,7 @@
 #include "persistent/ZorPersistentCellsJournal.h"
 #include "persistent/ZorPersistentUtilities.h"
 #include "round/ZorNarrowFaceRemoval.h"
+#include "round/ZorTouchingHollows.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorBodyFigures.h"
@@ -21,8 +22,13 @@
 // Everything that lives as long as one run. What warns and what fails is kept by the oracle until the end.
 class ZorTopSingleAutoFilletImpl::Run {
  public:
+  struct PartedSolid {  // whose hollows touched
+    ZorHandle<ZorQelJournalList> Journal;
+    ZorTemporary<ZorBody> Body;  // null: none did
+  };
   struct Attempt {
     bool MayFacesVanish;
+    const PartedSolid& Parted;
     const ZorNarrowFaceRemoval* Passed = nullptr;  // with what the balls pass over
     bool IsCareful = false;                        // the engine checks each step, too, and what was sewn stays as it is
   };
@@ -125,11 +131,16 @@ ZorPersistentBody* ZorTopSingleAutoFilletImpl::Run::FindInputBody() {
 }
 
 ZorPersistentBody* ZorTopSingleAutoFilletImpl::Run::FindStartBody() {
-  if (!_Attempt.Passed) return _InputBody;
-  ZorPersistentBody* const body =
-      _Oracle.GetPersistentCellFactory()->CreatePersistentBody(_Context, _Attempt.Passed->GetResult(), 1);
+  ZorBody* start = _Attempt.Parted.Body.get();
+  ZorQelJournalList* journal = _Attempt.Parted.Journal;
+  if (_Attempt.Passed) {
+    start = _Attempt.Passed->GetResult();
+    journal = _Attempt.Passed->GetJournal();
+  }
+  if (!start) return _InputBody;
+  ZorPersistentBody* const body = _Oracle.GetPersistentCellFactory()->CreatePersistentBody(_Context, start, 1);
   const ZorTopJournalSpy spy(_Oracle.GetSoftwareConfiguration());
-  _InputBody->CreateCellsRepresentationFromJournal(_Context, body, _Attempt.Passed->GetJournal(), &spy, 0);
+  _InputBody->CreateCellsRepresentationFromJournal(_Context, body, journal, &spy, 0);
   return body;
 }
 
@@ -359,8 +370,11 @@ int ZorTopSingleAutoFilletImpl::RunOperator() {
   ZorAskedFillet asked = DescribeFillet();
   asked.MayVanish.Append(passed.GetGoneFaces());
   const ZorSkinJudge judge(*GetInputBody(), asked);
+  ZorSoftwareConfiguration* const configuration = GetTopData()->GetSoftwareConfiguration();
+  Run::PartedSolid parted{ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(configuration)), {}};
+  if (CanPassOverFaces()) parted.Body = ZorTemporary<ZorBody>(ZorPartTouchingHollows(GetInputBody(), parted.Journal));
   ZorError* error = nullptr;
-  for (Run::Attempt attempt{_Options._RemoveFaces.Size() > 0 || _PersistentRemoveFaces.Size() > 0,
+  for (Run::Attempt attempt{_Options._RemoveFaces.Size() > 0 || _PersistentRemoveFaces.Size() > 0, parted,
                             isAnyPassed ? &passed : nullptr};
        ;) {
     Run run(*this, attempt, judge);
