@@ -8,6 +8,7 @@
 #include <GCPnts_AbscissaPoint.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
+#include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
 #include <TopoDS_Iterator.hxx>
 #include <algorithm>
 #include <cmath>
@@ -161,6 +162,24 @@ std::vector<TopoDS_Shape> FindTouchingCorners(const std::vector<TopoDS_Shape>& i
   return touching;
 }
 
+// Edges at which a flat face turns back onto another one: between both is no matter, or a mere crack. The engine doesn't mind.
+std::vector<TopoDS_Shape> FindFolds(const std::vector<TopoDS_Shape>& iFaces) {
+  constexpr double opposite = 1e-12;
+  const auto wayOut = [](const TopoDS_Shape& iFace) {
+    const gp_Ax3 place = BRepAdaptor_Surface(TopoDS::Face(iFace), false).Plane().Position();
+    return (gp_Vec(place.XDirection()) ^ gp_Vec(place.YDirection())) * (iFace.Orientation() == TopAbs_REVERSED ? -1 : 1);
+  };
+  std::vector<TopoDS_Shape> flat = iFaces, folds;
+  std::erase_if(
+      flat, [](const TopoDS_Shape& iFace) { return BRepAdaptor_Surface(TopoDS::Face(iFace), false).GetType() != GeomAbs_Plane; });
+  TopTools_IndexedDataMapOfShapeListOfShape edges;
+  TopExp::MapShapesAndUniqueAncestors(GatherShapes(flat), TopAbs_EDGE, TopAbs_FACE, edges);
+  for (int k = 1; k <= edges.Extent(); ++k)
+    if (edges(k).Extent() == 2 && wayOut(edges(k).First()) * wayOut(edges(k).Last()) < -1 + opposite)
+      folds.push_back(edges.FindKey(k));
+  return folds;
+}
+
 }  // namespace
 
 // Where a strip doesn't touch what it ends on: two that overlap by little may be sewn together, with a kink between them. Also
@@ -304,6 +323,8 @@ bool SewnJudge::IsSound(const TrimSewResult& iResult, const TopoDS_Shape& iTarge
   if (const std::vector<TopoDS_Shape> touching = FindTouchingCorners(added);
       !touching.empty() && touching.size() > FindTouchingCorners(gone).size())
     return blame(touching);
+  if (const std::vector<TopoDS_Shape> folds = FindFolds(added); !folds.empty() && folds.size() > FindFolds(gone).size())
+    return blame(folds);
   if (const std::vector<TopoDS_Shape> kinks = FindKinks(iResult, iClusters, added); !kinks.empty()) return blame(kinks);
   if (!(std::abs(_Volumes.FindChange(gone, added, missing) - change) <= slack)) return false;
   const auto hasNoMesh = [&](const TopoDS_Shape& iFace) {

@@ -242,11 +242,17 @@ std::optional<StripPlace> StopEnd::PlaceAt(double iBack) const {
 // At the vertex itself, where a flat face lies square to the strip, but not in its way: the stop prolongs that face. Ending just
 // before it would leave a sliver between both.
 std::optional<StripPlace> StopEnd::FindFlushPlace(double iBack) const {
-  constexpr double square = 1e-6, beside = 0.1;
+  constexpr double square = 1e-6, beside = 0.01;
   if (!IsAutomatic() || _Chain.Way.IsFlat || _View.Progress.Apart.Contains(_Solid.GetVertex(_Tip.Vertex))) return {};
   const std::optional<StripPlace> place = PlaceAt(iBack);
   if (!place || !IsStop({place->Station, place->Station.Along})) return {};
-  const gp_Vec vertex = _Solid.PointOf(_Tip.Vertex), inStop = vertex + (place->Station.Centre - vertex) * beside;
+  const gp_Vec vertex = _Solid.PointOf(_Tip.Vertex), toCentre = place->Station.Centre - vertex;
+  gp_Vec inStop = vertex;  // right at the corner, between both walls: these may be round
+  for (const int border : _Solid.Net().BordersOf(_Tip.Edge)) {
+    const int wall = _Solid.Net().GetBorder(border).Face;
+    const gp_Vec along = _Solid.Net().Evaluate(wall, _Solid.PlaceOfVertex(_Tip.Vertex, wall)).Normal ^ place->Station.Along;
+    inStop += along * (along * toCentre > 0 ? beside : -beside) * _Chain.Radius;
+  }
   bool isAny = false;
   for (const int edge : _Solid.EdgesAt(_Tip.Vertex))
     for (const int border : _Solid.Net().BordersOf(edge)) {

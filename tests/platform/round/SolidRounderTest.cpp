@@ -2332,3 +2332,22 @@ TEST(SolidRounder, RoundsValleysPastHolesBesideThem) {
   BRepClass3d_SolidClassifier place(rounded.Shape, {1, 3.5, 0}, 1e-6);
   EXPECT_EQ(place.State(), TopAbs_OUT);
 }
+
+// Of a block below a plate, turned so that one corner just sticks out. There its upper side is narrower than the strip, which
+// also lies below the plate: one flat face across all of that would lie on the other two.
+TEST(SolidRounder, StopsDontFoldBackOntoOtherFaces) {
+  const double radius = 2, beyond = 0.2;
+  gp_Trsf turn;
+  turn.SetRotation(gp_Ax1({beyond, -4, 0}, gp::DZ()), 0.15);
+  for (const double height : {0.7, 3.0}) {
+    const TopoDS_Shape block = BRepBuilderAPI_Transform(MakeBox({beyond - 9, -4, -height}, {beyond, 4, 0}), turn).Shape();
+    const TopoDS_Shape solid = Divide(BRepAlgoAPI_Fuse(MakeBox({-12, -12, 0}, {0, 12, 6}), block).Shape());
+    const auto isUpright = [&](const gp_Pnt& iMiddle) { return std::abs(iMiddle.Z() + height / 2) < 1e-3; };
+    const TopoDS_Shape rounded = RoundSharpEdges(solid, radius, isUpright, true).Shape;
+    const FaceNet net(rounded, 1e-3);
+    for (int edge = 0; edge < net.GetEdgeCount(); ++edge)
+      EXPECT_LT(std::abs(net.AngleAt(net.BordersOf(edge)[0], 0.5)), M_PI - 1e-3) << height;
+    const double ofCorner = (1 - M_PI / 4) * radius * radius * height;
+    EXPECT_GT(VolumeOf(solid) - VolumeOf(rounded), (height > radius ? 3.9 : 2.99) * ofCorner);
+  }
+}
