@@ -1,8 +1,11 @@
 #include "offset/ZorThick.h"
 
+#include <algorithm>
+
 #include "fill/CreatedBody.h"
 #include "offset/MovedFaces.h"
 #include "topology/ZorQelJournal.h"
+#include "topology/ZorTopTools.h"
 
 int ZorThick::RunOperator() {
   CheckInput(2, 3);
@@ -20,11 +23,17 @@ int ZorThick::RunOperator() {
 // Faces get the wanted type.
 void ZorThick::Report(const ZorQelJournalList& iMade) {
   _HookingEdges = {};
+  const auto isOnBorder = [&](ZorGeometry* iOrigin) {
+    const auto* const edge = dynamic_cast<const ZorEdge*>(iOrigin);
+    ZorListPtrZorFace faces;
+    return edge && ZorTopTools::GetBnddFacesOnShell(edge, nullptr, _Body, faces) == 1;
+  };
   for (ZorQelJournal* entry = iMade.Next(nullptr); entry; entry = iMade.Next(entry)) {
     const ZorQelJournalItem* const item = entry->CastToReportItem();
     auto* const cell = static_cast<ZorCell*>(item->GetConstructedObject());
     const bool isFace = cell->GetDimension() == 2;
-    if (cell->GetDimension() == 1 && item->Firsts().size() == 2) _HookingEdges.Append(static_cast<ZorEdge*>(cell));
+    if (cell->GetDimension() == 1 && item->Firsts().size() == 2 && std::ranges::all_of(item->Firsts(), isOnBorder))
+      _HookingEdges.Append(static_cast<ZorEdge*>(cell));
     if (GetJournal())
       GetJournal()->Report(isFace ? _FaceType : ZorQelJournal::Creation, item->GetFirstObjs(), cell,
                            isFace ? static_cast<ZorQelJournalInfo*>(_FaceInfo) : nullptr);

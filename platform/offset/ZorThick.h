@@ -26,7 +26,7 @@ class ZorPlatformAPI ZorThick : public ZorOffsetOperator {
   void GetFacesToRegularise(ZorListPtr<ZorFace>& oFaces, ZorRawCollint& oNumbers) const { GetRegularisable(0, oFaces, oNumbers); }
   void GetTrickyFaces(ZorListPtr<ZorFace>& oFaces, short = 0) const { GetRefused(0, oFaces); }
   void GetFacesToIgnore(ZorListPtr<ZorFace>& oFaces) const { oFaces = {}; }  // none is ever left out
-  // Edges between corners that were one before, after a success.
+  // Edges between corners of the skin's border that were one before, after a success.
   ZorListPtr<ZorEdge> GetHookingEdgesList() const { return _HookingEdges; }
 
   // Kept for who asks.

@@ -4,6 +4,7 @@
 
 #include "ZorBorderDerivationCleanerOpe.h"
 #include "engine/ZorEngineBridge.h"
+#include "offset/ZorThick.h"
 #include "support/CapturedOutput.h"
 #include "support/JournalCheck.h"
 #include "support/Operators.h"
@@ -190,6 +191,23 @@ TEST_F(BorderCleaner, CornersOfFacesThatDoNotMeetStay) {
   ZorTopOpInError* const warning = cleaner->GetWarning();
   ASSERT_TRUE(warning);
   warning->Flush();
+}
+
+// The level face runs over the low wall beside it, whose edges meet: the border has no torn corner there.
+TEST_F(BorderCleaner, FacesThatVanishTearNoCorners) {
+  ZorBody* const skin = ZorCreateBodyFromShape(
+      Factory, Sew({{{0, 0, 0}, {10, 0, 0}, {10, 20, 0}, {0, 20, 0}}, {{10, 0, 0}, {10, 0, -0.2}, {10, 20, -0.2}, {10, 20, 0}}}));
+  for (const double offset : {0.5, -0.5}) {
+    Journal = MakeJournal();
+    ZorTopData data(nullptr, Journal);
+    ZorThick thick(&data, skin);
+    thick.SetDefaultOffsetValue(offset);
+    ASSERT_EQ(ErrorOf([&] { thick.Run(); }), "");
+    const std::unique_ptr<ZorBorderDerivationCleanerOpe> cleaner(
+        ZorCreateTopBorderDerivationCleaner(&data, skin, thick.GetResult(), thick.GetHookingEdgesList()));
+    ASSERT_EQ(ErrorOf([&] { cleaner->Run(); }), "") << offset;
+    EXPECT_NEAR(ZorBodyFigures(*cleaner->GetCleanedBody()).Area, ZorBodyFigures(*thick.GetResult()).Area, 1e-6);
+  }
 }
 
 TEST_F(BorderCleaner, WrongInputIsRefused) {
