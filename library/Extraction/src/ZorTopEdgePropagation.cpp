@@ -342,7 +342,12 @@ ZorTopEdgePropagation* ZorLoadTopEdgePropagation(ZorQelStream& ioStream) {
   if (!loaded) return nullptr;
   loaded->SetBoundaryMode(record.OnlyFreeEdges);
   loaded->SetContinuity(record.Continuity);
-  for (int kind = 0; kind < 3; kind++) loaded->SetTolerance(kind, record.Tolerances[kind]);
+  for (int kind = 0; kind < 3; kind++) {
+    try {
+      loaded->SetTolerance(kind, record.Tolerances[kind]);
+    } catch (const ZorXHContext&) {  // as when it was set for the recorded run: it stays
+    }
+  }
   if (record.HasReferenceFace && base.Second.Size() > 2)
     loaded->SetReferenceFace(dynamic_cast<ZorFace*>(base.Second[3]), record.Orientation);
   return loaded.release();

@@ -140,6 +140,24 @@ TEST_F(EdgePropagation, RefusesStrangersAndWildTolerances) {
               isGood ? "" : "TopOpIntInvalidTolerance_ERR_8002 " + std::to_string(kind));
 }
 
+// A value out of range is refused, but stays: the recorded run had it, too.
+TEST_F(EdgePropagation, RecordsKeepRefusedTolerances) {
+  const double turn = 0.3;
+  ZorBody* const wire = Polyline({{0, 0, 0}, {10, 0, 0}, {10 + 10 * std::cos(turn), 10 * std::sin(turn), 0}});
+  const std::unique_ptr<ZorTopEdgePropagation> propagation = Create(wire, wire->GetCells<ZorEdge>()[1]);
+  propagation->SetContinuity(1);
+  EXPECT_NE(ErrorOf([&] { propagation->SetTolerance(1, 0.5); }), "");
+  EXPECT_EQ(Run(*propagation).Edges, 2);
+  ZorQelStream stream(Factory);
+  propagation->RequireDefinitionOfInputAndOutputObjects();
+  propagation->WriteInput(stream);
+  ZorQelStream reader(stream.GetBytes(), Factory);
+  std::unique_ptr<ZorTopEdgePropagation> loaded;
+  EXPECT_EQ(ErrorOf([&] { loaded.reset(ZorLoadTopEdgePropagation(reader)); }), "");
+  ASSERT_TRUE(loaded);
+  EXPECT_EQ(Run(*loaded).Edges, 2);
+}
+
 TEST_F(EdgePropagation, IsTheSameInAnotherProcess) {
   ZorBody* const solid = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {3, 4, 5}));
   const std::unique_ptr<ZorTopEdgePropagation> round = Create(solid, EdgeAt(solid, {1.5, 0, 5}));
