@@ -55,7 +55,12 @@ int FindEulerNumber(const TopoDS_Shape& iSolid) {
 }
 
 double AreaOf(const TopoDS_Shape& iFace) {
-  if (iFace.ShapeType() == TopAbs_FACE && BRep_Tool::Surface(TopoDS::Face(iFace))->IsInstance(STANDARD_TYPE(Geom_Plane)))
+  if (iFace.ShapeType() != TopAbs_FACE) {
+    double area = 0;
+    for (TopExp_Explorer face(iFace, TopAbs_FACE); face.More(); face.Next()) area += AreaOf(face.Current());
+    return area;
+  }
+  if (BRep_Tool::Surface(TopoDS::Face(iFace))->IsInstance(STANDARD_TYPE(Geom_Plane)))
     return std::abs(AreaOfFlat(TopoDS::Face(iFace.Oriented(TopAbs_FORWARD))));
   GProp_GProps properties;
   BRepGProp::SurfaceProperties(iFace, properties);
