@@ -123,6 +123,11 @@ MovedSkin::MovedSkin(const TopoDS_Shape& iSkin, const FaceMoves& iMoves)
     edge.IsDead = edge.Sides[0].Face < 0;
     if (!edge.IsDead) Classify(edge);
   }
+  for (int face = 0; face < std::ssize(Faces); face++) {
+    if (!Faces[face].IsTightInPart) continue;
+    Faces[face].IsVanishing = IsSliver(face);
+    if (!Faces[face].IsVanishing) Refuse("curvature", {face}, OffsetRefusal::Curved);
+  }
   SignGrowths();
   const int vertexCount = static_cast<int>(Vertices.size());
   for (int vertex = 0; vertex < vertexCount; vertex++) SplitFans(vertex);
@@ -262,7 +267,30 @@ void MovedSkin::CheckCurvature(int iFace, const ParamBox& iBox) {
       tight += way * shape.MaxCurvature() >= 1 - CurvatureMargin || way * shape.MinCurvature() >= 1 - CurvatureMargin;
     }
   face.IsVanishing = tight > 0 && tight == all;
-  if (tight > 0 && tight < all && !face.Sheet.HasTip()) Refuse("curvature", {iFace}, OffsetRefusal::Curved);
+  face.IsTightInPart = tight > 0 && tight < all && !face.Sheet.HasTip();
+}
+
+// Where fillets meet they may leave a sliver between two edges, a spline with ripples that bend tightly but mean nothing. Whether
+// the faces beside it would close over it by themselves: each goes on to the edge of the other one.
+bool MovedSkin::IsSliver(int iFace) const {
+  constexpr double middle = 4, touching = 0.3;  // they cross about a quarter as far from it; the angle between them
+  const MovedFace& face = Faces[iFace];
+  if (face.Loops.size() != 1 || face.Loops.front().size() != 2) return false;
+  const MovedEdge* const edges[] = {&Edges[face.Loops.front()[0].Edge], &Edges[face.Loops.front()[1].Edge]};
+  if (std::ranges::any_of(edges, [](const MovedEdge* iEdge) { return iEdge->IsPole || iEdge->IsFree(); })) return false;
+  const auto besideOf = [&](const MovedEdge& iEdge) { return iEdge.Sides[iEdge.Sides[0].Face == iFace ? 1 : 0]; };
+  return std::ranges::all_of(std::array{0, 1}, [&](int iSide) {
+    const MovedSide beside = besideOf(*edges[iSide]);
+    const MovedEdge& other = *edges[1 - iSide];
+    const MovedSheet& sheet = Faces[beside.Face].Sheet;
+    return std::ranges::all_of(std::array{0.25, 0.5, 0.75}, [&](double iRatio) {
+      const gp_XYZ point = OnGuide(other, other.First + iRatio * (other.Last - other.First)).Point;
+      gp_XY place = beside.At(iRatio);
+      const MovedSheet::Foot foot = sheet.FindFoot(point, place);
+      const gp_XYZ normal = Faces[besideOf(other).Face].Sheet.Normal(besideOf(other).At(iRatio));
+      return (point - foot.Point).Modulus() < middle * HighestMiss() && (foot.Normal - normal).Modulus() < touching;
+    });
+  });
 }
 
 // Where a solid touches itself along an edge, that becomes two: between faces with space between them if they move there, else

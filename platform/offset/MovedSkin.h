@@ -41,14 +41,15 @@ struct MovedFace {
   MovedSheet Sheet;
   std::vector<std::vector<MovedUse>> Loops;  // as on the surface seen along Su x Sv
   bool IsDead = false;
-  bool IsVanishing = false;   // curved more than the offset allows all over: it has to go with its borders
-  bool IsRecognised = false;  // an elementary surface took the place of its spline
-  double Deviation = 0;       // from that spline
-  bool IsTurned = false;      // that one's normal is the opposite
-  bool IsReplaced = false;    // by another surface that was asked for
-  bool IsKept = false;        // nothing changes, see MovedSkinKept.cpp
-  bool GoesOnAlone = false;   // later, see FaceMoves
-  double Gap = 0;             // by which its edges missed it as it came
+  bool IsVanishing = false;    // curved more than the offset allows all over: it has to go with its borders
+  bool IsTightInPart = false;  // curved so in some places only
+  bool IsRecognised = false;   // an elementary surface took the place of its spline
+  double Deviation = 0;        // from that spline
+  bool IsTurned = false;       // that one's normal is the opposite
+  bool IsReplaced = false;     // by another surface that was asked for
+  bool IsKept = false;         // nothing changes, see MovedSkinKept.cpp
+  bool GoesOnAlone = false;    // later, see FaceMoves
+  double Gap = 0;              // by which its edges missed it as it came
   TopoDS_Face Old;
   TopoDS_Shape New;
 };
@@ -133,6 +134,7 @@ class MovedSkin {
   void ReadLoops(int iFace, const TopTools_IndexedMapOfShape& iEdges);
   void CloseSlit(int iEdge, std::vector<std::vector<MovedUse>>& ioLoops);
   void CheckCurvature(int iFace, const ParamBox& iBox);
+  bool IsSliver(int iFace) const;
   void Classify(MovedEdge& ioEdge) const;
   bool MeetsElsewhere(const MovedEdge& iEdge) const;
   void SignGrowths();

@@ -21,12 +21,17 @@
 #include <BRepTools_ReShape.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <GCE2d_MakeArcOfCircle.hxx>
 #include <GProp_GProps.hxx>
 #include <GeomConvert.hxx>
 #include <Geom_BSplineCurve.hxx>
+#include <Geom_BSplineSurface.hxx>
 #include <Geom_BezierCurve.hxx>
 #include <Geom_Plane.hxx>
 #include <ShapeFix_ShapeTolerance.hxx>
+#include <TColStd_Array1OfInteger.hxx>
+#include <TColStd_Array1OfReal.hxx>
+#include <TColgp_Array2OfPnt.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
@@ -344,6 +349,56 @@ TEST(MovedFaces, PartsThatTouchAlongAnEdgeGrowTogetherOrPart) {
     EXPECT_TRUE(IsValid(moved.Shape));
     const double common = offset > 0 ? 4 * offset * offset : 0;
     EXPECT_NEAR(VolumeOf(moved.Shape), (2 * std::pow(a + 2 * offset, 2) - common) * (height + 2 * offset), 1e-6);
+  }
+}
+
+// A lens of 4 by 0.14 in the top, as fillets leave it where they meet: its ripples are 0.0001 high, but bend with a radius of
+// 0.1.
+TEST(MovedFaces, SliversWithRipplesVanish) {
+  constexpr int count = 23, degree = 3;
+  constexpr double height = 10, width = 0.2, ripple = 3e-4;
+  TColStd_Array1OfReal along(1, 2), across(1, count - degree + 1);
+  TColStd_Array1OfInteger alongTimes(1, 2), acrossTimes(1, across.Upper());
+  const auto knot = [&](int i) { return width * (std::clamp(i, 0, count - degree) / double(count - degree) - 0.5); };
+  along(1) = -3;
+  along(2) = 3;
+  alongTimes.Init(2);
+  acrossTimes.Init(1);
+  acrossTimes(1) = acrossTimes(across.Upper()) = degree + 1;
+  for (int i = 1; i <= across.Upper(); i++) across(i) = knot(i - 1);
+  TColgp_Array2OfPnt poles(1, 2, 1, count);
+  for (int i = 1; i <= count; i++)
+    for (const int end : {1, 2})
+      poles(end, i) = gp_Pnt(along(end), (knot(i - 4) + knot(i - 3) + knot(i - 2)) / 3, height + (i % 2 ? ripple : -ripple));
+  const Handle(Geom_BSplineSurface) surface = new Geom_BSplineSurface(poles, along, across, alongTimes, acrossTimes, 1, degree);
+  BRepBuilderAPI_MakeWire border;
+  for (const double side : {-1., 1.})  // seen from above counter-clockwise
+    border.Add(BRepBuilderAPI_MakeEdge(
+        GCE2d_MakeArcOfCircle(gp_Pnt2d(2 * side, 0), gp_Pnt2d(0, 0.07 * side), gp_Pnt2d(-2 * side, 0)).Value(), surface));
+  const TopoDS_Face lens = BRepBuilderAPI_MakeFace(surface, border.Wire());
+  BRepLib::BuildCurves3d(lens);
+
+  const TopoDS_Shape box = MakeBox({-20, -10, 0}, {20, 10, height});
+  BRepBuilderAPI_Sewing sewing(1e-3);
+  sewing.Add(lens);
+  for (TopExp_Explorer face(box, TopAbs_FACE); face.More(); face.Next()) {
+    const auto plane = Handle(Geom_Plane)::DownCast(BRep_Tool::Surface(TopoDS::Face(face.Current())));
+    if (!IsTop(plane->Pln())) {
+      sewing.Add(face.Current());
+      continue;
+    }
+    BRepBuilderAPI_MakeFace top(TopoDS::Face(face.Current()));
+    top.Add(TopoDS::Wire(border.Wire().Reversed()));
+    sewing.Add(top.Face());
+  }
+  sewing.Perform();
+  TopoDS_Solid solid = BRepBuilderAPI_MakeSolid(TopoDS::Shell(sewing.SewedShape()));
+  BRepLib::OrientClosedSolid(solid);
+  for (const double way : {0.5, -0.5}) {
+    const MovedFacesResult moved = Move(solid, way);
+    ASSERT_FALSE(moved.Shape.IsNull()) << moved.Reason;
+    EXPECT_TRUE(IsValid(moved.Shape));
+    EXPECT_NEAR(VolumeOf(moved.Shape), (40 + 2 * way) * (20 + 2 * way) * (height + 2 * way), 1e-3);
   }
 }
 
