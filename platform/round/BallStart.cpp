@@ -150,48 +150,84 @@ std::vector<Seed> StrewSeeds(const FaceNet& iNet, const std::vector<int>& iFaces
   return seeds;
 }
 
-// Finds the nearest of many that look elsewhere. They stand in order along the axis on which they reach farthest.
-class SeedRow {
+// Finds the nearest of many that look elsewhere.
+class SeedTree {
  public:
-  explicit SeedRow(const std::vector<Seed>& iSeeds) {
-    double widest = -1;
-    for (const int axis : {1, 2, 3}) {
-      const auto [low, high] =
-          std::ranges::minmax_element(iSeeds, {}, [&](const Seed& iSeed) { return iSeed.Centre.Coord(axis); });
-      if (iSeeds.empty() || high->Centre.Coord(axis) - low->Centre.Coord(axis) <= widest) continue;
-      widest = high->Centre.Coord(axis) - low->Centre.Coord(axis);
-      _Axis = axis;
-    }
+  explicit SeedTree(const std::vector<Seed>& iSeeds) {
     for (const Seed& seed : iSeeds) _Seeds.push_back(&seed);
-    std::ranges::stable_sort(_Seeds, {}, [&](const Seed* iSeed) { return PlaceOf(*iSeed); });
+    if (!_Seeds.empty()) Build(0, int(_Seeds.size()));
   }
   const Seed* FindNearest(const Seed& iFrom, double& oSquareGap) const {
     const Seed* nearest = nullptr;
     oSquareGap = 1e300;
-    const auto isTooFar = [&](const Seed* iSeed) {
-      const double away = PlaceOf(*iSeed) - PlaceOf(iFrom);
-      if (away * away > oSquareGap) return true;
-      const double gap = (iFrom.Centre - iSeed->Centre).SquareMagnitude();
-      const bool isNearer = gap < oSquareGap || (gap == oSquareGap && iSeed < nearest);
-      if (isNearer && (iFrom.Normal ^ iSeed->Normal).SquareMagnitude() > 1e-3) {
-        oSquareGap = gap;
-        nearest = iSeed;
-      }
-      return false;
-    };
-    const auto here = std::ranges::lower_bound(_Seeds, PlaceOf(iFrom), {}, [&](const Seed* iSeed) { return PlaceOf(*iSeed); });
-    for (auto after = here; after != _Seeds.end() && !isTooFar(*after); ++after) {
-    }
-    for (auto before = here; before != _Seeds.begin() && !isTooFar(*std::prev(before)); --before) {
-    }
+    if (!_Nodes.empty()) Visit(0, iFrom, nearest, oSquareGap);
     return nearest;
   }
 
  private:
-  double PlaceOf(const Seed& iSeed) const { return iSeed.Centre.Coord(_Axis); }
+  struct Node {
+    int From, To, Second = 0;  // the first part follows it
+    double Low[3] = {}, High[3] = {};
+    bool IsFlat = true;  // all look the same way
+    double SquareGapTo(const gp_Vec& iPoint) const {
+      double sum = 0;
+      for (const int axis : {0, 1, 2}) {
+        const double at = iPoint.Coord(axis + 1), gap = std::max({0.0, Low[axis] - at, at - High[axis]});
+        sum += gap * gap;
+      }
+      return sum;
+    }
+  };
+  static bool LooksElsewhere(const Seed& iSeed, const Seed& iFrom) {
+    return (iFrom.Normal ^ iSeed.Normal).SquareMagnitude() > 1e-3;
+  }
+  void Build(int iFrom, int iTo) {
+    constexpr int few = 8;
+    Node node{iFrom, iTo};
+    const gp_XYZ& normal = _Seeds[iFrom]->Normal.XYZ();
+    for (int k = iFrom; k < iTo; ++k) node.IsFlat = node.IsFlat && _Seeds[k]->Normal.XYZ().IsEqual(normal, 0);
+    int widest = 0;
+    for (const int axis : {0, 1, 2}) {
+      const auto [low, high] = std::minmax_element(_Seeds.begin() + iFrom, _Seeds.begin() + iTo, IsBefore{axis});
+      node.Low[axis] = (*low)->Centre.Coord(axis + 1);
+      node.High[axis] = (*high)->Centre.Coord(axis + 1);
+      if (node.High[axis] - node.Low[axis] > node.High[widest] - node.Low[widest]) widest = axis;
+    }
+    const std::size_t place = _Nodes.size();
+    _Nodes.push_back(node);
+    if (iTo - iFrom <= few) return;
+    const int middle = (iFrom + iTo) / 2;
+    std::nth_element(_Seeds.begin() + iFrom, _Seeds.begin() + middle, _Seeds.begin() + iTo, IsBefore{widest});
+    Build(iFrom, middle);
+    _Nodes[place].Second = int(_Nodes.size());
+    Build(middle, iTo);
+  }
+  void Visit(int iNode, const Seed& iFrom, const Seed*& ioNearest, double& ioSquareGap) const {
+    const Node& node = _Nodes[iNode];
+    if (node.SquareGapTo(iFrom.Centre) > ioSquareGap || (node.IsFlat && !LooksElsewhere(*_Seeds[node.From], iFrom))) return;
+    if (node.Second > 0) {
+      const int parts[2] = {iNode + 1, node.Second};
+      const bool isSecondNearer = _Nodes[parts[1]].SquareGapTo(iFrom.Centre) < _Nodes[parts[0]].SquareGapTo(iFrom.Centre);
+      Visit(parts[isSecondNearer], iFrom, ioNearest, ioSquareGap);
+      return Visit(parts[!isSecondNearer], iFrom, ioNearest, ioSquareGap);
+    }
+    for (int k = node.From; k < node.To; ++k) {
+      const double gap = (iFrom.Centre - _Seeds[k]->Centre).SquareMagnitude();
+      const bool isNearer = gap < ioSquareGap || (gap == ioSquareGap && _Seeds[k] < ioNearest);
+      if (!isNearer || !LooksElsewhere(*_Seeds[k], iFrom)) continue;
+      ioSquareGap = gap;
+      ioNearest = _Seeds[k];
+    }
+  }
+  struct IsBefore {
+    int Axis;
+    bool operator()(const Seed* iOne, const Seed* iOther) const {
+      return iOne->Centre.Coord(Axis + 1) < iOther->Centre.Coord(Axis + 1);
+    }
+  };
 
-  int _Axis = 1;
   std::vector<const Seed*> _Seeds;
+  std::vector<Node> _Nodes;
 };
 
 struct SeedPair {
@@ -201,7 +237,7 @@ struct SeedPair {
 
 // For each place of the first the nearest of the second, the closest pairs first.
 std::vector<SeedPair> PairSeeds(const std::vector<Seed>& iFirst, const std::vector<Seed>& iSecond) {
-  const SeedRow others(iSecond);
+  const SeedTree others(iSecond);
   std::vector<SeedPair> pairs;
   for (const Seed& first : iFirst) {
     SeedPair best{0, &first, nullptr};
@@ -214,7 +250,7 @@ std::vector<SeedPair> PairSeeds(const std::vector<Seed>& iFirst, const std::vect
 
 // For each place of the consumed face the ball that nearly touches there and the nearest places of both walls.
 std::vector<BallStation> GuessBalls(const std::vector<Seed> (&iSeeds)[3]) {
-  const SeedRow walls[2] = {SeedRow(iSeeds[0]), SeedRow(iSeeds[1])};
+  const SeedTree walls[2] = {SeedTree(iSeeds[0]), SeedTree(iSeeds[1])};
   std::vector<BallStation> guesses;
   for (const Seed& middle : iSeeds[2]) {
     double away;
