@@ -22,6 +22,7 @@
 #include "cut/SewnFaces.h"
 #include "engine/EngineProgress.h"
 #include "engine/ZorShapeParts.h"
+#include "round/SkinExchange.h"
 #include "round/Stretches.h"
 
 static constexpr double leastLength = 1;  // in radii: worth another run
@@ -117,7 +118,31 @@ static double FindRoom(const SharpSolid& iSolid, int iEdge, double iRadius) {
   return share > 0 ? share * iSolid.LengthOf(iEdge) : 0;
 }
 
+// Whether balls have more room where the walls have no holes: to fill these takes much longer.
+bool HoledValleys::IsAnyHeldUp() const {
+  TopTools_DataMapOfShapeShape walls;
+  for (int face = 0; face < _Solid.Net().GetFaceCount(); ++face) {
+    const TopoDS_Shape holed = _Solid.Net().GetFace(face).Face.Oriented(TopAbs_FORWARD);
+    TopoDS_Shape whole = holed.EmptyCopied();
+    bool hasRims = false;
+    for (TopoDS_Iterator wire(holed); wire.More(); wire.Next()) {
+      const bool isRim = _Rims.Contains(wire.Value());
+      hasRims = hasRims || isRim;
+      if (!isRim) BRep_Builder().Add(whole, wire.Value());
+    }
+    if (hasRims) walls.Bind(holed, whole);
+  }
+  SharpSolid solid;
+  solid.Read(ExchangeFaces(_View.Progress.Shape, walls), 1e-3 * _View.Task.SmallestRadius());
+  return std::ranges::any_of(_Valleys, [&](int iValley) {
+    const double radius = _View.RadiusOf(iValley);
+    const int edge = solid.Net().FindEdge(_Solid.Net().GetEdge(iValley));
+    return FindRoom(solid, edge, radius) - FindRoom(_Solid, iValley, radius) >= leastLength * radius;
+  });
+}
+
 HoledValleys::FilledSolid HoledValleys::Fill() const {
+  if (!IsAnyHeldUp()) return {};
   BRepAlgoAPI_Fuse fuse;
   if (!Combine(fuse, _View.Progress.Shape, _Plugs)) return {};
   const std::vector<TopoDS_Shape> solids = PartsOfKind(fuse.Shape(), TopAbs_SOLID);

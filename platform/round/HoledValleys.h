@@ -35,6 +35,7 @@ class HoledValleys {
  private:
   bool AddHoles(int iEdge, int iFace);
   bool AddHole(const TopoDS_Wire& iRim, int iFace, double iRadius);
+  bool IsAnyHeldUp() const;
   std::vector<TopoDS_Shape> SupportsOf(const TopoDS_Face& iNew) const;
 
   const RoundingView _View;
