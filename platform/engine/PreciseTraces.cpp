@@ -628,3 +628,29 @@ void DrawMeetingsPrecisely(const TopoDS_Shape& ioNew, const TopoDS_Shape& iOld) 
   }
   TakeBackUnfit(std::move(drawn), old, faces, edges);
 }
+
+FormerCells::FormerCells(const TopoDS_Shape& iShape, const TopoDS_Shape& iOther) {
+  TopTools_IndexedMapOfShape cells, others;
+  TopExp::MapShapes(iShape, cells);
+  TopExp::MapShapes(iOther, others);
+  for (int i = 1; i <= cells.Extent(); ++i) {
+    if (others.Contains(cells(i))) continue;
+    if (const auto edge = Handle(BRep_TEdge)::DownCast(cells(i).TShape()); !edge.IsNull()) {
+      Edge& former = _Edges.emplace_back(Edge{edge, {}, edge->Tolerance()});
+      for (const Handle(BRep_CurveRepresentation) & curve : edge->Curves()) former.Curves.Append(curve->Copy());
+    } else if (const auto vertex = Handle(BRep_TVertex)::DownCast(cells(i).TShape()); !vertex.IsNull()) {
+      _Vertices.push_back({vertex, vertex->Pnt(), vertex->Tolerance()});
+    }
+  }
+}
+
+void FormerCells::BringBack() const {
+  for (const Edge& edge : _Edges) {
+    edge.Cell->ChangeCurves() = edge.Curves;
+    edge.Cell->Tolerance(edge.Tolerance);
+  }
+  for (const Vertex& vertex : _Vertices) {
+    vertex.Cell->Pnt(vertex.Point);
+    vertex.Cell->Tolerance(vertex.Tolerance);
+  }
+}

@@ -1,6 +1,11 @@
 #pragma once
 
+#include <BRep_ListOfCurveRepresentation.hxx>
+#include <BRep_TEdge.hxx>
+#include <BRep_TVertex.hxx>
 #include <TopoDS_Shape.hxx>
+#include <gp_Pnt.hxx>
+#include <vector>
 
 #include "system/ZorExport.h"
 
@@ -15,3 +20,25 @@ TopoDS_Shape DrawTracesPrecisely(const TopoDS_Shape& iShape);
 // surfaces, with the tolerances that they then need. Along surfaces that only touch they stay where they are, but free curves get
 // places enough where they bend.
 ZorPlatformAPI void DrawMeetingsPrecisely(const TopoDS_Shape& ioNew, const TopoDS_Shape& iOld);
+
+// Edges and vertices of a shape, but for those of another one, as they are now. Others that have them, too, may need them so
+// again after they were drawn anew.
+class ZorPlatformAPI FormerCells {
+ public:
+  FormerCells(const TopoDS_Shape& iShape, const TopoDS_Shape& iOther);
+  void BringBack() const;
+
+ private:
+  struct Edge {
+    Handle(BRep_TEdge) Cell;
+    BRep_ListOfCurveRepresentation Curves;
+    double Tolerance;
+  };
+  struct Vertex {
+    Handle(BRep_TVertex) Cell;
+    gp_Pnt Point;
+    double Tolerance;
+  };
+  std::vector<Edge> _Edges;
+  std::vector<Vertex> _Vertices;
+};

@@ -13,6 +13,7 @@
 #include <utility>
 #include <vector>
 
+#include "engine/PreciseTraces.h"
 #include "lean/DraftCells.h"
 #include "lean/DraftSkins.h"
 #include "lean/DraftedBody.h"
@@ -101,6 +102,7 @@ struct DraftMemory {
   };
   std::vector<Known<Joint>> Joints;
   std::vector<Known<SolidHalves>> Halves;
+  std::optional<FormerCells> BeforeDrawing;  // of the last draft, with which they share cells
 };
 
 // Drafts the walls of one solid in steps. A copy goes on from where it stands.

@@ -94,6 +94,7 @@ ZorBody* ZorDraftForMould(ZorTopData* iTopData, ZorBody* iSolid, const ZorMouldD
     MouldDraftRequest request = ToEngine(iDraft);
     if (!request.Memory) request.Memory = ZorCreateDraftMemory();
     if (!request.Memory->Solid) request.Memory->Solid = std::make_unique<ElementaryFaces>(ShapeOf(iSolid));
+    if (const auto former = std::exchange(request.Memory->BeforeDrawing, {}); former && !iDraft.KeepsFormer) former->BringBack();
     ElementaryFaces& elementary = *request.Memory->Solid;
     for (std::vector<TopoDS_Face>* const faces : {&request.Kept, &request.Upright})
       for (TopoDS_Face& face : *faces) face = elementary.InPlaceOf(face);
@@ -105,6 +106,7 @@ ZorBody* ZorDraftForMould(ZorTopData* iTopData, ZorBody* iSolid, const ZorMouldD
     elementary.BringBack(drafted);
     if (oHasFilledShadows) *oHasFilledShadows = drafted.HasFilledShadows;
     if (drafted.Shape.IsNull()) return;
+    request.Memory->BeforeDrawing.emplace(drafted.Shape, ShapeOf(iSolid));
     DrawMeetingsPrecisely(drafted.Shape, ShapeOf(iSolid));
     WidenToCorners(drafted.Shape, ShapeOf(iSolid));
     ResultExpectation expectation;

@@ -20,6 +20,7 @@ struct ZorMouldDraft {
   bool OpensHollows = true;               // where matter is removed above a parting: bores behind walls, for one
   bool HurriesWalls = true;               // large ones lean before others for which they would wait in vain
   std::shared_ptr<DraftMemory> Memory = nullptr;
+  bool KeepsFormer = false;  // the last draft with that memory may be taken yet: its edges stay as they are
 };
 
 // Drafts all walls of a solid that can be drafted. They get new faces; those that can't be drafted stay, and may have got edges

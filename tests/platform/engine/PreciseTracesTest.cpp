@@ -155,11 +155,18 @@ TEST(PreciseTraces, PlanesCutCylindersInEllipses) {
   }
   ASSERT_FALSE(edges.empty());
   ASSERT_TRUE(IsValid(solid));
+  const FormerCells former(solid, {});
   DrawMeetingsPrecisely(solid, {});
   EXPECT_TRUE(IsValid(solid));
   EXPECT_NEAR(VolumeOf(solid), volume, 1e-6);
   for (const TopoDS_Edge& edge : edges) {
     EXPECT_EQ(BRepAdaptor_Curve(edge).GetType(), GeomAbs_Ellipse);
     EXPECT_LT(BRep_Tool::Tolerance(edge), 1e-6);
+  }
+  former.BringBack();  // for solids that share them
+  EXPECT_TRUE(IsValid(solid));
+  for (const TopoDS_Edge& edge : edges) {
+    EXPECT_EQ(BRepAdaptor_Curve(edge).GetType(), GeomAbs_BSplineCurve);
+    EXPECT_EQ(BRep_Tool::Tolerance(edge), rough);
   }
 }

@@ -321,6 +321,7 @@ ZorPersistentBody* Body::DraftWalls(ZorPersistentBody* iStart, ZorPersistentCell
     if (faults.empty() && hasFilled && findings.HasFarCorners) {  // where as little is held without filling, nothing is filled
       filled = Draft{std::move(drafted), journal, findings.Held};
       asked.FillsShadows = false;
+      asked.KeepsFormer = true;
       continue;
     }
     if (faults.empty()) return TakeDraft(std::move(drafted), iStart, journal, ioJournal);
