@@ -132,14 +132,17 @@ void Fillet::WarnOfNewFaces(const ZorQelJournalList* iJournal) const {
   }
   // Who asks for a part of the body asks for such edges.
   if (_Tool->GetFacesToTreat().Size() > 0 || _Tool->GetOnlyFaces().Size() > 0) return;
-  // All sharp edges but those between faces of the input, which were named as left. Also beside a face that was joined or healed:
-  // the journal knows it as an old one, but nobody knows which.
+  // Edges between faces of the input are left, all others are new. Also beside a face that was joined or healed: the journal
+  // knows it as an old one, but nobody knows which. Slivers that were closed in the end may have left edges that nobody has named
+  // yet.
   ZorCellIndex isNew, isLeft;
   for (const ZorCell* const face : faces) isNew.Add(face);
   ZorListPtrZorEdge edges;
   ZorListPtrZorFace firsts, seconds;
   ZorListPtrZorCell sharp;
-  for (const ZorEdge* const edge : FindRemainingSharpEdges(result).Edges) isLeft.Add(edge);
+  const ZorListPtrZorEdge left = FindRemainingSharpEdges(result).Edges;
+  for (const ZorEdge* const edge : left) isLeft.Add(edge);
+  warn(ZorErrors::TopOpInAutoFilletFewFilletsCouldNotBeCreated_6128, left);
   utilities.CountSharpEdges(result, &edges, &firsts, &seconds);
   for (int i = 1; i <= edges.Size(); ++i)
     if (isNew.Find(firsts[i]) != ZorCellIndex::Absent || isNew.Find(seconds[i]) != ZorCellIndex::Absent ||
