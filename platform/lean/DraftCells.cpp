@@ -208,11 +208,9 @@ DraftCells::DraftCells(const TopoDS_Shape& iSolid, bool iIsAdding, const TopTool
   _Filler.AddArgument(arguments.First());
   for (const TopoDS_Shape& skin : iSkins) _Filler.AddArgument(skin);
   _Filler.SetFuzzyValue(iFuzzy);
-  _Filler.SetRunParallel(true);
   _Filler.Perform(EngineProgress());
   _Splitter.SetArguments(arguments);
   _Splitter.SetTools(iSkins);
-  _Splitter.SetRunParallel(true);
   if (!_Filler.HasErrors()) _Splitter.Build(EngineProgress());
   if (!_Splitter.IsDone() || _Splitter.HasErrors()) throw DraftFailure{"the strips don't cut the solid"};
   _Outside = ImagesOfAll(outside);

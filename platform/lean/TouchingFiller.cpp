@@ -91,15 +91,35 @@ bool GoesAllRound(const TopoDS_Face& iFace) {
   return false;
 }
 
-// A plane crosses each ruling of a cylinder or a cone once, and so does mostly one of these with the other. On faces that don't
-// go all the way round such lines end at borders.
+bool IsRuled(const GeomAdaptor_Surface& iSurface) {
+  const GeomAbs_SurfaceType type = iSurface.GetType();
+  return type == GeomAbs_Cylinder || type == GeomAbs_Cone || type == GeomAbs_SurfaceOfExtrusion ||
+         (type == GeomAbs_BSplineSurface && (iSurface.NbUPoles() == 2 || iSurface.NbVPoles() == 2));
+}
+
+bool HasBorderOn(const gp_Pln& iPlane, const TopoDS_Face& iFace) {
+  constexpr int steps = 4;
+  for (TopExp_Explorer each(iFace, TopAbs_EDGE); each.More(); each.Next()) {
+    double first, last;
+    const Handle(Geom_Curve) curve = BRep_Tool::Curve(TopoDS::Edge(each.Current()), first, last);
+    for (int k = 0; k < steps && !curve.IsNull(); k++)
+      if (iPlane.Distance(curve->Value(first + (last - first) * k / steps)) > MostMiss) return false;
+  }
+  return true;
+}
+
+// A plane crosses each ruling of a ruled surface once, unless that is flat and lies on it, and so does mostly a cylinder with a
+// cone. On faces that don't go all the way round such lines end at borders.
 enum class Meeting { OfPlanes, InArcs, Other };
 Meeting FindMeeting(const TopoDS_Face& iFace, const TopoDS_Face& iOther) {
-  const auto [least, most] = std::minmax(
-      {GeomAdaptor_Surface(BRep_Tool::Surface(iFace)).GetType(), GeomAdaptor_Surface(BRep_Tool::Surface(iOther)).GetType()});
-  if (most == GeomAbs_Plane) return Meeting::OfPlanes;
-  return most <= GeomAbs_Cone && least != most && !GoesAllRound(iFace) && !GoesAllRound(iOther) ? Meeting::InArcs
-                                                                                                : Meeting::Other;
+  const GeomAdaptor_Surface surface(BRep_Tool::Surface(iFace)), other(BRep_Tool::Surface(iOther));
+  const bool isFlat = surface.GetType() == GeomAbs_Plane, isOtherFlat = other.GetType() == GeomAbs_Plane;
+  if (isFlat && isOtherFlat) return Meeting::OfPlanes;
+  const bool areRuled = isFlat        ? IsRuled(other) && !HasBorderOn(surface.Plane(), iOther)
+                        : isOtherFlat ? IsRuled(surface) && !HasBorderOn(other.Plane(), iFace)
+                                      : std::max(surface.GetType(), other.GetType()) == GeomAbs_Cone &&
+                                            std::min(surface.GetType(), other.GetType()) == GeomAbs_Cylinder;
+  return areRuled && !GoesAllRound(iFace) && !GoesAllRound(iOther) ? Meeting::InArcs : Meeting::Other;
 }
 
 // The curve of an edge on an open spline surface, through places that are found one from the other. Null where it would miss the

@@ -70,7 +70,8 @@ TEST(TouchingFiller, KnowsWhereFacesEnd) {
   }
 }
 
-// Half a tube that ends on a box's side, a whole one, and a cone that begins on the skin of half a rod.
+// Half a tube that ends on a box's side, a whole one, a cone that begins on the skin of half a rod, and a flat spline across a
+// box.
 TEST(TouchingFiller, LeavesOutNoArcsBetweenBorders) {
   const gp_Ax2 below(gp_Pnt(0, 0, -1), gp::DZ(), -gp::DY());
   const auto skinOf = [](const TopoDS_Shape& iShape) { return TopExp_Explorer(iShape, TopAbs_FACE).Current(); };
@@ -80,6 +81,8 @@ TEST(TouchingFiller, LeavesOutNoArcsBetweenBorders) {
   EXPECT_EQ(CountCells(half, skinOf(BRepPrimAPI_MakeCylinder(below, 2, 12, M_PI).Shape())), 2);
   EXPECT_EQ(CountCells(whole, skinOf(BRepPrimAPI_MakeCylinder(below, 2, 12).Shape())), 2);
   EXPECT_EQ(CountCells(rod, skinOf(BRepPrimAPI_MakeCone(gp_Ax2(gp_Pnt(0, 0, 5), gp::DZ()), 2, 1, 5, M_PI).Shape())), 2);
+  const TopoDS_Shape middle = BRepBuilderAPI_MakeFace(gp_Pln(gp_Pnt(1, 0, 5), gp::DX()), -6, 6, -6, 6);
+  EXPECT_EQ(CountCells(whole, BRepBuilderAPI_NurbsConvert(middle)), 2);
 }
 
 // A dome over a disc as one patch: at its four corners both borders run the same way. An edge that leaves one of them along the
