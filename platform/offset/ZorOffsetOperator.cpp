@@ -329,6 +329,7 @@ static std::pair<double, double> FindBends(const BRepAdaptor_Surface& iSurface) 
   gp_Vec du, dv, duu, dvv, duv;
   iSurface.D2((iSurface.FirstUParameter() + iSurface.LastUParameter()) / 2,
               (iSurface.FirstVParameter() + iSurface.LastVParameter()) / 2, point, du, dv, duu, dvv, duv);
+  if ((du ^ dv).Magnitude() < 1e-9) return {0, 0};  // a pole
   const gp_Vec normal = (du ^ dv).Normalized();
   return {std::abs(duu * normal) / du.SquareMagnitude(), std::abs(dvv * normal) / dv.SquareMagnitude()};
 }
