@@ -20,6 +20,7 @@
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
+#include <TopTools_MapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Edge.hxx>
 #include <TopoDS_Face.hxx>
@@ -258,6 +259,16 @@ class DrawnOutline {
   std::vector<Spot> _Samples;
 };
 
+// Outlines that meet twice shut in a piece of the face, which then isn't one face any more.
+bool MeetTwice(const TopoDS_Shape& iWire, const TopoDS_Shape& iOther) {
+  TopTools_IndexedMapOfShape vertices;
+  TopExp::MapShapes(iOther, TopAbs_VERTEX, vertices);
+  TopTools_MapOfShape common;
+  for (TopExp_Explorer vertex(iWire, TopAbs_VERTEX); vertex.More(); vertex.Next())
+    if (vertices.Contains(vertex.Current())) common.Add(vertex.Current());
+  return common.Size() > 1;
+}
+
 // Holes that reach out of the face or into each other. Where outlines cross at a common vertex the engine sees nothing wrong,
 // and no mesh covers the face. Between old ones all is as it was.
 std::vector<TopoDS_Shape> FindHolesThatCross(const TopoDS_Face& iFace, const TopTools_IndexedMapOfShape& iOldEdges) {
@@ -276,9 +287,11 @@ std::vector<TopoDS_Shape> FindHolesThatCross(const TopoDS_Face& iFace, const Top
     if (isPeriodic && holes[i].IsApartFrom(around)) continue;  // drawn a turn apart
     const auto crosses = [&](const DrawnOutline& iOther) {
       return (holes[i].IsNew() || iOther.IsNew()) && !holes[i].IsApartFrom(iOther) &&
-             (holes[i].IsAnyBeyond(iOther, true) || iOther.IsAnyBeyond(holes[i], true));
+             (holes[i].IsAnyBeyond(iOther, true) || iOther.IsAnyBeyond(holes[i], true) ||
+              MeetTwice(holes[i].GetWire(), iOther.GetWire()));
     };
-    if (((holes[i].IsNew() || around.IsNew()) && (holes[i].IsAnyBeyond(around, false) || around.IsAnyBeyond(holes[i], true))) ||
+    if (((holes[i].IsNew() || around.IsNew()) &&
+         (holes[i].IsAnyBeyond(around, false) || around.IsAnyBeyond(holes[i], true) || MeetTwice(holes[i].GetWire(), outer))) ||
         std::any_of(holes.begin(), holes.begin() + std::ptrdiff_t(i), crosses))
       crossing.push_back(holes[i].GetWire());
   }

@@ -133,6 +133,23 @@ TEST(SewnFaces, OutlinesHaveTheFaceOnTheirLeft) {
   for (const auto& [face, isValid] : cases) EXPECT_EQ(AreFacesValid({face}), isValid);
 }
 
+// Between the corners of a hole that reaches from corner to corner the plate is two.
+TEST(SewnFaces, AHoleMayTouchTheBorderOnce) {
+  const auto vertexAt = [](double x, double y) { return BRepBuilderAPI_MakeVertex(gp_Pnt(x, y, 0)).Vertex(); };
+  const auto outline = [](const std::vector<TopoDS_Vertex>& corners) {
+    BRepBuilderAPI_MakeWire wire;
+    for (std::size_t i = 0; i < corners.size(); i++)
+      wire.Add(BRepBuilderAPI_MakeEdge(corners[i], corners[(i + 1) % corners.size()]));
+    return wire.Wire();
+  };
+  const TopoDS_Vertex low = vertexAt(0, 0), high = vertexAt(10, 10);
+  for (const auto& [end, isValid] : {std::pair(vertexAt(9, 9), true), std::pair(high, false)}) {
+    BRepBuilderAPI_MakeFace plate(gp_Pln(), outline({low, vertexAt(10, 0), high, vertexAt(0, 10)}));
+    plate.Add(outline({low, vertexAt(4, 6), end, vertexAt(6, 4)}));
+    EXPECT_EQ(AreFacesValid({plate}), isValid);
+  }
+}
+
 // Half a pipe with a hole in its wall, above it, or in the half that isn't there.
 TEST(SewnFaces, HolesOfACurvedFaceLieWithinIt) {
   const struct {
