@@ -41,6 +41,13 @@ class ZorBrindleTested ZorAutoBaseCouplingDynamicData : public ZorAutoBaseDynami
   bool _Processed = false, _Excluded = false;
 };
 
+// Tells a search at once which points don't come into question.
+struct ZorAutoBaseCouplingMark {
+  const void *Own = nullptr, *Touched = nullptr;
+  int Side = 0;
+  bool operator==(const ZorAutoBaseCouplingMark&) const = default;
+};
+
 // Looks for a partner of each point of the segmentations on the others. Each operation derives its own, which says what a partner
 // is. The virtual operations keep this order.
 class ZorBrindleTested ZorAutoBaseCoupleFinder : public ZorOracleObject {
@@ -60,6 +67,7 @@ class ZorBrindleTested ZorAutoBaseCoupleFinder : public ZorOracleObject {
                                               const ZorListPtr<ZorAutoBasePolyPoint>& iAfter) = 0;
   // With the segmentations of both points, which then know it. The caller's.
   virtual ZorAutoBasePolyPointCouple* CreateCouple(ZorAutoBasePolyPoint* iFirst, ZorAutoBasePolyPoint* iSecond) = 0;
+  virtual ZorAutoBaseCouplingMark GetMark(const ZorAutoBasePolyPoint&) const { return {}; }
 
   int GetKind() const { return _Kind; }
   void SetSegmentations(const ZorListPtrZorAutoBasePolyLineSegmentation& iSegmentations) { _Segmentations = iSegmentations; }
@@ -70,8 +78,9 @@ class ZorBrindleTested ZorAutoBaseCoupleFinder : public ZorOracleObject {
  protected:
   const ZorAutoBaseFaceCoupleSet* GetFaceFilter() const { return _FaceFilter; }  // or null
   const ZorMathBox& GetPointsBox() const { return _PointsBox; }                  // of all points of the run
-  // Appends the points of the run in the box, in the places that the transformation gives them.
-  void GetPointsInBox(const ZorMathBox& iBox, ZorListPtr<ZorAutoBasePolyPoint>& ioPoints) const;
+  // Appends the points of the run with this mark in the box, in the places that the transformation gives them.
+  void GetPointsInBox(const ZorMathBox& iBox, ZorListPtr<ZorAutoBasePolyPoint>& ioPoints,
+                      const ZorAutoBaseCouplingMark& iMark = {}) const;
   ZorMathPoint GetPlace(const ZorAutoBasePolyPoint* iPoint) const;
 
   int _NbExcludedAtEnds = 0;  // of open segmentations

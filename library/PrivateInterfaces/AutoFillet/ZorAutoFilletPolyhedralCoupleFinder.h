@@ -54,6 +54,7 @@ class ZorBrindleTested ZorAutoFilletPolyhedralCoupleFinder : public ZorAutoBaseC
   ZorAutoBasePolyPoint* ChoosePartner(ZorAutoBasePolyPoint* iPoint, const ZorListPtr<ZorAutoBasePolyPoint>& iBefore,
                                       const ZorListPtr<ZorAutoBasePolyPoint>& iAfter) override;
   ZorAutoBasePolyPointCouple* CreateCouple(ZorAutoBasePolyPoint* iFirst, ZorAutoBasePolyPoint* iSecond) override;
+  ZorAutoBaseCouplingMark GetMark(const ZorAutoBasePolyPoint& iPoint) const override;
 
  private:
   double FindCellSize(const ZorAutoBasePolyPoint& iPoint) const;

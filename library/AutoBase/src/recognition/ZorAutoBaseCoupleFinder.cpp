@@ -25,6 +25,7 @@ struct Finder::PointGrid {
   struct Entry {
     ZorMathPoint Place;
     Point* Object;
+    ZorAutoBaseCouplingMark Mark;
   };
   using Cell = std::array<int, 3>;
 
@@ -67,7 +68,7 @@ ZorMathPoint Finder::GetPlace(const Point* iPoint) const {
   iPoint->GetPoint(place);
   return _Transformation ? *_Transformation * place : place;
 }
-void Finder::GetPointsInBox(const ZorMathBox& iBox, ZorListPtr<Point>& ioPoints) const {
+void Finder::GetPointsInBox(const ZorMathBox& iBox, ZorListPtr<Point>& ioPoints, const ZorAutoBaseCouplingMark& iMark) const {
   if (!_Grid) return ZorQelnull();
   if (iBox.IsEmpty()) return;
   const PointGrid::Cell low = _Grid->CellOf(iBox.GetLow()), high = _Grid->CellOf(iBox.GetHigh());
@@ -77,7 +78,7 @@ void Finder::GetPointsInBox(const ZorMathBox& iBox, ZorListPtr<Point>& ioPoints)
         const auto cell = _Grid->Points.find(_Grid->KeyOf({i, j, k}));
         if (cell == _Grid->Points.end()) continue;
         for (const PointGrid::Entry& entry : cell->second)
-          if (iBox.IsContaining(entry.Place, 0)) {
+          if (entry.Mark == iMark && iBox.IsContaining(entry.Place, 0)) {
             ioPoints.Append(entry.Object);
             _MetPoints.push_back(entry.Object);
           }
@@ -106,7 +107,7 @@ void Finder::PreparePoints() {
       auto* const data = new Data(segmentation, i);
       data->SetExcluded(!segmentation->IsClosed() && (i <= _NbExcludedAtEnds || i > count - _NbExcludedAtEnds));
       point->SetDynamicData(data);
-      entries.push_back({GetPlace(point), point});
+      entries.push_back({GetPlace(point), point, GetMark(*point)});
       _PointsBox.AddInside(entries.back().Place);
     }
   }

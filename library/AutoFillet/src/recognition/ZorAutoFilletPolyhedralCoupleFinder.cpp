@@ -65,12 +65,19 @@ void PolyhedralCoupleFinder::CollectCandidateSegmentations(Point* iPoint,
   box.AddInside(place);
   box.Inflate(reach);
   ZorListPtr<Point> candidates;
-  GetPointsInBox(box, candidates);
+  const ZorAutoBaseCouplingMark mark = GetMark(*iPoint);
+  GetPointsInBox(box, candidates, {mark.Touched, mark.Own, mark.Side});
   for (Point* const candidate : candidates) {
     if (!TestCandidate(*iPoint, *candidate, cellSize)) continue;
     ZorAutoBasePolyLineSegmentation* const segmentation = candidate->GetCouplingDynamicData()->GetSegmentation();
     if (!ioSegmentations.Locate(segmentation)) ioSegmentations.Append(segmentation);
   }
+}
+
+// Points on one ball touch each other's support.
+ZorAutoBaseCouplingMark PolyhedralCoupleFinder::GetMark(const Point& iPoint) const {
+  if (!_IsStrict) return {};
+  return {iPoint.GetPolyLineSupport(), iPoint.GetFilletCollidingSupport(), iPoint.GetFilletSide()};
 }
 
 bool PolyhedralCoupleFinder::HasOwnRadii() const {
