@@ -1,5 +1,6 @@
 #include "engine/ZorEngineBridge.h"
 
+#include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_Copy.hxx>
 #include <BRepBuilderAPI_Transform.hxx>
 #include <BRepCheck_Analyzer.hxx>
@@ -7,6 +8,7 @@
 #include <BRepLib.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <Bnd_Box.hxx>
 #include <Geom2d_Curve.hxx>
 #include <Geom_Plane.hxx>
 #include <Precision.hxx>
@@ -14,6 +16,7 @@
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
 #include <TopoDS_Iterator.hxx>
+#include <TopoDS_Shell.hxx>
 #include <TopoDS_Solid.hxx>
 
 #include "engine/CleanOutlines.h"
@@ -157,6 +160,40 @@ TopoDS_Shape OrientSolids(const TopoDS_Shape& iShape) {
   return whole;
 }
 
+// Readers of files tell from a ray that begins on the first face whether a solid is inside out. Where skin lies on skin, as on a
+// fin without thickness, it meets nothing, and they turn a solid that was right. The largest face goes first then.
+TopoDS_Shape ArrangeForReaders(const TopoDS_Shape& iSolid) {
+  const BRep_Builder builder;
+  const auto isMisread = [&](const TopoDS_Shape& iShell) {
+    TopoDS_Solid alone;
+    builder.MakeSolid(alone);
+    builder.Add(alone, iShell);
+    BRepClass3d_SolidClassifier classifier(alone);
+    classifier.PerformInfinitePoint(Precision::Confusion());
+    return classifier.State() == TopAbs_IN;
+  };
+  std::vector<TopoDS_Shape> shells = PartsOfKind(iSolid, TopAbs_SHELL);
+  if (shells.empty() || !isMisread(shells[0])) return iSolid;
+  std::vector<TopoDS_Shape> faces = PartsOfKind(shells[0], TopAbs_FACE);
+  const auto size = [](const TopoDS_Shape& iFace) {
+    Bnd_Box box;
+    BRepBndLib::AddClose(iFace, box);
+    return box.SquareExtent();
+  };
+  const auto largest = std::ranges::max_element(faces, {}, size);
+  std::rotate(faces.begin(), largest, largest + 1);
+  TopoDS_Shell shell;
+  builder.MakeShell(shell);
+  for (const TopoDS_Shape& face : faces) builder.Add(shell, face);
+  shell.Closed(shells[0].Closed());
+  if (isMisread(shell)) return iSolid;
+  shells[0] = shell;
+  TopoDS_Solid arranged;
+  builder.MakeSolid(arranged);
+  for (const TopoDS_Shape& part : shells) builder.Add(arranged, part);
+  return arranged;
+}
+
 }  // namespace
 
 ZorBody* ZorCreateBodyFromShape(ZorGeoFactory* iFactory, const TopoDS_Shape& iShape) {
@@ -174,11 +211,17 @@ ZorBody* ZorCreateBodyFromShape(ZorGeoFactory* iFactory, const TopoDS_Shape& iSh
 }
 
 ZorHandle<ZorQelDiagnosis> ZorGetWarningOfBody(const ZorBody* iBody) {
-  const TopoDS_Shape shape = ZorGetShapeOfBody(iBody);
   bool isSound = true;
-  if (!shape.IsNull()) CallEngine("check of a body", [&] { isSound = BRepCheck_Analyzer(shape).IsValid(); });
+  if (iBody) CallEngine("check of a body", [&] { isSound = BRepCheck_Analyzer(ShapeOf(iBody)).IsValid(); });
   if (isSound) return {};
   return ZorHandle<ZorQelDiagnosis>::Adopt(new ZorQelDiagnosis("TopOpInInvalidBody", "ZorTopologicalOperators"));
 }
 
-TopoDS_Shape ZorGetShapeOfBody(const ZorBody* iBody) { return iBody ? ShapeOf(iBody) : TopoDS_Shape(); }
+TopoDS_Shape ZorGetShapeOfBody(const ZorBody* iBody) {
+  if (!iBody) return {};
+  TopoDS_Shape shape = ShapeOf(iBody);
+  CallEngine("shape of a body", [&] {
+    if (shape.ShapeType() == TopAbs_SOLID) shape = ArrangeForReaders(shape);
+  });
+  return shape;
+}

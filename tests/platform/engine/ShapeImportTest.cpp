@@ -26,6 +26,7 @@
 #include <Geom_BezierCurve.hxx>
 #include <Geom_CylindricalSurface.hxx>
 #include <Geom_RectangularTrimmedSurface.hxx>
+#include <ShapeFix_Shape.hxx>
 #include <ShapeFix_ShapeTolerance.hxx>
 #include <TColStd_HArray1OfReal.hxx>
 #include <TColgp_Array1OfPnt.hxx>
@@ -657,6 +658,33 @@ TEST(ShapeImport, TurnsSolidsThatAreInsideOut) {
     for (TopExp_Explorer shell(solid, TopAbs_SHELL); shell.More(); shell.Next())
       BRep_Builder().Add(twice, shell.Current().Reversed());
     ExpectInwardNormals(ZorCreateBodyFromShape(factory.get(), twice.Reversed()));
+  }
+}
+
+// A block with a fin without thickness on it, each of whose faces comes first once. The engine's readers, which heal what they
+// read, would turn the whole where that is one of the fin.
+TEST(ShapeImport, ShapesOfBodiesAreNotTurnedByReaders) {
+  BRepBuilderAPI_MakePolygon outline;
+  for (const auto& [x, y] : {std::pair(0, 0), {10, 0}, {10, 10}, {5, 10}, {5, 12}, {5, 10}, {0, 10}})
+    outline.Add(gp_Pnt(x, y, 0));
+  outline.Close();
+  const TopoDS_Shape block = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire()), gp_Vec(0, 0, 10)).Shape();
+  std::vector<TopoDS_Shape> faces;
+  for (TopExp_Explorer face(block, TopAbs_FACE); face.More(); face.Next()) faces.push_back(face.Current());
+  for (std::size_t first = 0; first < faces.size(); ++first) {
+    std::ranges::rotate(faces, faces.begin() + 1);
+    TopoDS_Shell shell;
+    BRep_Builder().MakeShell(shell);
+    for (const TopoDS_Shape& face : faces) BRep_Builder().Add(shell, face);
+    TopoDS_Solid solid;
+    BRep_Builder().MakeSolid(solid);
+    BRep_Builder().Add(solid, shell);
+    const TestFactory factory = MakeFactory();
+    ShapeFix_Shape healing(ZorGetShapeOfBody(ZorCreateBodyFromShape(factory.get(), solid)));
+    healing.Perform();
+    GProp_GProps volume;
+    BRepGProp::VolumeProperties(healing.Shape(), volume);
+    EXPECT_NEAR(volume.Mass(), 1000, 1e-6) << first;
   }
 }
 
