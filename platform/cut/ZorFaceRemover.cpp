@@ -1,7 +1,6 @@
 #include "cut/ZorFaceRemover.h"
 
 #include <BOPTools_AlgoTools.hxx>
-#include <BRepAlgoAPI_Defeaturing.hxx>
 #include <BRepBuilderAPI_Copy.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepTools_ReShape.hxx>
@@ -10,7 +9,7 @@
 #include <TopoDS.hxx>
 #include <TopoDS_Iterator.hxx>
 
-#include "cut/JoiningGuard.h"
+#include "cut/FeatureRemoval.h"
 #include "engine/EngineProgress.h"
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
@@ -91,14 +90,11 @@ ZorBody* ZorFaceRemover::Remove(const ZorListPtr<ZorFace>& iFaces, ZorQelJournal
     CallEngine("removal of faces", [&] {
       // The class changes the edges of its input.
       BRepBuilderAPI_Copy copy(ShapeOf(_Solid), false, false);
-      BRepAlgoAPI_Defeaturing removal;
+      FeatureRemoval removal;
       removal.SetShape(copy.Shape());
       for (const ZorFace* face : iFaces) removal.AddFaceToRemove(copy.ModifiedShape(ShapeOf(face)));
-      {
-        const JoiningGuard guard(copy.Shape());  // the faces of the result are joined
-        removal.Build(EngineProgress());
-      }
-      if (!removal.IsDone() || removal.HasErrors() || !BRepCheck_Analyzer(removal.Shape()).IsValid()) return;
+      removal.Perform(EngineProgress());
+      if (removal.HasErrors() || !BRepCheck_Analyzer(removal.Shape()).IsValid()) return;
       TopTools_IndexedMapOfShape present;
       TopExp::MapShapes(removal.Shape(), TopAbs_FACE, present);
       const auto isThere = [&](const ZorFace* face) {

@@ -1,10 +1,9 @@
 #include "offset/FewerFaces.h"
 
-#include <BRepAlgoAPI_Defeaturing.hxx>
 #include <BRepBuilderAPI_Copy.hxx>
 #include <BRepCheck_Analyzer.hxx>
 
-#include "cut/JoiningGuard.h"
+#include "cut/FeatureRemoval.h"
 #include "engine/EngineProgress.h"
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
@@ -19,14 +18,11 @@ FewerFaces::FewerFaces(ZorBody* iSolid, const ZorListPtr<ZorFace>& iRemoved) {
   CallEngine("remove faces", [&] {
     // The class changes the edges of its input.
     BRepBuilderAPI_Copy copy(ShapeOf(iSolid), false, false);
-    BRepAlgoAPI_Defeaturing removal;
+    FeatureRemoval removal;
     removal.SetShape(copy.Shape());
     for (const ZorFace* face : iRemoved) removal.AddFaceToRemove(copy.ModifiedShape(ShapeOf(face)));
-    {
-      const JoiningGuard guard(copy.Shape());  // the faces of the result are joined
-      removal.Build(EngineProgress());
-    }
-    if (!removal.IsDone() || removal.HasErrors() || PartsOfKind(removal.Shape(), TopAbs_SOLID).empty() ||
+    removal.Perform(EngineProgress());
+    if (removal.HasErrors() || PartsOfKind(removal.Shape(), TopAbs_SOLID).empty() ||
         !BRepCheck_Analyzer(removal.Shape()).IsValid())
       return;
     if (std::ranges::any_of(iRemoved,
