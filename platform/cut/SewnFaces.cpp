@@ -386,13 +386,16 @@ Bnd_Box FindBoxOfCell(const TopoDS_Shape& iCell) {
   return box;
 }
 
-double FindLargestGap(const std::vector<TopoDS_Shape>& iFaces) {
+double FindLargestGap(const std::vector<TopoDS_Shape>& iFaces, const std::function<bool(const TopoDS_Edge&)>& iIsOld) {
   double largest = 0;
   for (const TopoDS_Shape& face : iFaces) {
     const BRepAdaptor_Surface surface(TopoDS::Face(face), false);
-    for (TopExp_Explorer edges(face, TopAbs_EDGE); edges.More(); edges.Next())
-      if (const GapMeter gap(TopoDS::Edge(edges.Current()), TopoDS::Face(face), surface); gap.HasBoth())
+    for (TopExp_Explorer edges(face, TopAbs_EDGE); edges.More(); edges.Next()) {
+      const TopoDS_Edge& edge = TopoDS::Edge(edges.Current());
+      if (iIsOld && iIsOld(edge)) continue;
+      if (const GapMeter gap(edge, TopoDS::Face(face), surface); gap.HasBoth())
         largest = std::max(largest, gap.Measure(FewSamples));
+    }
   }
   return largest;
 }

@@ -2,6 +2,8 @@
 
 #include <Bnd_Box.hxx>
 #include <TopoDS_Compound.hxx>
+#include <TopoDS_Edge.hxx>
+#include <functional>
 #include <vector>
 
 #include "system/ZorExport.h"
@@ -15,8 +17,8 @@ std::vector<TopoDS_Shape> FindFacesOnlyIn(const TopoDS_Shape& iShape, const Topo
 ZorPlatformAPI bool AreFacesValid(const std::vector<TopoDS_Shape>& iFaces);
 // Empty for an unfinished cell, at which the engine fails.
 Bnd_Box FindBoxOfCell(const TopoDS_Shape& iCell);
-// Between edges and their curves on the faces, in mm.
-double FindLargestGap(const std::vector<TopoDS_Shape>& iFaces);
+// Between edges and their curves on the faces, in mm. Old edges are left out where the caller tells them.
+double FindLargestGap(const std::vector<TopoDS_Shape>& iFaces, const std::function<bool(const TopoDS_Edge&)>& iIsOld = {});
 // Draws edges that came with the new faces to their vertices, and gives both the tolerance that the faces need, as long as it
 // stays below the most. Answers the cells that are not valid all the same.
 ZorPlatformAPI std::vector<TopoDS_Shape> SettleNewFaces(const std::vector<TopoDS_Shape>& iNew, const TopoDS_Shape& iOld,

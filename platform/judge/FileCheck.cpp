@@ -15,12 +15,15 @@
 #include "engine/ZorShapeParts.h"
 
 bool StaysInFile(const TopoDS_Shape& iFace) {
+  constexpr double precise = 1e-5;
   const auto countEdges = [](const TopoDS_Shape& iShape) { return EdgesIn(iShape).size(); };
   const TopoDS_Shape copy = BRepBuilderAPI_Copy(iFace, false, false);
-  // A file tells neither tolerances nor how edges run on a plane.
+  // A file tells neither tolerances nor how edges run on a plane. On other faces they are drawn anew where they miss the edge.
+  const TopoDS_Face& face = TopoDS::Face(copy);
+  const bool isPlane = BRepAdaptor_Surface(face, false).GetType() == GeomAbs_Plane;
+  for (const TopoDS_Edge& edge : EdgesIn(face))
+    if (isPlane || BRep_Tool::Tolerance(edge) > precise) ShapeBuild_Edge().RemovePCurve(edge, face);
   ShapeFix_ShapeTolerance().SetTolerance(copy, Precision::Confusion());
-  if (const TopoDS_Face& face = TopoDS::Face(copy); BRepAdaptor_Surface(face, false).GetType() == GeomAbs_Plane)
-    for (const TopoDS_Edge& edge : EdgesIn(face)) ShapeBuild_Edge().RemovePCurve(edge, face);
   ShapeFix_Shape healing(copy);
   healing.SetPrecision(Precision::Confusion());
   healing.SetMaxTolerance(1);

@@ -312,11 +312,11 @@ bool SewnJudge::IsSound(const TrimSewResult& iResult, const TopoDS_Shape& iTarge
     return !crossings.empty() ? false : blame(invalid);
   }
   if (const std::vector<TopoDS_Shape> lost = FindLost(iResult, iClusters, gone); !lost.empty()) return blame(lost);
-  constexpr double widestGap = 5e-3;  // in radii
+  constexpr double widestGap = 5e-3, openGap = 0.05;  // in radii
   const auto isOld = [&](const TopoDS_Edge& iEdge) { return _Solid.Net().FindEdge(iEdge) >= 0; };
   const auto isBroken = [&](const TopoDS_Shape& iFace) {
     return HasBrokenLoop(iFace) || HasVanishedEdge(iFace, _Solid.Net()) || HasNoArea(iFace, _Solid.Net().GetDeflection()) ||
-           HidesGapsFromFile(iFace, widestGap * largest, isOld);
+           FindLargestGap({iFace}, isOld) > openGap * largest || HidesGapsFromFile(iFace, widestGap * largest, isOld);
   };
   if (const auto broken = std::ranges::find_if(added, isBroken); broken != added.end()) return blame({*broken});
   // Also where they touched before: once they have changed elsewhere, a file may no longer keep them apart.

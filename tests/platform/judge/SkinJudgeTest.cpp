@@ -16,9 +16,17 @@
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <GProp_GProps.hxx>
+#include <Geom2d_BSplineCurve.hxx>
 #include <GeomAPI_Interpolate.hxx>
+#include <GeomConvert.hxx>
 #include <Geom_BSplineCurve.hxx>
+#include <Geom_BSplineSurface.hxx>
+#include <Geom_Plane.hxx>
+#include <Geom_RectangularTrimmedSurface.hxx>
 #include <ShapeFix_ShapeTolerance.hxx>
+#include <TColStd_Array1OfInteger.hxx>
+#include <TColStd_Array1OfReal.hxx>
+#include <TColgp_Array1OfPnt2d.hxx>
 #include <TColgp_HArray1OfPnt.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
@@ -331,6 +339,39 @@ TEST(SkinJudge, FindsGapsThatFilesShow) {
   const TopoDS_Shape plain = BRepBuilderAPI_MakeFace(gp_Pln(gp::XOY()), 0, 20, 0, 10);
   ShapeFix_ShapeTolerance().SetTolerance(plain, 0.025);
   EXPECT_FALSE(HidesGapsFromFile(plain, 0.01, isAnyOld(false)));
+}
+
+// On the surface the outline leaves a notch beside its first edge. In space, where it runs by a fiftieth lower, it crosses this
+// edge, and a reader of files, who draws such lines anew, cuts a corner off.
+TEST(SkinJudge, FindsCrossingsThatFilesShow) {
+  const gp_Pnt2d onFace[] = {{0, 0}, {10, 0}, {5, 0.01}, {5, 5}, {0, 5}};
+  const Handle(Geom_BSplineSurface) surface =
+      GeomConvert::SurfaceToBSplineSurface(new Geom_RectangularTrimmedSurface(new Geom_Plane(gp::XOY()), -1., 11., -1., 6.));
+  for (const bool isCrossing : {false, true}) {
+    const BRep_Builder make;
+    TopoDS_Face face;
+    make.MakeFace(face, surface, 1e-7);
+    TopoDS_Vertex corners[5];
+    for (int k = 0; k < 5; ++k)
+      make.MakeVertex(corners[k], {onFace[k].X(), onFace[k].Y() - (isCrossing && k == 2 ? 0.02 : 0), 0}, 0.025);
+    TopoDS_Wire outline;
+    make.MakeWire(outline);
+    for (int k = 0; k < 5; ++k) {
+      TopoDS_Edge edge = BRepBuilderAPI_MakeEdge(corners[k], corners[(k + 1) % 5]);
+      TColgp_Array1OfPnt2d poles(1, 2);
+      poles(1) = onFace[k];
+      poles(2) = onFace[(k + 1) % 5];
+      TColStd_Array1OfReal ends(1, 2);
+      BRep_Tool::Range(edge, ends(1), ends(2));
+      TColStd_Array1OfInteger twice(1, 2);
+      twice.Init(2);
+      make.UpdateEdge(edge, new Geom2d_BSplineCurve(poles, ends, twice, 1), face, 0.025);
+      make.Add(outline, edge);
+    }
+    make.Add(face, outline);
+    EXPECT_TRUE(IsValid(face));
+    EXPECT_EQ(HidesGapsFromFile(face, 0.01, [](const TopoDS_Edge&) { return false; }), isCrossing);
+  }
 }
 
 TEST(SkinJudge, Fillets) {
