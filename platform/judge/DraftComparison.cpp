@@ -93,15 +93,19 @@ class IdlePlanes {
   }
 
  private:
+  // By the plane itself: beside free-form faces the triangles may leave it.
   bool IsIdle(const MeshedSkin::Place& iPlace) const {
     constexpr double exact = 1e-3, upright = 0.01, nearlyLevel = 1.5690, alike = 1 - 1e-6;  // angles in radians
-    const double lean = std::asin(std::clamp(iPlace.Out * _Asked.Pull, -1.0, 1.0));
+    const ZorSurface* const surface = iPlace.Face->GetSurface();
+    if (!surface->IsATypeOf(ZorType::Plane)) return false;
+    const ZorMathPlane plane = static_cast<const ZorPlane*>(surface)->GetMathPlane();
+    const ZorMathDirection out = plane.GetNormal() * iPlace.Out < 0 ? -plane.GetNormal() : plane.GetNormal();
+    const double lean = std::asin(std::clamp(out * _Asked.Pull, -1.0, 1.0));
     if (std::abs(lean - _Asked.Angle) < exact || std::abs(lean) < upright) return false;
     if (std::abs(lean) > 2 * _Asked.Angle && std::abs(lean) < nearlyLevel) return false;
-    return iPlace.Face->GetSurface()->IsATypeOf(ZorType::Plane) &&
-           std::ranges::none_of(_Old, [&](const MeshedSkin::Place& iOther) {
-             return iOther.Out * iPlace.Out > alike && std::abs((iPlace.Point - iOther.Point) * iPlace.Out) < _Near;
-           });
+    return std::ranges::none_of(_Old, [&](const MeshedSkin::Place& iOther) {
+      return iOther.Out * out > alike && std::abs((iOther.Point - plane.GetOrigin()) * out) < _Near;
+    });
   }
   const std::vector<MeshedSkin::Place>& _Old;
   const ZorAskedDraft& _Asked;

@@ -326,9 +326,9 @@ MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iR
   if (std::exchange(whole.Memory->OpensHollows, whole.OpensHollows) != whole.OpensHollows) whole.Memory->Moves.clear();
   const MouldDraft filled = hasParting && iRequest.FillsShadows ? TryFilled(iSolid, whole) : MouldDraft();
   const bool hasFilled = !filled.Shape.IsNull();
-  if (hasFilled && !iRequest.IsAdding) return filled;
-  // Where matter is added, walls that still stand may lean without that.
-  const double enough = 2e-3 * AreaOf(iSolid), standing = hasFilled ? MeasureStanding(filled.Shape, whole) : 0;
+  // Walls that still stand may lean without that. Where matter is removed few are left by it, which aren't worth a second draft.
+  const double enough = (iRequest.IsAdding ? 2e-3 : 2e-2) * AreaOf(iSolid),
+               standing = hasFilled ? MeasureStanding(filled.Shape, whole) : 0;
   if (hasFilled && standing < enough) return filled;
   MouldDraft draft = DraftWalls(iSolid, whole);
   if (hasFilled && (draft.Shape.IsNull() || MeasureStanding(draft.Shape, whole) > standing - enough)) return filled;

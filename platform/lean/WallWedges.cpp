@@ -18,12 +18,14 @@
 #include <TopTools_MapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
+#include <TopoDS_Iterator.hxx>
 #include <TopoDS_Shell.hxx>
 #include <TopoDS_Solid.hxx>
 #include <algorithm>
 #include <cmath>
 #include <utility>
 
+#include "engine/ZorShapeParts.h"
 #include "lean/DraftCells.h"
 #include "lean/DraftedBody.h"
 #include "lean/MouldSkin.h"
@@ -277,12 +279,46 @@ class WallsOnWedges {
     });
   }
 
+  // Whether what begins at an inner border of a flat wall lies before that alone, as raised letters do.
+  bool IsBoss(const TopoDS_Face& iWall, const TopoDS_Shape& iBorder) const {
+    const auto [place, out] = PlaceWithin(iWall);
+    const auto isBehind = [&](const gp_Pnt& iPoint) { return gp_Vec(place, iPoint) * out < -Touching * out.Magnitude(); };
+    std::vector<TopoDS_Shape> faces;
+    TopTools_MapOfShape known;
+    known.Add(iWall);
+    const auto addBeside = [&](const TopoDS_Shape& iCell) {
+      VisitEdges(iCell, [&](const TopoDS_Edge& iEdge) {
+        for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge))
+          if (known.Add(next)) faces.push_back(next);
+      });
+    };
+    addBeside(iBorder);
+    for (std::size_t k = 0; k < faces.size(); ++k) {
+      const TopoDS_Shape face = faces[k];
+      bool isAnyBehind = false;
+      VisitEdges(face,
+                 [&](const TopoDS_Edge& iEdge) { isAnyBehind = isAnyBehind || std::ranges::any_of(PointsOn(iEdge), isBehind); });
+      if (isAnyBehind) return false;
+      addBeside(face);
+    }
+    return true;
+  }
+  // Wedges go through what stands on a wall, and cover it where it is low. Round it they would leave a pit there.
+  TopoDS_Face WithoutBosses(const TopoDS_Face& iWall) const {
+    const TopoDS_Wire outer = OuterWireOf(iWall);
+    TopoDS_Shape bare = iWall.EmptyCopied().Oriented(TopAbs_FORWARD);
+    const BRep_Builder make;
+    for (TopoDS_Iterator wire(iWall, false); wire.More(); wire.Next())
+      if (wire.Value().IsSame(outer) || !IsBoss(iWall, wire.Value())) make.Add(bare, wire.Value());
+    return TopoDS::Face(bare.Oriented(iWall.Orientation()));
+  }
+
   // Straight out of the wall, whatever lies beside it.
   bool CutStraight(const std::vector<TopoDS_Face>& iPieces, const gp_Pln& iNew) {
     for (const TopoDS_Face& piece : iPieces) {
       TopoDS_Shape wedge;
       try {
-        wedge = MakeStraightWedge(piece, iNew);
+        wedge = MakeStraightWedge(WithoutBosses(piece), iNew);
       } catch (const Standard_Failure&) {
       }
       if (wedge.IsNull()) return false;

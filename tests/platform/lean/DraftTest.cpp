@@ -568,6 +568,23 @@ TEST(WallWedges, RoundEdgesGetNoLedges) {
   }
 }
 
+// Raised letters on a wall that comes forward are covered where they are low, and stick out of it elsewhere.
+TEST(WallWedges, StraightOnesGoThroughLetters) {
+  constexpr double length = 30, height = 20, wide = 4, thick = 0.5;
+  const auto makeLetter = [](double iFrom, double iTo) { return MakeBox({10, -thick, iFrom}, {10 + wide, 1, iTo}); };
+  const TopoDS_Shape solid = Fuse(MakeBox({0, 0, 0}, {length, 20, height}), Fuse(makeLetter(2, 6), makeLetter(17, 19)));
+  const std::vector<TopoDS_Face> walls = FindWalls(solid, [](const gp_Pnt& iPoint) { return std::abs(iPoint.Y()) < 1e-6; });
+  ASSERT_EQ(walls.size(), 1);
+  const Handle(Geom_Surface) surface = new Geom_Plane(gp_Pnt(0, 0, height), gp_Vec(0, -1, Lean));
+  StraightWedges wedges;
+  const Resurfaced leaning =
+      PutOnStraightWedges(solid, FaceMaps(solid), {{walls[0], surface}}, DraftWay(Up, Angle, true), WidestSteps, wedges);
+  ASSERT_FALSE(leaning.Shape.IsNull());
+  EXPECT_TRUE(IsValid(leaning.Shape));
+  const double covered = 4 * thick, behind = Lean * (3 * 3 - 1 * 1) / 2;  // sections of the letters
+  EXPECT_NEAR(VolumeOf(leaning.Shape) - VolumeOf(solid), Lean * length * height * height / 2 - wide * (covered + behind), 1e-4);
+}
+
 // A free-form pin or bore in a round wall goes on from itself, which some ways to end a wedge can't do. Others end with steps
 // beside the flat walls.
 TEST(WallWedges, StepsAreLeftWhereOtherEndsFail) {
