@@ -13,7 +13,7 @@ using ZorListPtrZorAutoBaseScan = ZorListPtr<ZorAutoBaseScan>;
 // the others still are, and a warning names them.
 //
 // Drafts hang from something: a rim that stays, above a wall that stands on other faces of the solid, such as a plate. A block
-// alone has none, and raises 8103 until it gets a parting. Angles are in degrees, from 0.5 to 15. A pulling direction without
+// alone has none, and raises 8103 until it gets a parting. Angles are in degrees, from 0.01 to 15. A pulling direction without
 // length counts as x.
 //
 // Hollows that open sideways, such as holes and slots in a wall, stay hollow. But matter that is added may fill the space below

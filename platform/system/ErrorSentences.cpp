@@ -350,7 +350,7 @@ constexpr NamedSentence NamedSentences[] = {
     {ZorErrors::TopOpInAutoDraftPartingCannotBeOriented_ERR_8106.Key,
      "Some faces of the parting look along the pulling direction and some against it. Give a parting without folds."},
     {ZorErrors::TopOpInAutoDraftAngleNotSupported_ERR_8107.Key,
-     "A draft angle[ of %1 degrees] isn't possible. Give one between 0.5 and 15 degrees."},
+     "A draft angle[ of %1 degrees] isn't possible. Give one between 0.01 and 15 degrees."},
     {ZorErrors::TopOpInAutoDraftKeepFaceNotSupported_ERR_8108.Key,
      "These faces were to be kept, but leave the mould as they are. Choose walls that stand upright."},
     {ZorErrors::TopOpInAutoDraftTrimError_ERR_8109.Key,

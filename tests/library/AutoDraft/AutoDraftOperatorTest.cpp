@@ -137,7 +137,10 @@ TEST_F(AutoDraft, BossesLean) {
 TEST_F(AutoDraft, AnglesMayBeSmall) {
   const double round = 20, flat = 5, depth = 5, lean = std::tan(M_PI / 180);
   const TopoDS_Shape box = Fuse(Plate, MakeBox({-20, -20, 0}, {20, 20, 20}));
-  EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*Create(box, 0.6, Draft::Add), box), 336.285, 0.01); }), "");
+  for (const double angle : {0.6, 0.25, 0.01}) {
+    const double slope = std::tan(angle * M_PI / 180), added = 160 * slope * 200 + 4 * slope * slope * 8000 / 3;
+    EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*Create(box, angle, Draft::Add), box), added, 1e-3); }), "") << angle;
+  }
 
   // The section is what lies beyond a chord. With each unit of height it grows on all sides by the slope.
   const TopoDS_Shape hole = Cut(MakeCylinder({0, 0, -depth}, round, 2 * depth), MakeBox({-30, -30, -20}, {flat, 30, 20}));
@@ -297,7 +300,7 @@ TEST_F(AutoDraft, TellsWhatItCannotDraft) {
     bool IsOld = false;
   } cases[] = {
       {"no angle", {}, 0, plane, nullptr, "TopOpInAutoDraftAngleNotSupported_ERR_8107"},
-      {"below the resolution", {}, 1e-9, plane, nullptr, "TopOpInAutoDraftAngleNotSupported_ERR_8107"},
+      {"less than upright walls may miss", {}, 0.009, plane, nullptr, "TopOpInAutoDraftAngleNotSupported_ERR_8107"},
       {"too steep", {}, 15.1, plane, nullptr, "TopOpInAutoDraftAngleNotSupported_ERR_8107"},
       {"not a number", {}, std::nan(""), plane, nullptr, "TopOpInAutoDraftAngleNotSupported_ERR_8107"},
       {"a solid for parting", {}, 5, other, nullptr, "TopOpInAutoDraftPartingCannotBeUsed_ERR_8105"},

@@ -162,9 +162,10 @@ void Impl::Run::CheckInputs() {
   if (_Impl._PartingBody && !IsPartingUsable())
     AttachInputError(&_Oracle, ZorErrors::TopOpInAutoDraftPartingCannotBeUsed_ERR_8105);
 
-  constexpr double largest = 15;
-  const double angle = _Impl._DraftAngle, smallest = _Oracle.Tolerance().Angle() * ZorRadianToDegree, rounding = 1e-9;
-  if (!(angle >= smallest - rounding && angle <= largest + rounding)) {
+  // By less upright walls would count as drafted.
+  constexpr double smallest = ZorAutoDraftAngleTolerance * ZorRadianToDegree, largest = 15, rounding = 1e-9;
+  const double angle = _Impl._DraftAngle;
+  if (!(angle >= smallest && angle <= largest + rounding)) {
     constexpr ZorNamedError error = ZorErrors::TopOpInAutoDraftAngleNotSupported_ERR_8107;
     auto* const report = new ZorTopOpInError(error.Id, error.Key, error.Catalog);
     report->SetParameters({angle});
