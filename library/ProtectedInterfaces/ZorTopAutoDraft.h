@@ -33,6 +33,8 @@ using ZorListPtrZorAutoBaseScan = ZorListPtr<ZorAutoBaseScan>;
 // Warnings are kept in warning mode 701:
 //   "TopOpInAutoDraftFewDraftsCouldNotBeCreated_8101"    these walls stay as they are
 //   "TopOpInAutoDraftConicalFacesRemain_8102"            cones at the ends of drafts
+//   "TopOpInAutoDraftExistingDraft_8110"                 these walls lean by the angle already
+//   "TopOpInAutoDraftInternalSkinsInInputBody_8114"      voids stay as they are
 //   "TopOpInAutoDraftSpaceFilled_8116"                   the space before these faces was filled
 // Options may be set until `Run`. The virtual operations keep this order.
 class ZorBrindleAPI ZorTopAutoDraft : public ZorTopOperator {
@@ -49,7 +51,7 @@ class ZorBrindleAPI ZorTopAutoDraft : public ZorTopOperator {
   // are the caller's.
   virtual void GetPreviewScans(ZorListPtrZorAutoBaseScan& oScans);
 
-  void SetPartingBody(ZorBody* iParting);  // a skin that drafts end on; null for none
+  void SetPartingBody(ZorBody* iParting);  // a skin, or several, that drafts end on; null for none
   void AddKeepFace(ZorFace* iFace);        // a wall of the input body that stays as it is
   void ActivateBothSidesMode();            // preview alone: what lies beyond the parting is pulled the other way
   static const ZorString& GetDefaultOperatorId();

@@ -795,6 +795,45 @@ TEST_F(AutoDraft, PinsMayTouchTheParting) {
   const auto draft = Create(part, 5, Draft::Remove);
   draft->SetPartingBody(MakePlane(level));
   ASSERT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, part), gain, 1); }), "");
+  draft->SetPreviewOnly(true);
+  EXPECT_EQ(ErrorOf([&] { draft->Run(); }), "");
+}
+
+// Two posts end on planes of their own. A preview shows both ends also where a beam joins the posts.
+TEST_F(AutoDraft, PartingsMayHavePieces) {
+  const double levels[] = {10, 20}, top = 40, lean = std::tan(5 * M_PI / 180);
+  TopoDS_Compound posts, planes;
+  BRep_Builder().MakeCompound(posts);
+  BRep_Builder().MakeCompound(planes);
+  for (const int i : {0, 1}) {
+    BRep_Builder().Add(posts, MakeBox({60. * i, 0, 0}, {60. * i + 20, 20, top}));
+    BRep_Builder().Add(planes, BRepBuilderAPI_MakeFace(gp_Pln(gp_Pnt(60 * i + 10, 10, levels[i]), gp::DZ()), -25, 25, -25, 25));
+  }
+  const TopoDS_Shape gate = Fuse(posts, MakeBox({0, 0, 30}, {80, 20, top}));
+  ZorBody* const parting = ZorCreateBodyFromShape(Factory, planes);
+  for (const auto mode : {Draft::Add, Draft::Remove}) {
+    double change = 0;
+    for (const double level : levels) {
+      const double height = top - level;
+      change += mode * 40 * lean * height * height + 4 * lean * lean * std::pow(height, 3) / 3;
+    }
+    const auto draft = Create(posts, 5, mode), preview = Create(gate, 5, mode);
+    draft->SetPartingBody(parting);
+    EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, posts), change, 0.01); }), "") << static_cast<int>(mode);
+    preview->SetPartingBody(parting);
+    preview->SetPreviewOnly(true);
+    EXPECT_EQ(ErrorOf([&] { preview->Run(); }), "");
+    ZorListPtrZorAutoBaseScan scans;
+    preview->GetPreviewScans(scans);
+    ASSERT_EQ(scans.Size(), 3);
+    EXPECT_EQ(scans[3]->GetNumberOfScans(), 2) << static_cast<int>(mode);
+    for (ZorAutoBaseScan* const scan : scans) delete scan;
+  }
+  TopData = ZorTopData(
+      ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration(ZorQelVersionLevel_AutoDraft_R19SP3 - 1)));
+  const auto old = Create(posts, 5, Draft::Add);
+  old->SetPartingBody(parting);
+  EXPECT_EQ(ErrorOf([&] { old->Run(); }), "TopOpInAutoDraftPartingCannotBeUsed_ERR_8105");
 }
 
 // Where it passes a hollow, so that what lies above hangs together no more. The walls outside lean as over a whole one.

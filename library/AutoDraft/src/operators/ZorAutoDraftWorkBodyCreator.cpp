@@ -84,28 +84,27 @@ void Creator::BuildWithPartingBody(ZorListPtr<ZorAutoBaseAtomicOperation>& oShel
                                           ? ZorErrors::TopOpInAutoDraftPartingFacesBelongToInputBody_ERR_8115
                                           : ZorErrors::TopOpInAutoDraftPartingFacesBelongToInputBody_ERR_8112);
   if (!parted.OrientParting()) return AttachInputError(Oracle(), ZorErrors::TopOpInAutoDraftPartingCannotBeOriented_ERR_8106);
+  bool isCut = false;
   try {
-    _IsUncut = !parted.Cut() || parted.BranchesAbove();
-    if (_IsUncut && !parted.CanBeCut()) return AttachInputError(Oracle(), ZorErrors::TopOpInAutoDraftTrimError_ERR_8109);
+    isCut = parted.Cut();
+    _IsUncut = !isCut || parted.BranchesAbove();
+    if (!isCut && !parted.CanBeCut()) return AttachInputError(Oracle(), ZorErrors::TopOpInAutoDraftTrimError_ERR_8109);
   } catch (ZorXHContext&) {
     _IsUncut = true;
   }
   ZorPersistentSkin* const skin = _IsUncut ? nullptr : parted.CreateSkin(PartedSolid::Above);
-  _IsUncut = _IsUncut || (!skin && parted.CanBeCut());  // what lies above may hang together at the parting alone
-  if (_IsUncut) return AddWholeShells(outer, oShells);
-  if (isAdding) _TrimmingSkin = parted.CreateSkin(PartedSolid::Below);
+  if (isAdding && skin) _TrimmingSkin = parted.CreateSkin(PartedSolid::Below);
+  // What lies on a side may hang together at the parting alone, or have several pieces as the parting has.
+  _IsUncut = _IsUncut || !skin || (isAdding && !_TrimmingSkin);
+  if (!skin) return AddWholeShells(outer, oShells);
   if (_TrimmingSkin && Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_ForFailedExtrapol))
     for (const ZorFace* const face : parted.GetFacesOnParting())
       for (ZorPersistentFace* const one :
            ZorPersistentFace::GetPersistentFaceListFromZorFace(Oracle()->GetPersistentCellFactory(), face))
         _Tool->AddRemovableFace(one);
-  if (skin) {
-    std::unique_ptr<ZorAutoDraftShell> shell = CreateShell();
-    shell->SetBody(skin);
-    oShells.Append(shell.release());
-  }
-  if (Oracle()->NoErrorAttached() && (!skin || (isAdding && !_TrimmingSkin)))
-    AttachInputError(Oracle(), ZorErrors::TopOpInAutoDraftTrimError_ERR_8109);
+  std::unique_ptr<ZorAutoDraftShell> shell = CreateShell();
+  shell->SetBody(skin);
+  oShells.Append(shell.release());
 }
 
 void Creator::BuildBothSides(ZorListPtr<ZorAutoBaseAtomicOperation>& oShells) {

@@ -121,7 +121,8 @@ void Impl::Run::TreatSolid() {
   if (!_Impl._BothSides && !HasFailed()) CheckKeepFaces();
   const bool mustBeAtOnce = _Body.MustDraftAtOnce(), mayDraft = !_Impl._PreviewOnly && !_Impl._BothSides;
   bool isDrafted = !HasFailed() && mayDraft && (mustBeAtOnce || !_Body.HangsFromLines()) && _Body.DraftAtOnce(&_Journal);
-  if (!isDrafted && !HasFailed() && mustBeAtOnce) AttachInputError(&_Oracle, ZorErrors::TopOpInAutoDraftTrimError_ERR_8109);
+  if (!isDrafted && !HasFailed() && mustBeAtOnce && mayDraft)
+    AttachInputError(&_Oracle, ZorErrors::TopOpInAutoDraftTrimError_ERR_8109);
   if (!isDrafted && !HasFailed()) {
     _Body.CreatePolyLines();
     // Without a line to hang a draft from there may still be walls, between rounds. A preview doesn't try them.
