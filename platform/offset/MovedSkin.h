@@ -13,6 +13,7 @@
 #include <memory>
 #include <optional>
 #include <set>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -160,7 +161,7 @@ class MovedSkin {
                                       const std::function<double(const gp_XYZ&)>& iDistance) const;
   void Refine(int iVertex);
   bool MoveApex(int iVertex);
-  const std::vector<int>& EdgesAt(int iVertex) const;
+  std::span<const int> EdgesAt(int iVertex) const;
   std::set<int> FacesAt(int iVertex) const;
 
   // MovedSkinSettling.cpp: what vanishes on the way.
@@ -196,6 +197,25 @@ class MovedSkin {
   };
   std::vector<MovedUse>& LoopOf(const Corner& iCorner) { return Faces[iCorner.Face].Loops[iCorner.Loop]; }
   const std::vector<MovedUse>& LoopOf(const Corner& iCorner) const { return Faces[iCorner.Face].Loops[iCorner.Loop]; }
+  // While a corner is opened on trial. Unless that is kept, all is as before in the end; copies of large skins would take long.
+  class CornerTrial {
+   public:
+    CornerTrial(MovedSkin& ioSkin, int iVertex);
+    ~CornerTrial();
+    CornerTrial(const CornerTrial&) = delete;
+    CornerTrial& operator=(const CornerTrial&) = delete;
+    void Keep() { _IsKept = true; }
+
+   private:
+    MovedSkin& _Skin;
+    const int _Number;
+    const MovedVertex _Vertex;
+    const std::size_t _Faces, _Edges, _Vertices;
+    const int _Opened;
+    std::vector<std::pair<int, std::vector<std::vector<MovedUse>>>> _Loops;  // of the faces there
+    std::vector<std::pair<int, std::array<int, 2>>> _Ends;                   // of the edges
+    bool _IsKept = false;
+  };
   void SplitFans(int iVertex);
   std::vector<Corner> CornersAt(int iVertex) const;
   std::vector<Corner> FindCorners(int iVertex) const;
@@ -207,8 +227,8 @@ class MovedSkin {
   bool PartCorner(int iVertex, int iFirst, int iCount);
   void PartBorder(const Corner& iFirst, const Corner& iSecond);
   bool TurnLedge(int iVertex, int iLedge);
-  double RateEar(int iVertex, int iEar) const;
-  double RateLedge(int iVertex, int iLedge) const;
+  double RateEar(int iVertex, int iEar);
+  double RateLedge(int iVertex, int iLedge);
   int AddVertexAt(int iVertex);
   bool GuideBetweenEnds(MovedEdge& ioEdge);
 
@@ -261,6 +281,7 @@ class MovedSkin {
   std::vector<MovedSheet::MovedSurface> _Surfaces;
   std::vector<double> _VertexTolerances;
   std::vector<std::map<int, std::array<gp_XY, 2>>> _EdgeTips;  // for each edge, where it ends on its faces
-  mutable std::vector<std::vector<int>> _Star;                 // edges at each vertex, on demand
+  mutable std::vector<int> _Star;                              // edges at each vertex, one after the other, on demand
+  mutable std::vector<int> _StarEnds;                          // where those of each end
   mutable std::map<std::array<int, 3>, int> _CheckedPairs;
 };

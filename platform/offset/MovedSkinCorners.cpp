@@ -86,8 +86,9 @@ std::vector<MovedSkin::Corner> MovedSkin::CornersAt(int iVertex) const {
 
 // Parts that touch in one corner only get a corner each.
 void MovedSkin::SplitFans(int iVertex) {
-  const std::vector<int> edges = EdgesAt(iVertex);
-  if (edges.size() < 4) return;
+  const std::span<const int> around = EdgesAt(iVertex);
+  if (around.size() < 4) return;
+  const std::vector<int> edges(around.begin(), around.end());
   std::map<int, int> fans;  // for each edge another one of its fan, a first one itself
   for (const int edge : edges) fans[edge] = edge;
   const auto fanOf = [&](int iEdge) {
@@ -306,30 +307,53 @@ bool MovedSkin::TurnLedge(int iVertex, int iLedge) {
   return true;
 }
 
-double MovedSkin::RateEar(int iVertex, int iEar) const {
-  MovedSkin trial(*this);
-  if (!trial.PartCorner(iVertex, iEar, 1)) return std::numeric_limits<double>::infinity();
+MovedSkin::CornerTrial::CornerTrial(MovedSkin& ioSkin, int iVertex)
+    : _Skin(ioSkin),
+      _Number(iVertex),
+      _Vertex(ioSkin.Vertices[iVertex]),
+      _Faces(ioSkin.Faces.size()),
+      _Edges(ioSkin.Edges.size()),
+      _Vertices(ioSkin.Vertices.size()),
+      _Opened(ioSkin._Opened) {
+  for (const int face : ioSkin.FacesAt(iVertex)) _Loops.emplace_back(face, ioSkin.Faces[face].Loops);
+  for (const int edge : ioSkin.EdgesAt(iVertex)) _Ends.emplace_back(edge, std::to_array(ioSkin.Edges[edge].Ends));
+}
+
+MovedSkin::CornerTrial::~CornerTrial() {
+  if (_IsKept) return;
+  _Skin.Faces.resize(_Faces);
+  _Skin.Edges.resize(_Edges);
+  _Skin.Vertices.resize(_Vertices);
+  _Skin.Vertices[_Number] = _Vertex;
+  for (auto& [face, loops] : _Loops) _Skin.Faces[face].Loops.swap(loops);
+  for (const auto& [edge, ends] : _Ends) std::ranges::copy(ends, _Skin.Edges[edge].Ends);
+  _Skin._Opened = _Opened;
+  _Skin._Star.clear();
+}
+
+double MovedSkin::RateEar(int iVertex, int iEar) {
   const bool isQuad = CornersAt(iVertex).size() == 4;
-  const int fresh = static_cast<int>(trial.Vertices.size()) - 1;
-  const MovedVertex &first = trial.Vertices[iVertex], &second = trial.Vertices[fresh];
-  const int crossed = std::max(0, trial.CountHollows(fresh) - 1) + std::max(0, trial.CountHollows(iVertex) - (isQuad ? 1 : 2));
+  const CornerTrial trial(*this, iVertex);
+  if (!PartCorner(iVertex, iEar, 1)) return std::numeric_limits<double>::infinity();
+  const int fresh = static_cast<int>(Vertices.size()) - 1;
+  const MovedVertex &first = Vertices[iVertex], &second = Vertices[fresh];
+  const int crossed = std::max(0, CountHollows(fresh) - 1) + std::max(0, CountHollows(iVertex) - (isQuad ? 1 : 2));
   const double miss = second.Miss + (isQuad ? first.Miss : 0);
   const double apart = (first.Now - second.Now).Modulus();
   return Crossed * crossed + apart / _Reach + miss / HighestMiss() + (miss > HighestMiss() ? Unusable : 0);
 }
 
-double MovedSkin::RateLedge(int iVertex, int iLedge) const {
-  MovedSkin trial(*this);
-  if (!trial.TurnLedge(iVertex, iLedge)) return std::numeric_limits<double>::infinity();
-  const int before = static_cast<int>(trial.Vertices.size()) - 2, after = before + 1,
-            under = static_cast<int>(trial.Faces.size()) - 1;
-  const MovedVertex &first = trial.Vertices[before], &second = trial.Vertices[after], &third = trial.Vertices[iVertex];
+double MovedSkin::RateLedge(int iVertex, int iLedge) {
+  const CornerTrial trial(*this, iVertex);
+  if (!TurnLedge(iVertex, iLedge)) return std::numeric_limits<double>::infinity();
+  const int before = static_cast<int>(Vertices.size()) - 2, after = before + 1, under = static_cast<int>(Faces.size()) - 1;
+  const MovedVertex &first = Vertices[before], &second = Vertices[after], &third = Vertices[iVertex];
   const double miss = std::max({first.Miss, second.Miss, third.Miss});
-  const MovedSheet& sheet = trial.Faces[under].Sheet;
+  const MovedSheet& sheet = Faces[under].Sheet;
   const gp_XYZ outwards = sheet.Normal(first.Places.at(under)) * sheet.Side;
   const gp_XYZ turn = (second.Now - first.Now) ^ (third.Now - second.Now);
-  const bool isBent = turn * outwards * (trial.Faces[under].Loops[0][0].IsForward ? 1 : -1) < 0;
-  const int crossed = std::max(0, trial.CountHollows(before) - 1) + std::max(0, trial.CountHollows(after) - 1) + (isBent ? 3 : 0);
+  const bool isBent = turn * outwards * (Faces[under].Loops[0][0].IsForward ? 1 : -1) < 0;
+  const int crossed = std::max(0, CountHollows(before) - 1) + std::max(0, CountHollows(after) - 1) + (isBent ? 3 : 0);
   const double length = (first.Now - second.Now).Modulus() + (first.Now - third.Now).Modulus();
   return Crossed * crossed + length / _Reach + (miss > HighestMiss() ? Unusable : 0);
 }
@@ -339,11 +363,9 @@ bool MovedSkin::HalveCorner(int iVertex) {
   const int count = static_cast<int>(CornersAt(iVertex).size());
   for (int leaving = 2; leaving <= count / 2 - 1; leaving++)
     for (int first = 0; first < count; first++) {
-      MovedSkin trial(*this);
-      if (!trial.PartCorner(iVertex, first, leaving) || trial.Misses(iVertex) ||
-          trial.Misses(static_cast<int>(trial.Vertices.size()) - 1))
-        continue;
-      *this = trial;
+      CornerTrial trial(*this, iVertex);
+      if (!PartCorner(iVertex, first, leaving) || Misses(iVertex) || Misses(static_cast<int>(Vertices.size()) - 1)) continue;
+      trial.Keep();
       return true;
     }
   return false;
@@ -351,12 +373,12 @@ bool MovedSkin::HalveCorner(int iVertex) {
 
 // Only where all its new corners lie on their edges then.
 bool MovedSkin::OpenBesideEdges(int iVertex) {
-  const MovedSkin before(*this);
+  CornerTrial trial(*this, iVertex);
   const auto isRight = [&](int iCorner) { return !Misses(iCorner) && !LeavesEdges(iCorner); };
+  const int before = static_cast<int>(Vertices.size());
   bool isOpen = OpenCorner(iVertex) && isRight(iVertex);
-  for (std::size_t fresh = before.Vertices.size(); isOpen && fresh < Vertices.size(); fresh++)
-    isOpen = isRight(static_cast<int>(fresh));
-  if (!isOpen) *this = before;
+  for (int fresh = before; isOpen && fresh < std::ssize(Vertices); fresh++) isOpen = isRight(fresh);
+  if (isOpen) trial.Keep();
   return isOpen;
 }
 
@@ -371,7 +393,7 @@ bool MovedSkin::OpenCorner(int iVertex) {
     double Rating = Unusable;
     int Choice = -1;
   };
-  const auto findBest = [&](int iChoices, double (MovedSkin::*iRate)(int, int) const) {
+  const auto findBest = [&](int iChoices, double (MovedSkin::*iRate)(int, int)) {
     Best best;
     for (int choice = 0; choice < iChoices; choice++)
       if (const double rating = (this->*iRate)(iVertex, choice); rating < best.Rating) best = {rating, choice};

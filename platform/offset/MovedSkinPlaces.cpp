@@ -2,6 +2,7 @@
 #include <GeomAdaptor_Curve.hxx>
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <utility>
 
 #include "offset/MovedSkin.h"
@@ -133,17 +134,24 @@ MovedSkin::Station MovedSkin::FindStation(const MovedEdge& iEdge, double iParam,
   return station;
 }
 
-const std::vector<int>& MovedSkin::EdgesAt(int iVertex) const {
+std::span<const int> MovedSkin::EdgesAt(int iVertex) const {
   if (_Star.empty()) {
-    _Star.resize(Vertices.size());
-    for (int number = 0; number < std::ssize(Edges); number++) {
-      const MovedEdge& edge = Edges[number];
-      if (edge.IsDead) continue;
-      _Star[edge.Ends[0]].push_back(number);
-      if (edge.Ends[1] != edge.Ends[0]) _Star[edge.Ends[1]].push_back(number);
-    }
+    const auto visitEnds = [this](const auto& iVisit) {
+      for (int number = 0; number < std::ssize(Edges); number++) {
+        const MovedEdge& edge = Edges[number];
+        if (edge.IsDead) continue;
+        iVisit(edge.Ends[0], number);
+        if (edge.Ends[1] != edge.Ends[0]) iVisit(edge.Ends[1], number);
+      }
+    };
+    _StarEnds.assign(Vertices.size() + 1, 0);
+    visitEnds([this](int iEnd, int) { _StarEnds[iEnd + 1]++; });
+    std::partial_sum(_StarEnds.begin(), _StarEnds.end(), _StarEnds.begin());
+    _Star.resize(_StarEnds.back());
+    visitEnds([this](int iEnd, int iEdge) { _Star[_StarEnds[iEnd]++] = iEdge; });
   }
-  return _Star[iVertex];
+  const int first = iVertex > 0 ? _StarEnds[iVertex - 1] : 0;
+  return std::span(_Star).subspan(first, _StarEnds[iVertex] - first);
 }
 
 std::set<int> MovedSkin::FacesAt(int iVertex) const {

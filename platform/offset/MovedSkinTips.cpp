@@ -51,9 +51,9 @@ bool MovedSkin::OpenTip(int iVertex) {
   const std::vector<Corner> ring = CornersAt(iVertex);
   const auto tip = std::ranges::find(ring, face, &Corner::Face);
   if (ring.size() < 4 || tip == ring.end()) return false;
-  MovedSkin trial(*this);
-  if (!trial.PartCorner(iVertex, static_cast<int>(tip - ring.begin()), 1)) return false;
-  *this = trial;
+  CornerTrial trial(*this, iVertex);
+  if (!PartCorner(iVertex, static_cast<int>(tip - ring.begin()), 1)) return false;
+  trial.Keep();
   _Opened++;
   return true;
 }
