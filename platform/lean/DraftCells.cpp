@@ -55,7 +55,12 @@ int FindEulerNumber(const TopoDS_Shape& iSolid) {
 }
 
 double AreaOf(const TopoDS_Shape& iFace) {
-  if (iFace.ShapeType() == TopAbs_FACE && BRep_Tool::Surface(TopoDS::Face(iFace))->IsInstance(STANDARD_TYPE(Geom_Plane)))
+  if (iFace.ShapeType() != TopAbs_FACE) {
+    double area = 0;
+    for (TopExp_Explorer face(iFace, TopAbs_FACE); face.More(); face.Next()) area += AreaOf(face.Current());
+    return area;
+  }
+  if (BRep_Tool::Surface(TopoDS::Face(iFace))->IsInstance(STANDARD_TYPE(Geom_Plane)))
     return std::abs(AreaOfFlat(TopoDS::Face(iFace.Oriented(TopAbs_FORWARD))));
   GProp_GProps properties;
   BRepGProp::SurfaceProperties(iFace, properties);
@@ -203,11 +208,9 @@ DraftCells::DraftCells(const TopoDS_Shape& iSolid, bool iIsAdding, const TopTool
   _Filler.AddArgument(arguments.First());
   for (const TopoDS_Shape& skin : iSkins) _Filler.AddArgument(skin);
   _Filler.SetFuzzyValue(iFuzzy);
-  _Filler.SetRunParallel(true);
   _Filler.Perform(EngineProgress());
   _Splitter.SetArguments(arguments);
   _Splitter.SetTools(iSkins);
-  _Splitter.SetRunParallel(true);
   if (!_Filler.HasErrors()) _Splitter.Build(EngineProgress());
   if (!_Splitter.IsDone() || _Splitter.HasErrors()) throw DraftFailure{"the strips don't cut the solid"};
   _Outside = ImagesOfAll(outside);

@@ -1,5 +1,6 @@
 #include "lean/NearCombination.h"
 
+#include <BOPAlgo_Alerts.hxx>
 #include <BOPAlgo_Builder.hxx>
 #include <BOPTools_AlgoTools.hxx>
 #include <BRepAlgoAPI_Cut.hxx>
@@ -73,6 +74,33 @@ bool LooksOutwards(const TopoDS_Shape& iSolid) {
     if (BRepCheck_Shell(TopoDS::Shell(shell.Current())).Orientation() != BRepCheck_NoError) return false;
   return true;
 }
+
+// What has become flat in a place has the same face twice there, which is no solid. The engine's search for places in it would
+// leave memory behind.
+class CellBuilder : public BOPAlgo_Builder {
+ protected:
+  void FillIn3DParts(TopTools_DataMapOfShapeShape& ioSolids, const Message_ProgressRange& iRange) override {
+    if (std::ranges::any_of(myArguments, [this](const TopoDS_Shape& iCell) { return IsFlatSomewhere(iCell); }))
+      AddError(new BOPAlgo_AlertBuilderFailed);
+    else
+      BOPAlgo_Builder::FillIn3DParts(ioSolids, iRange);
+  }
+
+ private:
+  bool IsFlatSomewhere(const TopoDS_Shape& iCell) const {
+    if (iCell.ShapeType() != TopAbs_SOLID) return false;
+    TopTools_MapOfShape known;
+    const auto isKnown = [&](const TopoDS_Shape& iFace) {
+      const TopoDS_Shape* const same = myShapesSD.Seek(iFace);
+      return !known.Add(same ? *same : iFace);
+    };
+    for (TopExp_Explorer face(iCell, TopAbs_FACE); face.More(); face.Next())
+      if (const TopTools_ListOfShape* const pieces = myImages.Seek(face.Current());
+          pieces ? std::ranges::any_of(*pieces, isKnown) : isKnown(face.Current()))
+        return true;
+    return false;
+  }
+};
 
 // Faces of real data may lie on each other but for so much. The engine takes them for two then, with a gap between.
 constexpr double NearlyTouching = 1e-4;
@@ -357,7 +385,7 @@ class NearCombiner {
   TopoDS_Shell _Near;
   std::vector<TopoDS_Shape> _Far;
   TouchingFiller _Filler;
-  BOPAlgo_Builder _Builder;
+  CellBuilder _Builder;
   FaceSum _Skin;  // near the small solids
   bool _HasGaps = false, _IsUnclear = false;
 };

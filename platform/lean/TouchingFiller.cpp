@@ -2,6 +2,7 @@
 
 #include <BOPAlgo_Alerts.hxx>
 #include <BOPDS_DS.hxx>
+#include <BOPDS_FaceInfo.hxx>
 #include <BOPDS_Iterator.hxx>
 #include <BOPDS_Tools.hxx>
 #include <BOPTools_AlgoTools2D.hxx>
@@ -84,6 +85,43 @@ std::vector<Corner> CornersOf(const TopoDS_Face& iFace) {
   return corners;
 }
 
+bool GoesAllRound(const TopoDS_Face& iFace) {
+  for (TopExp_Explorer edge(iFace, TopAbs_EDGE); edge.More(); edge.Next())
+    if (BRep_Tool::IsClosed(TopoDS::Edge(edge.Current()), iFace)) return true;
+  return false;
+}
+
+bool IsRuled(const GeomAdaptor_Surface& iSurface) {
+  const GeomAbs_SurfaceType type = iSurface.GetType();
+  return type == GeomAbs_Cylinder || type == GeomAbs_Cone || type == GeomAbs_SurfaceOfExtrusion ||
+         (type == GeomAbs_BSplineSurface && (iSurface.NbUPoles() == 2 || iSurface.NbVPoles() == 2));
+}
+
+bool HasBorderOn(const gp_Pln& iPlane, const TopoDS_Face& iFace) {
+  constexpr int steps = 4;
+  for (TopExp_Explorer each(iFace, TopAbs_EDGE); each.More(); each.Next()) {
+    double first, last;
+    const Handle(Geom_Curve) curve = BRep_Tool::Curve(TopoDS::Edge(each.Current()), first, last);
+    for (int k = 0; k < steps && !curve.IsNull(); k++)
+      if (iPlane.Distance(curve->Value(first + (last - first) * k / steps)) > MostMiss) return false;
+  }
+  return true;
+}
+
+// A plane crosses each ruling of a ruled surface once, unless that is flat and lies on it, and so does mostly a cylinder with a
+// cone. On faces that don't go all the way round such lines end at borders.
+enum class Meeting { OfPlanes, InArcs, Other };
+Meeting FindMeeting(const TopoDS_Face& iFace, const TopoDS_Face& iOther) {
+  const GeomAdaptor_Surface surface(BRep_Tool::Surface(iFace)), other(BRep_Tool::Surface(iOther));
+  const bool isFlat = surface.GetType() == GeomAbs_Plane, isOtherFlat = other.GetType() == GeomAbs_Plane;
+  if (isFlat && isOtherFlat) return Meeting::OfPlanes;
+  const bool areRuled = isFlat        ? IsRuled(other) && !HasBorderOn(surface.Plane(), iOther)
+                        : isOtherFlat ? IsRuled(surface) && !HasBorderOn(other.Plane(), iFace)
+                                      : std::max(surface.GetType(), other.GetType()) == GeomAbs_Cone &&
+                                            std::min(surface.GetType(), other.GetType()) == GeomAbs_Cylinder;
+  return areRuled && !GoesAllRound(iFace) && !GoesAllRound(iOther) ? Meeting::InArcs : Meeting::Other;
+}
+
 // The curve of an edge on an open spline surface, through places that are found one from the other. Null where it would miss the
 // edge, or leave the surface.
 Handle(Geom2d_Curve) DrawOnSpline(const TopoDS_Edge& iEdge, const Handle(Geom_Surface) & iSurface) {
@@ -127,7 +165,6 @@ bool TouchingFiller::Intersect(const TopTools_ListOfShape& iArguments, const Top
   for (const TopTools_ListOfShape* const shapes : {&iArguments, &iTools})
     for (const TopoDS_Shape& shape : *shapes) AddArgument(shape);
   SetNonDestructive(true);
-  SetRunParallel(true);
   Perform(EngineProgress());
   return !HasErrors();
 }
@@ -204,29 +241,68 @@ bool TouchingFiller::CompleteCurves() const {
 
 void TouchingFiller::PerformEF(const Message_ProgressRange& iRange) {
   _Bounds.clear();
-  const SomePairs some(*myIterator, TopAbs_EDGE, [this](int iCell, int iOther) { return StayApart(iCell, iOther); });
+  const SomePairs some(*myIterator, TopAbs_EDGE, [this](int iCell, int iOther) {
+    return myDS->Shape(iCell).ShapeType() == TopAbs_EDGE ? !MayMeet(iCell, iOther) : !MayMeet(iOther, iCell);
+  });
   *myIterator = some;
   const SlimEdges slim(*myDS);
   BOPAlgo_PaveFiller::PerformEF(iRange);
 }
 
 void TouchingFiller::PerformFF(const Message_ProgressRange& iRange) {
-  SomePairs* const some = new SomePairs(
-      *myIterator, TopAbs_FACE, [this](int iFace, int iOther) { return OnlyTouch(iFace, iOther) || StayApart(iFace, iOther); });
+  KnowBordersOnFaces();
+  SomePairs* const some = new SomePairs(*myIterator, TopAbs_FACE, [this](int iFace, int iOther) {
+    switch (FindMeeting(TopoDS::Face(myDS->Shape(iFace)), TopoDS::Face(myDS->Shape(iOther)))) {
+      case Meeting::OfPlanes:
+        return false;  // that is quick
+      case Meeting::InArcs:
+        return MeetAtBorders(iFace, iOther);
+      default:
+        return OnlyTouch(iFace, iOther) || StayApart(iFace, iOther);
+    }
+  });
   delete myIterator;  // the filler owns it
   myIterator = some;
   BOPDS_VectorOfInterfFF& found = myDS->InterfFF();
   if (!some->Left.IsEmpty()) found.SetIncrement(some->Left.Length());  // without one it can't grow
-  // Lines between splines are checked place by place, each time under one lock for all threads: together they take several times
-  // as long as one after the other.
-  const bool runsParallel = std::exchange(myRunParallel, false);
   BOPAlgo_PaveFiller::PerformFF(iRange);
-  myRunParallel = runsParallel;
   for (const BOPDS_Pair& pair : some->Left) {
     int face, other;
     pair.Indices(face, other);
     found.Appended().SetIndices(face, other);
   }
+}
+
+void TouchingFiller::KnowBordersOnFaces() const {
+  TColStd_MapOfInteger faces;
+  for (myIterator->Initialize(TopAbs_FACE, TopAbs_FACE); myIterator->More(); myIterator->Next()) {
+    int face, other;
+    myIterator->Value(face, other);
+    faces.Add(face);
+    faces.Add(other);
+  }
+  myDS->UpdateFaceInfoOn(faces);
+  myDS->UpdateFaceInfoIn(faces);
+}
+
+// Whether pieces of borders join all vertices that two faces have in common. A further arc would end at one that they don't.
+bool TouchingFiller::MeetAtBorders(int iFace, int iOther) const {
+  TColStd_MapOfInteger known, common;
+  BOPDS_IndexedMapOfPaveBlock pieces;
+  BOPDS_MapOfPaveBlock commonPieces;
+  myDS->SubShapesOnIn(iFace, iOther, known, common, pieces, commonPieces);
+  std::map<int, int> next;  // from each vertex towards one that stands for all that are joined
+  const auto lastOf = [&](int iVertex) {
+    while (next.try_emplace(iVertex, iVertex).first->second != iVertex) iVertex = next[iVertex];
+    return iVertex;
+  };
+  for (TColStd_MapOfInteger::Iterator vertex(common); vertex.More(); vertex.Next()) lastOf(vertex.Value());
+  for (BOPDS_MapOfPaveBlock::Iterator piece(commonPieces); piece.More(); piece.Next()) {
+    int first, last;
+    piece.Value()->Indices(first, last);
+    next[lastOf(first)] = lastOf(last);
+  }
+  return std::ranges::count_if(next, [](const auto& iEntry) { return iEntry.first == iEntry.second; }) <= 1;
 }
 
 // Another line between them would end on the border of one, and borders are intersected by now.
@@ -240,6 +316,25 @@ bool TouchingFiller::OnlyTouch(int iFace, int iOther) const {
   });
   return isTouching && !myDS->HasInterfShapeSubShapes(iFace, iOther) && !myDS->HasInterfShapeSubShapes(iOther, iFace) &&
          !myDS->HasInterfSubShapes(iFace, iOther);
+}
+
+// For a straight edge and a flat face that is found at once.
+bool TouchingFiller::MayMeet(int iEdge, int iFace) {
+  const TopoDS_Edge& edge = TopoDS::Edge(myDS->Shape(iEdge));
+  const TopoDS_Face& face = TopoDS::Face(myDS->Shape(iFace));
+  const GeomAdaptor_Surface surface(BRep_Tool::Surface(face));
+  if (surface.GetType() != GeomAbs_Plane || BRep_Tool::Degenerated(edge) || BRepAdaptor_Curve(edge).GetType() != GeomAbs_Line)
+    return !StayApart(iEdge, iFace);
+  const gp_Pnt first = BRep_Tool::Pnt(TopExp::FirstVertex(edge)), last = BRep_Tool::Pnt(TopExp::LastVertex(edge));
+  const gp_Pln plane = surface.Plane();
+  const gp_Vec out(plane.Axis().Direction());
+  const double from = out * gp_Vec(plane.Location(), first), to = out * gp_Vec(plane.Location(), last),
+               gap = std::min(ToleranceOfCell(edge) + ToleranceOfCell(face), MostMiss) + myFuzzyValue;
+  if (std::min(std::abs(from), std::abs(to)) <= gap) return true;
+  if (from * to > 0) return false;
+  Bnd_Box place = myDS->ShapeInfo(iFace).Box();
+  place.Enlarge(gap);
+  return !place.IsOut(first.Translated(gp_Vec(first, last) * (from / (from - to))));
 }
 
 bool TouchingFiller::StayApart(int iCell, int iOther) {

@@ -12,8 +12,9 @@
 
 // Intersects shapes for an operation of the engine, but for pairs that have nothing to find and much to look for: faces that only
 // touch at a common edge or vertex, where the search may have no end, and cells that stay apart though the boxes round them meet.
-// Edges get their curves on splines without a search all over these, which takes most of the time otherwise.
-// It has errors where a new edge has no curve on its face: operations would crash.
+// Nor does it look for lines between faces whose borders tell all that these have in common. Edges get their curves on splines
+// without a search all over these, which takes most of the time otherwise. It has errors where a new edge has no curve on its
+// face: operations would crash.
 class ZorPlatformAPI TouchingFiller : public BOPAlgo_PaveFiller {
  public:
   bool Intersect(const TopTools_ListOfShape& iArguments, const TopTools_ListOfShape& iTools);  // which stay as they are
@@ -29,7 +30,10 @@ class ZorPlatformAPI TouchingFiller : public BOPAlgo_PaveFiller {
   void VisitEdgesOnFaces(const Visit& iVisit) const;  // that have no curve there yet
   void DrawOnSplines() const;
   bool CompleteCurves() const;
+  void KnowBordersOnFaces() const;
+  bool MeetAtBorders(int iFace, int iOther) const;
   bool OnlyTouch(int iFace, int iOther) const;
+  bool MayMeet(int iEdge, int iFace);
   bool StayApart(int iCell, int iOther);
   std::map<int, CellBounds> _Bounds;  // of cells that have been asked for
 };

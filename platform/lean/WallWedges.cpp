@@ -749,7 +749,7 @@ class WallsOnWedges {
       failed.HasWideSteps = steep <= WidestSteps * leaning && ledges <= mostLedges * leaning;
       return failed;
     }
-    if (bare > mostIdle * AreaOf(whole)) return {};
+    if (bare > 0 && bare > mostIdle * AreaOf(whole)) return {};
 
     moved.Steps = (_MaySlope ? steep : steps) / leaning;
     FollowImages(moved.Images, joinedImages);

@@ -7,6 +7,7 @@
 #include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
+#include <BRepPrimAPI_MakeCone.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <BRep_Builder.hxx>
@@ -67,6 +68,21 @@ TEST(TouchingFiller, KnowsWhereFacesEnd) {
     const gp_Pnt low(place - 0.5, place - 0.5, -0.5), high(place + 0.5, place + 0.5, 0.5);
     EXPECT_EQ(CountCells(BRepPrimAPI_MakeBox(low, high).Solid(), disc), cells) << place;
   }
+}
+
+// Half a tube that ends on a box's side, a whole one, a cone that begins on the skin of half a rod, and a flat spline across a
+// box.
+TEST(TouchingFiller, LeavesOutNoArcsBetweenBorders) {
+  const gp_Ax2 below(gp_Pnt(0, 0, -1), gp::DZ(), -gp::DY());
+  const auto skinOf = [](const TopoDS_Shape& iShape) { return TopExp_Explorer(iShape, TopAbs_FACE).Current(); };
+  const TopoDS_Shape half = BRepPrimAPI_MakeBox(gp_Pnt(0, -5, 0), gp_Pnt(5, 5, 10)).Solid(),
+                     whole = BRepPrimAPI_MakeBox(gp_Pnt(-5, -5, 0), gp_Pnt(5, 5, 10)).Solid(),
+                     rod = BRepPrimAPI_MakeCylinder(2, 10, M_PI).Shape();
+  EXPECT_EQ(CountCells(half, skinOf(BRepPrimAPI_MakeCylinder(below, 2, 12, M_PI).Shape())), 2);
+  EXPECT_EQ(CountCells(whole, skinOf(BRepPrimAPI_MakeCylinder(below, 2, 12).Shape())), 2);
+  EXPECT_EQ(CountCells(rod, skinOf(BRepPrimAPI_MakeCone(gp_Ax2(gp_Pnt(0, 0, 5), gp::DZ()), 2, 1, 5, M_PI).Shape())), 2);
+  const TopoDS_Shape middle = BRepBuilderAPI_MakeFace(gp_Pln(gp_Pnt(1, 0, 5), gp::DX()), -6, 6, -6, 6);
+  EXPECT_EQ(CountCells(whole, BRepBuilderAPI_NurbsConvert(middle)), 2);
 }
 
 // A dome over a disc as one patch: at its four corners both borders run the same way. An edge that leaves one of them along the
