@@ -3,17 +3,41 @@
 #include <BRepAdaptor_Curve.hxx>
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <utility>
 
 #include "round/BallRoller.h"
+
+// Where an opening lies between two contacts of balls on one face: as a share of the way, in its middle.
+static std::optional<double> FindOpeningBetween(const FaceNet& iNet, const BallContact& iFrom, const BallContact& iTo) {
+  if (iFrom.Face != iTo.Face) return {};
+  const gp_XY from = iFrom.Params.XY(), way = iTo.Params.XY() - from;
+  const double low[2] = {std::min(from.X(), from.X() + way.X()), std::min(from.Y(), from.Y() + way.Y())};
+  const double high[2] = {std::max(from.X(), from.X() + way.X()), std::max(from.Y(), from.Y() + way.Y())};
+  double first = 1, last = 0;
+  iNet.VisitBorders(iFrom.Face, low, high, [&](int iBorder) {
+    const std::vector<gp_Pnt2d>& points = iNet.GetLine(iBorder).Points;
+    for (std::size_t k = 0; k + 1 < points.size(); ++k) {
+      const gp_XY start = points[k].XY() - from, step = points[k + 1].XY() - points[k].XY();
+      const double beside = way ^ start, beyond = way ^ (start + step);
+      if ((beside > 0) == (beyond > 0)) continue;
+      const double share = ((start + step * (beside / (beside - beyond))) * way) / way.SquareModulus();
+      if (share <= 0 || share >= 1) continue;
+      first = std::min(first, share);
+      last = std::max(last, share);
+    }
+  });
+  return first < last ? std::optional((first + last) / 2) : std::nullopt;
+}
 
 std::vector<Stretch> FindStretches(const SharpSolid& iSolid, int iEdge, double iRadius, const EdgeCorners& iCorners,
                                    bool iMayGoOn, bool iIsInThinWall) {
   constexpr double step = 0.4, corner = 3, leastRest = 0.05;  // in radii
   constexpr int mostSteps = 400, halvings = 5;
   const BallRoller roller(iSolid.Net(), iRadius, -iSolid.Net().KindOf(iEdge));
+  BallStation ball;  // the last one
   const auto fits = [&](double iRatio) {
-    const BallStation ball = roller.StartAtEdge(iSolid.Net().BordersOf(iEdge)[0], iRatio);
+    ball = roller.StartAtEdge(iSolid.Net().BordersOf(iEdge)[0], iRatio);
     return ball.IsGood() && (iIsInThinWall || iSolid.IsBallFree(ball.Centre, 0.99 * iRadius));
   };
   const double length = iSolid.LengthOf(iEdge) / iRadius;
@@ -28,9 +52,17 @@ std::vector<Stretch> FindStretches(const SharpSolid& iSolid, int iEdge, double i
   // In the end also short stretches count that lie between two places without room.
   const int parts = iCorners.IsAtStart || iCorners.IsAtEnd ? 1 : 3;
   std::vector<std::pair<double, bool>> places;
+  BallStation former;
   for (int k = 0; k <= count; ++k) {
     const double ratio = (k + 0.5) / count;
     const bool hasRoom = k < count && fits(ratio);
+    const BallStation now = ball;
+    for (int contact = 0; contact < 2 && hasRoom && k > 0 && places.back().second; ++contact)
+      if (const auto share = FindOpeningBetween(iSolid.Net(), former.On[contact], now.On[contact])) {
+        const double between = ratio - (1 - *share) / count;
+        places.emplace_back(between, fits(between));
+      }
+    former = now;
     for (int part = 1; part < parts && !hasRoom && (k == 0 || !places.back().second); ++part)
       if (const double between = ratio - (1 - double(part) / parts) / count; between > 0 && between < 1)
         places.emplace_back(between, fits(between));

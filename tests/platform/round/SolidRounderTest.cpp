@@ -855,6 +855,20 @@ TEST(SolidRounder, FindsRoomAslantToTheEdge) {
   EXPECT_EQ(BRepExtrema_DistShapeShape(BRepBuilderAPI_MakeVertex(between), rounded.Shape).Value(), 0);
 }
 
+// Between two pits the tip of an engraved arrow comes just past where the ball rests: on both sides of that it has room.
+TEST(SolidRounder, FindsRoomBesideNarrowOpenings) {
+  const double radius = 2, pits = 24, bottom = 4.6, tip = 0.97 * radius;
+  const TopoDS_Shape corner = Fuse(MakeBox({0, 0, 0}, {60, 20, 5}), MakeBox({0, -5, 0}, {60, 0, 20}));
+  const TopoDS_Face arrow = MakePolygon({{30.4, tip, bottom}, {31.1, tip + 0.7, bottom}, {29.7, tip + 0.7, bottom}});
+  const TopoDS_Shape holes =
+      Fuse(Fuse(MakeBox({28.9 - pits / 2, 1, bottom}, {28.9, 5, 5}), MakeBox({31.9, 1, bottom}, {31.9 + pits / 2, 5, 5})),
+           BRepPrimAPI_MakePrism(arrow, gp_Vec(0, 0, 5 - bottom)).Shape());
+  const auto isInCorner = [](const gp_Pnt& iMiddle) { return std::hypot(iMiddle.Y(), iMiddle.Z() - 5) < 1e-6; };
+  const RoundedSolid rounded = Round(Divide(Cut(corner, holes)), radius, isInCorner, true);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  EXPECT_LT(MeasureEdges(rounded.Shape, isInCorner), pits + 0.5 * radius);
+}
+
 // The same where the floor is in two pieces that meet just before the block: no more stays than the ball can't reach.
 TEST(SolidRounder, StripsGoOnFromWhereOthersStopped) {
   const double length = 60, radius = 2, block = 25;
