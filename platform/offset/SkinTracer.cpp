@@ -175,11 +175,16 @@ bool SkinTracer::HasPassedEnd(const Course& iWay, const Spot& iSpot) const {
 }
 
 // Whether a smooth edge hasn't passed its end there, and both its faces bend less tightly across it than they move. Else these
-// cross each other.
+// cross each other. Where they begin to, the nearest places on them lie far from the edge: it tells itself how they bend.
 bool SkinTracer::GoesOnSmoothly(const Course& iWay, const Spot& iSpot) const {
   if (HasPassedEnd(iWay, iSpot)) return false;
+  const MovedEdge& edge = _Skin.Edges[iWay.Smooth];
+  const double ratio = (iSpot.Param - edge.First) / (edge.Last - edge.First);
   return std::ranges::all_of(std::array{0, 1}, [&](int iSide) {
-    return _Skin.Faces[iWay.Sheets[iSide]].Sheet.GoesOn(iSpot.Places[iSide], Across(iSpot, iSide));
+    if (ratio < 0 || ratio > 1) return _Skin.Faces[iWay.Sheets[iSide]].Sheet.GoesOn(iSpot.Places[iSide], Across(iSpot, iSide));
+    const MovedSide& side = edge.Sides[iSide];
+    const MovedSheet& sheet = _Skin.Faces[side.Face].Sheet;
+    return sheet.GoesOn(side.At(ratio), sheet.Normal(side.At(ratio)) ^ iSpot.Along);
   });
 }
 

@@ -97,7 +97,11 @@ class SkinTracer {
   bool Meet(const std::vector<int>& iSheets, const std::vector<int>& iSmooth, gp_XYZ& ioPoint, double iMiss) const;
   std::vector<int> FindSheetsAt(const gp_XYZ& iPoint, double iWithin) const;
   bool IsBesideWall(int iEdge, const gp_XYZ& iPoint, double iWithin) const;
+  double FindRatio(int iEdge, const gp_XYZ& iPoint) const;
+  double FindBend(int iEdge, double iRatio) const;
   bool FadesAt(int iEdge, const gp_XYZ& iPoint) const;
+  bool FadesUpTo(int iEdge, const gp_XYZ& iPoint, double iRatio) const;
+  gp_XYZ FindCornerBeside(int iVertex, const gp_XYZ& iMoved) const;
   // Also sharp ones whose faces touch each other there, if wanted.
   std::vector<int> FindSmoothAt(const std::vector<int>& iSheets, const gp_XYZ& iPoint, double iWithin,
                                 bool iMayFade = false) const;

@@ -64,13 +64,24 @@ bool SkinTracer::IsBesideWall(int iEdge, const gp_XYZ& iPoint, double iWithin) c
          std::abs(_Skin.WishOfWall(edge, param, iPoint).Rest) < iWithin;
 }
 
-// Whether the faces beside a sharp edge touch each other next to the point.
-bool SkinTracer::FadesAt(int iEdge, const gp_XYZ& iPoint) const {
+double SkinTracer::FindRatio(int iEdge, const gp_XYZ& iPoint) const {
   const MovedEdge& edge = _Skin.Edges[iEdge];
-  const double param = _Skin.FindOnGuide(edge, iPoint, (edge.First + edge.Last) / 2),
-               ratio = std::clamp((param - edge.First) / (edge.Last - edge.First), 0., 1.);
-  const auto normalOn = [&](const MovedSide& iSide) { return _Skin.Faces[iSide.Face].Sheet.Normal(iSide.At(ratio)); };
-  return (normalOn(edge.Sides[0]) - normalOn(edge.Sides[1])).Modulus() < Fading;
+  const double param = _Skin.FindOnGuide(edge, iPoint, (edge.First + edge.Last) / 2);
+  return std::clamp((param - edge.First) / (edge.Last - edge.First), 0., 1.);
+}
+
+// How far the normals of its faces are apart there.
+double SkinTracer::FindBend(int iEdge, double iRatio) const {
+  const auto normalOn = [&](const MovedSide& iSide) { return _Skin.Faces[iSide.Face].Sheet.Normal(iSide.At(iRatio)); };
+  return (normalOn(_Skin.Edges[iEdge].Sides[0]) - normalOn(_Skin.Edges[iEdge].Sides[1])).Modulus();
+}
+
+// Whether the faces beside a sharp edge touch each other next to the point, or all the way from there.
+bool SkinTracer::FadesAt(int iEdge, const gp_XYZ& iPoint) const { return FindBend(iEdge, FindRatio(iEdge, iPoint)) < Fading; }
+bool SkinTracer::FadesUpTo(int iEdge, const gp_XYZ& iPoint, double iRatio) const {
+  const double from = FindRatio(iEdge, iPoint);
+  return std::ranges::all_of(std::initializer_list<double>{0, 0.25, 0.5, 0.75, 1},
+                             [&](double iPart) { return FindBend(iEdge, std::lerp(from, iRatio, iPart)) < Fading; });
 }
 
 std::vector<int> SkinTracer::FindSmoothAt(const std::vector<int>& iSheets, const gp_XYZ& iPoint, double iWithin,
@@ -90,13 +101,21 @@ std::vector<int> SkinTracer::FindSmoothAt(const std::vector<int>& iSheets, const
   return edges;
 }
 
+// From where one of its faces has come to where all of them meet, if they do.
+gp_XYZ SkinTracer::FindCornerBeside(int iVertex, const gp_XYZ& iMoved) const {
+  std::set<int> sheets;
+  for (const int face : _Skin.FacesAt(iVertex)) sheets.insert(_Free.SheetOf(face));
+  gp_XYZ corner = iMoved;
+  return Meet({sheets.begin(), sheets.end()}, {}, corner, _Beside / 2) ? corner : iMoved;
+}
+
 // Ends of edges that no other sheet tells: where all faces touch each other, and where a face bends as tightly as it moves.
 // Beyond that it crosses the one that it touched, at an angle that grows from nothing.
 std::vector<gp_XYZ> SkinTracer::FindFadingEnds(const Course& iWay, const Spot& iLast) const {
   constexpr int steps = 32, halvings = 30;
   constexpr double farthest = 10;  // ways
   std::vector<gp_XYZ> ends;
-  if ((iLast.Normals[0] ^ iLast.Normals[1]).Modulus() > Fading) return ends;
+  if (iWay.Smooth < 0 && (iLast.Normals[0] ^ iLast.Normals[1]).Modulus() > Fading) return ends;
   for (int number = 0; number < std::ssize(_Skin.Edges); number++) {
     const MovedEdge& edge = _Skin.Edges[number];
     if (edge.IsDead || edge.IsPole || edge.IsFree()) continue;
@@ -105,15 +124,21 @@ std::vector<gp_XYZ> SkinTracer::FindFadingEnds(const Course& iWay, const Spot& i
         std::minmax({iWay.Sheets[0], iWay.Sheets[1]}))
       continue;
     const auto on = [&](double iRatio) { return _Skin.OnGuide(edge, edge.First + iRatio * (edge.Last - edge.First)); };
-    const auto add = [&](double iRatio) {
+    const auto movedTo = [&](double iRatio) {
       const MovedSheet& sheet = _Skin.Faces[sides[0].Face].Sheet;
-      const gp_XYZ end = on(iRatio).Point + sheet.Normal(sides[0].At(iRatio)) * sheet.Move, way = end - iLast.Point;
-      if (way.Modulus() < farthest * _Free.GetLongestWay() && way * iLast.Along > -4 * _Beside) ends.push_back(end);
+      return on(iRatio).Point + sheet.Normal(sides[0].At(iRatio)) * sheet.Move;
+    };
+    const auto isNear = [&](const gp_XYZ& iEnd) { return (iEnd - iLast.Point).Modulus() < farthest * _Free.GetLongestWay(); };
+    const auto add = [&](const gp_XYZ& iEnd) {
+      if ((iEnd - iLast.Point) * iLast.Along > -4 * _Beside) ends.push_back(iEnd);
     };
     for (const int end : {0, 1}) {
-      const gp_XYZ normals[] = {_Skin.Faces[sides[0].Face].Sheet.Normal(sides[0].At(end)),
-                                _Skin.Faces[sides[1].Face].Sheet.Normal(sides[1].At(end))};
-      if (edge.IsSmooth ? IsFollowed(number, end) : (normals[0] - normals[1]).Modulus() < LeastSlope) add(end);
+      const gp_XYZ moved = movedTo(end);
+      const bool fades = !edge.IsSmooth && FindBend(number, end) < LeastSlope;
+      if (isNear(moved) && (fades || (edge.IsSmooth && IsFollowed(number, end))))
+        add(moved);
+      else if (fades && FadesUpTo(number, iLast.Point, end))
+        add(FindCornerBeside(edge.Ends[end], moved));
     }
     const auto goesOn = [&](double iRatio) {
       return std::ranges::all_of(sides, [&](const MovedSide& iSide) {
@@ -129,7 +154,7 @@ std::vector<gp_XYZ> SkinTracer::FindFadingEnds(const Course& iWay, const Spot& i
         const double middle = (low + high) / 2;
         (goesOn(middle) == goesOnFirst ? low : high) = middle;
       }
-      add(low);
+      if (const gp_XYZ end = movedTo(low); isNear(end)) add(end);
     }
   }
   return ends;

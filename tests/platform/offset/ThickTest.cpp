@@ -38,6 +38,7 @@
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
+#include <array>
 #include <gp.hxx>
 #include <gp_GTrsf.hxx>
 
@@ -729,20 +730,23 @@ TEST_F(Thick, RoundsMayFadeIntoSharpEdges) {
   }
 }
 
-// A wall hardly bends at its foot and a little more at its top.
+// A wall bends hardly or not at all at its foot and a little more at its top.
 TEST_F(Thick, EdgesAreFollowedBetweenFacesThatAllButTouch) {
-  constexpr double offset = 0.2, height = 20, length = 20, width = 10;
-  BRepOffsetAPI_ThruSections loft(true, true, 1e-6);
-  for (const auto& [level, bend] : {std::pair(0., 0.02), std::pair(height, 0.09)})
-    loft.AddWire(BRepBuilderAPI_MakePolygon({0, 0, level}, {length / 2, -bend, level}, {length, 0, level},
-                                            {length / 2, width, level}, true));
-  loft.Build();
-  ZorBody* const body = Enter(loft.Shape());
-  const MovedFacesResult moved = TraceMovedFaces(body, {[](const TopoDS_Face&) { return -offset; }}, false);
-  ASSERT_FALSE(moved.Shape.IsNull()) << moved.Reason;
-  EXPECT_TRUE(IsValid(moved.Shape));
-  const ZorBodyFigures before(*body), after(*Enter(moved.Shape));
-  EXPECT_NEAR(before.Volume - after.Volume, offset * (before.Area + after.Area) / 2, 1);
+  constexpr double height = 20, length = 20, width = 10;
+  for (const auto& [offset, foot, top] : {std::array{0.2, 0.02, 0.09}, std::array{0.05, 0., 0.25}}) {
+    BRepOffsetAPI_ThruSections loft(true, true, 1e-6);
+    for (const auto& [level, bend] : {std::pair(0., foot), std::pair(height, top)})
+      loft.AddWire(BRepBuilderAPI_MakePolygon({0, 0, level}, {length / 2, -bend, level}, {length, 0, level},
+                                              {length / 2, width, level}, true));
+    loft.Build();
+    ZorBody* const body = Enter(loft.Shape());
+    const double way = -offset;
+    const MovedFacesResult moved = TraceMovedFaces(body, {[way](const TopoDS_Face&) { return way; }}, false);
+    ASSERT_FALSE(moved.Shape.IsNull()) << moved.Reason;
+    EXPECT_TRUE(IsValid(moved.Shape));
+    const ZorBodyFigures before(*body), after(*Enter(moved.Shape));
+    EXPECT_NEAR(before.Volume - after.Volume, offset * (before.Area + after.Area) / 2, 1);
+  }
 }
 
 TEST_F(Thick, TheJournalLeadsFromEachCellToItsOrigin) {
