@@ -154,12 +154,17 @@ class IslandFinder {
   MouldIsland SetOnPlate(const Candidate& iCandidate, const Extent& iPlace) const {
     const TopoDS_Face& ground = TopoDS::Face(_Faces(iCandidate.Ground));
     MouldIsland island{{}, ground, iCandidate.Shore, {}, TopoDS::Face(ground.EmptyCopied()), {}};
-    const double level = BRepAdaptor_Surface(ground, false).Plane().Location().XYZ() * _Frame.Direction().XYZ();
+    // Its top lies in the very plane of the ground, which may tilt by a trifle: at its origin, far away, that stands at another
+    // level.
+    const gp_Pln plane = BRepAdaptor_Surface(ground, false).Plane();
+    const gp_Dir normal = plane.Axis().Direction(), up = normal * _Frame.Direction() > 0 ? normal : normal.Reversed();
     const auto& [low, high] = iPlace;
-    const gp_XYZ corner =
-        low[0] * _Frame.XDirection().XYZ() + low[1] * _Frame.YDirection().XYZ() + low[2] * _Frame.Direction().XYZ();
-    BRepPrimAPI_MakeBox plate(gp_Ax2(gp_Pnt(corner), _Frame.Direction(), _Frame.XDirection()), high[0] - low[0], high[1] - low[1],
-                              level - low[2]);
+    const double height = LevelOf(iCandidate) - low[2];
+    const gp_Pnt corner(low[0] * _Frame.XDirection().XYZ() + low[1] * _Frame.YDirection().XYZ() +
+                        low[2] * _Frame.Direction().XYZ());
+    const double rise = gp_Vec(corner, plane.Location()) * gp_Vec(up) - height;
+    BRepPrimAPI_MakeBox plate(gp_Ax2(corner.Translated(rise * gp_Vec(up)), up, _Frame.XDirection()), high[0] - low[0],
+                              high[1] - low[1], height);
     const TopoDS_Shape shell = plate.Shell();
     const TopoDS_Face top = plate.TopFace();
     BRep_Builder make;

@@ -22,8 +22,8 @@ struct MouldIslandWalls {
   int Most;  // fewer are on one island
 };
 // Those with open walls.
-std::vector<MouldIsland> FindMouldIslands(const TopoDS_Shape& iSolid, const gp_Dir& iPull, double iAngle,
-                                          const MouldIslandWalls& iWalls);
+ZorPlatformAPI std::vector<MouldIsland> FindMouldIslands(const TopoDS_Shape& iSolid, const gp_Dir& iPull, double iAngle,
+                                                         const MouldIslandWalls& iWalls);
 
 // Puts drafted islands back in their places.
 class MouldIslandExchange {

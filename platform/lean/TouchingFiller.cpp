@@ -347,8 +347,9 @@ bool TouchingFiller::StayApart(int iCell, int iOther) {
   std::vector<CommonVertex> common;
   for (TopExp_Explorer edge(other, TopAbs_EDGE); edge.More(); edge.Next())
     if (cells.Contains(edge.Current())) return false;
+  constexpr double slim = 2e-3;  // so far from it they may still touch where they part at a slim angle
   const auto addCommon = [&](const TopoDS_Vertex& iVertex) {
-    common.push_back({BRep_Tool::Pnt(iVertex).XYZ(), BRep_Tool::Tolerance(iVertex) + gap + 1e-5});
+    common.push_back({BRep_Tool::Pnt(iVertex).XYZ(), BRep_Tool::Tolerance(iVertex) + gap + slim});
   };
   for (TopExp_Explorer each(other, TopAbs_VERTEX); each.More(); each.Next())
     if (const TopoDS_Vertex& vertex = TopoDS::Vertex(each.Current()); cells.Contains(vertex)) addCommon(vertex);
