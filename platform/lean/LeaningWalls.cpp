@@ -671,7 +671,7 @@ class WallLeaner {
       _Stepped.push_back(iGroup);
       _Waiting.insert(iGroup.Walls[0]);
     }
-    return leanOn(moved) || leanOn(straight) || leanOn(MoveOnWedgesToFloor(surfaces));
+    return leanOn(moved) || leanOn(straight) || leanOn(MoveOnWedgesToFloor(surfaces, mostSteps));
   }
 
   // Walls for which there is no other way, with corners of their own beside those of faces that stay.
@@ -729,10 +729,10 @@ class WallLeaner {
     return MoveOnce(MoveKind::OnStraightWedges, iMostSteps, iWalls, 0,
                     [&] { return PutOnStraightWedges(_Result.Shape, _Maps, iWalls, _Way, iMostSteps, ioStraight); });
   }
-  Resurfaced MoveOnWedgesToFloor(const std::vector<NewSurface>& iWalls) {
+  Resurfaced MoveOnWedgesToFloor(const std::vector<NewSurface>& iWalls, double iMostSteps) {
     if (!_Way.IsAdding() || (_IsAboveParting && !_Way.Floor)) return {};
-    return MoveOnce(MoveKind::OnWedgesToFloor, FewSteps, iWalls, 0,
-                    [&] { return PutOnWedgesToFloor(_Result.Shape, _Maps, iWalls, _Way, FewSteps); });
+    return MoveOnce(MoveKind::OnWedgesToFloor, iMostSteps, iWalls, 0,
+                    [&] { return PutOnWedgesToFloor(_Result.Shape, _Maps, iWalls, _Way, iMostSteps); });
   }
   // Whether the solid is another one than before where wedges at these walls reach. Faces there may have got other borders
   // farther away.

@@ -327,7 +327,7 @@ MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iR
   const MouldDraft filled = hasParting && iRequest.FillsShadows ? TryFilled(iSolid, whole) : MouldDraft();
   const bool hasFilled = !filled.Shape.IsNull();
   // Walls that still stand may lean without that. Where matter is removed few are left by it, which aren't worth a second draft.
-  const double enough = (iRequest.IsAdding ? 2e-3 : 2e-2) * AreaOf(iSolid),
+  const double enough = (iRequest.IsAdding ? 2e-3 : 0.1) * AreaOf(iSolid),
                standing = hasFilled ? MeasureStanding(filled.Shape, whole) : 0;
   if (hasFilled && standing < enough) return filled;
   MouldDraft draft = DraftWalls(iSolid, whole);

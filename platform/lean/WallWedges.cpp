@@ -209,8 +209,19 @@ class WallsOnWedges {
       Bnd_Box box;
       BRepBndLib::Add(face.Current(), box);
       const bool isFloor = _Floor && FindHeights(face.Current()).High < *_Floor + Touching;
-      if (!place.IsOut(box) && !isFloor && !others.Contains(face.Current())) ioEnds.Append(face.Current());
+      if (place.IsOut(box) || isFloor) continue;
+      if (!others.Contains(face.Current())) ioEnds.Append(face.Current());
+      CloseHolesFrom(TopoDS::Face(face.Current()), ioEnds);
     }
+  }
+  // What goes down through a hole ends with it, and doesn't spread below the ground.
+  void CloseHolesFrom(const TopoDS_Face& iBottom, TopTools_ListOfShape& ioEnds) const {
+    const BRepAdaptor_Surface surface(iBottom, false);
+    if (surface.GetType() != GeomAbs_Plane || FindRise(iBottom, _Way.Pull) > -0.5) return;
+    const TopoDS_Wire outer = OuterWireOf(iBottom);
+    for (TopoDS_Iterator wire(iBottom); wire.More(); wire.Next())
+      if (!wire.Value().IsSame(outer))
+        ioEnds.Append(BRepBuilderAPI_MakeFace(surface.Plane(), TopoDS::Wire(wire.Value()), true).Face());
   }
 
   const WedgeBlock* FindBlockOf(const NewSurface& iWall) const {

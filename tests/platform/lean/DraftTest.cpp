@@ -656,6 +656,30 @@ TEST(WallWedges, FloorsEndWedgesOverTunnels) {
   EXPECT_NEAR(VolumeOf(leaning.Shape) - VolumeOf(solid), more, 1e-4 * more);
 }
 
+// A wall comes forward over a hole in the plate on which it stands, and goes on down through that. Below the plate it ends.
+TEST(WallWedges, HolesBesideWallsAreFilledToTheirEnd) {
+  constexpr double bottom = 2, ground = 5, top = 25, width = 30, radius = 2, middle = 2.5;
+  const TopoDS_Shape plate = MakeBox({-20, 0, bottom}, {40, width, ground}), wall = MakeBox({-20, 0, bottom}, {0, width, top}),
+                     foot = MakeBox({35, 0, 0}, {40, width, bottom}),
+                     solid = Cut(Fuse(Fuse(plate, wall), foot), MakeCylinder({middle, width / 2, 0}, radius, 10));
+  const std::vector<TopoDS_Face> walls = FindWalls(solid, [](const gp_Pnt& iPoint) { return std::abs(iPoint.X()) < 1e-6; });
+  ASSERT_EQ(walls.size(), 1);
+  const Handle(Geom_Surface) surface = new Geom_Plane(gp_Pnt(0, 0, top), gp_Vec(1, 0, Lean));
+  DraftWay way(Up, Angle, true);
+  way.Floor = 0;
+  const Resurfaced leaning = PutOnWedgesToFloor(solid, FaceMaps(solid), {{walls[0], surface}}, way, FewSteps);
+  ASSERT_FALSE(leaning.Shape.IsNull());
+  EXPECT_TRUE(IsValid(leaning.Shape));
+  double more = Lean * width * std::pow(top - ground, 2) / 2;
+  constexpr int steps = 100;
+  for (int k = 0; k < steps; ++k) {  // segments of the hole
+    const double far = Lean * (top - bottom - (ground - bottom) * (k + 0.5) / steps) - middle;
+    const double segment = radius * radius * std::acos(-far / radius) + far * std::sqrt(radius * radius - far * far);
+    more += segment * (ground - bottom) / steps;
+  }
+  EXPECT_NEAR(VolumeOf(leaning.Shape) - VolumeOf(solid), more, 1e-3);
+}
+
 // A steep cone below recedes so slowly that the wall's new place meets it far below the rim, whatever surfaces and lines stand
 // for round ones.
 TEST(WallWedges, RoundWallsGoOnOverSteepCones) {
