@@ -122,8 +122,8 @@ class ZorPlatformAPI BallRoller {
   double GetSign() const { return _Sign; }
 
   // Both answer a station, or none that is good.
-  // At a sharp edge the ball grows from nothing in the plane across it. oReached: the largest radius that fits.
-  BallStation StartAtEdge(int iBorder, double iRatio, double* oReached = nullptr) const;
+  // At a sharp edge the ball grows from nothing in the plane across it.
+  BallStation StartAtEdge(int iBorder, double iRatio) const;
   // Between any faces, one list for each contact: next to the point, if any.
   BallStation StartBetween(const std::vector<int> (&iFaces)[3], const gp_Vec* iHelp) const;
 

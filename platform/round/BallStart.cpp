@@ -28,10 +28,9 @@ class BallGrowth {
     _IsSound = true;
   }
 
-  BallStation Run(double& oReached) {
+  BallStation Run() {
     const double radius = _Roller._Radius;
     const gp_Vec normal = _Last.Along;
-    oReached = 0;
     if (!_IsSound) return {};
     BallStation sound = _Last;  // in touch, before it tries to cross a border
     for (double have = 0, step = radius / 2; have < radius * (1 - 1e-9);) {
@@ -42,16 +41,18 @@ class BallGrowth {
       bool isCrossed = false;
       _IsAtEnd = false;
       if (!_Roller.Touch(next, _At, normal) || !Cross(next, normal, step, isCrossed)) {
-        step /= 2;
+        if (_IsAtEnd && RunsStraight()) return {};                    // smaller steps lead to the same place
+        if (next.Fit == BallFit::Tight && IsInside(next)) return {};  // on a face that is rounder than the ball
+        // About as far as there is room; where a face bends that takes a few tries.
+        step = _IsAtEnd ? std::clamp(0.98 * _ExitAt * (want - have), step / 8, 0.9 * step) : step / 2;
         if (step >= radius / (_IsAtEnd ? 300 : 2000)) continue;
         if (_IsAtEnd || !ReachBorder(sound, have)) return {};
-        oReached = radius;
         break;
       }
       for (int i = 0; i < 2; ++i)
         _Speed[i] = isCrossed ? gp_Vec2d() : gp_Vec2d(_Last.On[i].Params, next.On[i].Params) / (want - have);
       _Last = sound = next;
-      oReached = have = want;
+      have = want;
       if (!isCrossed) step *= 2;
     }
     if (!IsInside(_Last)) return {};
@@ -60,6 +61,9 @@ class BallGrowth {
   }
 
  private:
+  bool RunsStraight() const {  // both contacts, as the ball grows
+    return std::ranges::all_of(std::array{0, 1}, [&](int iContact) { return _Net.GetFace(_Last.On[iContact].Face).Flat.IsGood; });
+  }
   bool IsInside(const BallStation& iBall) const {
     return std::ranges::all_of(std::array{0, 1}, [&](int iContact) {
       return _Net.IsInside(iBall.On[iContact].Face, iBall.On[iContact].Params, _Roller.Slack());
@@ -90,6 +94,7 @@ class BallGrowth {
       }
       if (exit.Contact < 0) return true;
       _IsAtEnd = !_Roller.MayEnter(exit.Contact, exit.Border);
+      _ExitAt = exit.Ratio;
       if (_IsAtEnd || iStep > radius / 20) return false;
       const int mate = _Net.GetBorder(exit.Border).Mate;
       ioNext.On[exit.Contact] = {_Net.GetBorder(mate).Face, _Net.ParamsOn(mate, exit.Param)};
@@ -106,14 +111,10 @@ class BallGrowth {
   gp_Vec _At;
   gp_Vec2d _Speed[2];
   bool _IsSound = false, _IsAtEnd = false;
+  double _ExitAt = 0;  // of a step
 };
 
-BallStation BallRoller::StartAtEdge(int iBorder, double iRatio, double* oReached) const {
-  double reached = 0;
-  const BallStation start = BallGrowth(*this, iBorder, iRatio).Run(reached);
-  if (oReached) *oReached = reached;
-  return start;
-}
+BallStation BallRoller::StartAtEdge(int iBorder, double iRatio) const { return BallGrowth(*this, iBorder, iRatio).Run(); }
 
 namespace {
 

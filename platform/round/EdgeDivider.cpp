@@ -9,6 +9,7 @@
 #include <set>
 
 #include "cut/SewnFaces.h"
+#include "round/PlaceBoxes.h"
 
 void EdgeDivider::Rejoin() {
   if (_Progress.DividedAt.empty()) return;
@@ -90,8 +91,36 @@ std::vector<double> EdgeDivider::FindRadii(const std::vector<SharpChain>& iChain
   return radii;
 }
 
+// Where a ball has room is only asked again where strips have come since.
+void EdgeDivider::ForgetBesideNewStrips() {
+  constexpr double reach = 4;  // in radii, of a ball on an edge
+  std::vector<Bnd_Box> changed;
+  for (std::size_t strip = _StripsThen; strip < _Progress.Strips.size(); ++strip)
+    for (const TopoDS_Shape& face : _Progress.Strips[strip].Faces) changed.push_back(BoxOf({TopoDS::Face(face)}));
+  _StripsThen = _Progress.Strips.size();
+  decltype(_Known) left;
+  for (decltype(_Known)::Iterator known(_Known); known.More(); known.Next()) {
+    const int edge = _Solid.Net().FindEdge(known.Key());
+    if (edge < 0) continue;
+    Bnd_Box box = _Solid.Net().GetBoxOfEdge(edge);
+    box.Enlarge(reach * known.Value().Radius);
+    if (std::ranges::all_of(changed, [&](const Bnd_Box& iChanged) { return box.IsOut(iChanged); }))
+      left.Bind(known.Key(), known.Value());
+  }
+  _Known = left;
+}
+
+const std::vector<Stretch>& EdgeDivider::FindStretchesOf(int iEdge, double iRadius, const EdgeCorners& iCorners) {
+  const TopoDS_Edge& edge = _Solid.Net().GetEdge(iEdge);
+  const KnownStretches* const known = _Known.Seek(edge);
+  if (known && known->Radius == iRadius && known->Corners == iCorners) return known->Stretches;
+  _Known.UnBind(edge);
+  return _Known.Bound(edge, {iRadius, iCorners, FindStretches(_Solid, iEdge, iRadius, iCorners, true)})->Stretches;
+}
+
 bool EdgeDivider::ReviveStretches(bool iIsToCorners) {
   _Sewing.Read();
+  ForgetBesideNewStrips();
   TopTools_DataMapOfShapeReal asked;
   for (const EdgeToRound& edge : _View.Task.Asked)
     if (!_Notes.Spoilers.Contains(edge.Edge)) asked.Bind(edge.Edge, edge.Radius);
@@ -107,7 +136,7 @@ bool EdgeDivider::ReviveStretches(bool iIsToCorners) {
     if (!_Solid.IsSharp(edge) || radius == 0) continue;
     const EdgeCorners corners = iIsToCorners ? FindCorners(edge) : EdgeCorners{false, false};
     const std::vector<Stretch> stretches =
-        _Solid.Net().KindOf(edge) != 0 ? FindStretches(_Solid, edge, radius, corners, true) : std::vector<Stretch>();
+        _Solid.Net().KindOf(edge) != 0 ? FindStretchesOf(edge, radius, corners) : std::vector<Stretch>();
     AddStretches(_Solid, edge, stretches, division);
     const bool isPassed = stretches.empty() && _View.RadiusOf(edge) == 0;
     (isPassed ? passed : _Progress.Refused).Add(_Solid.Net().GetEdge(edge));

@@ -16,8 +16,16 @@ class EdgeDivider {
   bool Exchange(const TrimSewResult& iResult);
   // Lets the next rounds round the stretches. False where there is none.
   bool ReviveStretches(bool iIsToCorners);
+  void ForgetStretches() { _Known.Clear(); }  // as strips are taken back
 
  private:
+  struct KnownStretches {
+    double Radius;
+    EdgeCorners Corners;
+    std::vector<Stretch> Stretches;
+  };
+  const std::vector<Stretch>& FindStretchesOf(int iEdge, double iRadius, const EdgeCorners& iCorners);
+  void ForgetBesideNewStrips();
   std::vector<SharpChain> FindChains() const;
   std::vector<double> FindRadii(const std::vector<SharpChain>& iChains) const;
   EdgeCorners FindCorners(int iEdge) const;
@@ -29,4 +37,6 @@ class EdgeDivider {
   RoundingProgress& _Progress;
   const RoundingNotes& _Notes;
   SolidSewing& _Sewing;
+  NCollection_DataMap<TopoDS_Shape, KnownStretches, TopTools_ShapeMapHasher> _Known;  // by edge
+  std::size_t _StripsThen = 0;                                                        // when they were found
 };

@@ -93,13 +93,14 @@ void FaceNet::TakeOver(const FaceNet& iFormer) {
     const int place = iFormer.FindFace(face.Face);
     if (place < 0) continue;
     const NetFace& former = iFormer._Faces[place];
+    face.Box = former.Box;
     if (!former.Surface || former.Sign != face.Sign || former.Borders.size() != face.Borders.size()) continue;
     face.Surface = former.Surface;
     face.Low = former.Low;
     face.High = former.High;
     face.Boxes = former.Boxes;
     face.Feet = former.Feet;
-    face.Box = former.Box;
+    face.Flat = former.Flat;
     for (std::size_t k = 0; k < face.Borders.size(); ++k) {
       const int own = face.Borders[k], other = former.Borders[k];
       FaceBorder border = iFormer._Borders[other];
@@ -147,6 +148,7 @@ void FaceNet::Prepare(int iFace) const {
     }
   }
   face.Surface = surface;
+  if (surface->GetType() == GeomAbs_Plane) face.Flat = EvaluateSurface(*surface, {}, face.Sign);
   constexpr std::size_t few = 16;
   if (face.Borders.size() <= few) return;
   std::vector<ZorMathBox> boxes;
@@ -251,7 +253,10 @@ int FaceNet::FindKind(int iBorder) const {
 
 SurfacePoint FaceNet::Evaluate(int iFace, const gp_Pnt2d& iParams) const {
   const NetFace& face = GetFace(iFace);
-  return EvaluateSurface(*face.Surface, iParams, face.Sign);
+  if (!face.Flat.IsGood) return EvaluateSurface(*face.Surface, iParams, face.Sign);
+  SurfacePoint at = face.Flat;
+  at.Point += at.U * iParams.X() + at.V * iParams.Y();
+  return at;
 }
 
 // Where the borders are drawn a turn away from where the surface tells a place, it moves to their turn.

@@ -50,6 +50,7 @@ struct NetFace {
   std::vector<int> Borders;
   std::shared_ptr<BRepAdaptor_Surface> Surface;
   double Sign = 1;                          // of the outward normal against U x V
+  SurfacePoint Flat;                        // of a plane, where its parameters are 0: all else follows from there
   std::array<double, 2> Low{}, High{};      // of all borders, in the surface's parameters
   std::shared_ptr<const ZorBoxTree> Boxes;  // of the borders there, when they are many
   Handle(ShapeAnalysis_Surface) Feet;       // made when first asked for

@@ -450,6 +450,7 @@ bool SolidRounderRun::GoBackBefore(const std::vector<gp_Pnt>& iFaults, bool iAre
   const std::optional<WaysBack::Way> way = _Sewing.Ways().Take(iFaults, _FindFaults, iAreAllBlamed);
   if (!way) return false;
   _Sewing.GoBackTo(way->Before);
+  _Divider.ForgetStretches();
   const RoundingPhase phase = _Progress.Phase;
   const bool isOfStretches = phase == RoundingPhase::StretchesToCorners || phase == RoundingPhase::Stretches;
   for (const TopoDS_Edge& edge : way->Spoilers)

@@ -15,6 +15,7 @@ constexpr double LeastStretch = 0.1;  // in radii: for a strip of its own
 // Near the ends that are corners others end it in their own ways.
 struct EdgeCorners {
   bool IsAtStart, IsAtEnd;
+  bool operator==(const EdgeCorners&) const = default;
 };
 std::vector<Stretch> FindStretches(const SharpSolid& iSolid, int iEdge, double iRadius, const EdgeCorners& iCorners,
                                    bool iMayGoOn = false, bool iIsInThinWall = false);
