@@ -1,7 +1,15 @@
 #include "cut/ZorTopSimplify.h"
 
 #include <BRepBuilderAPI_Copy.hxx>
+#include <BRepTools_ReShape.hxx>
+#include <BRep_Tool.hxx>
+#include <Geom_Plane.hxx>
 #include <ShapeUpgrade_UnifySameDomain.hxx>
+#include <TopExp.hxx>
+#include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
+#include <TopTools_MapOfShape.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Iterator.hxx>
 #include <optional>
 
 #include "cut/AlignedSeams.h"
@@ -109,6 +117,77 @@ std::optional<ZorListPtr<ZorCell>> FindFixedCells(const ZorBody* iBody, const Zo
   return fixed;
 }
 
+// Of a copy in which faces were joined, what that has left alone goes back to the original's own cells: nobody has to look at
+// these again.
+class UntouchedCells {
+ public:
+  UntouchedCells(const TopoDS_Shape& iOriginal, BRepBuilderAPI_Copy& ioCopy, const TopoDS_Shape& iJoined) : _Copy(ioCopy) {
+    TopExp::MapShapes(iJoined, _Left);
+    TopExp::MapShapesAndAncestors(iJoined, TopAbs_EDGE, TopAbs_FACE, _FacesOfEdges);
+    TopTools_IndexedMapOfShape cells;
+    TopExp::MapShapes(iOriginal, cells);
+    for (const TopAbs_ShapeEnum kind : {TopAbs_VERTEX, TopAbs_EDGE, TopAbs_FACE})
+      for (int k = 1; k <= cells.Extent(); k++) {
+        if (cells(k).ShapeType() != kind) continue;
+        const TopoDS_Shape own = cells(k).Oriented(TopAbs_FORWARD), copied = _Copy.ModifiedShape(own).Oriented(TopAbs_FORWARD);
+        if (!_Left.Contains(copied) || !IsUntouched(own, copied)) continue;
+        _Untouched.Add(own);
+        _Exchange->Replace(copied, own);
+      }
+  }
+  TopoDS_Shape Exchange(const TopoDS_Shape& iShape) { return _Exchange->Apply(iShape); }
+  TopoDS_Shape ImageOf(const TopoDS_Shape& iJoined) const { return _Exchange->Value(iJoined); }
+
+ private:
+  bool IsUntouched(const TopoDS_Shape& iOwn, const TopoDS_Shape& iCopied) const {
+    TopoDS_Iterator own(iOwn), copied(iCopied);
+    for (; own.More() && copied.More(); own.Next(), copied.Next()) {
+      const TopoDS_Shape& part = own.Value();
+      if (part.ShapeType() == TopAbs_WIRE ? !IsUntouched(part, copied.Value())
+                                          : !_Untouched.Contains(part) || !copied.Value().IsSame(_Copy.ModifiedShape(part)))
+        return false;
+    }
+    if (own.More() || copied.More()) return false;
+    if (iOwn.ShapeType() == TopAbs_VERTEX) return IsSameVertex(TopoDS::Vertex(iOwn), TopoDS::Vertex(iCopied));
+    if (iOwn.ShapeType() == TopAbs_EDGE) return IsSameEdge(TopoDS::Edge(iOwn), TopoDS::Edge(iCopied));
+    return iOwn.ShapeType() == TopAbs_WIRE || IsSameFace(TopoDS::Face(iOwn), TopoDS::Face(iCopied));
+  }
+  static bool IsSameVertex(const TopoDS_Vertex& iOwn, const TopoDS_Vertex& iCopied) {
+    return BRep_Tool::Tolerance(iOwn) == BRep_Tool::Tolerance(iCopied) &&
+           BRep_Tool::Pnt(iOwn).Distance(BRep_Tool::Pnt(iCopied)) == 0;
+  }
+  static bool IsSameFace(const TopoDS_Face& iOwn, const TopoDS_Face& iCopied) {
+    TopLoc_Location place, other;
+    return BRep_Tool::Surface(iOwn, place) == BRep_Tool::Surface(iCopied, other) && place == other &&
+           BRep_Tool::Tolerance(iOwn) == BRep_Tool::Tolerance(iCopied);
+  }
+  // Also on the faces beside it, which may have been joined on one of their surfaces.
+  bool IsSameEdge(const TopoDS_Edge& iOwn, const TopoDS_Edge& iCopied) const {
+    double range[2], other[2];
+    const auto isSameRange = [&] { return range[0] == other[0] && range[1] == other[1]; };
+    if (BRep_Tool::Curve(iOwn, range[0], range[1]) != BRep_Tool::Curve(iCopied, other[0], other[1]) || !isSameRange() ||
+        BRep_Tool::Tolerance(iOwn) != BRep_Tool::Tolerance(iCopied))
+      return false;
+    for (const TopoDS_Shape& face : _FacesOfEdges.FindFromKey(iCopied)) {
+      TopLoc_Location place;
+      const Handle(Geom_Surface) surface = BRep_Tool::Surface(TopoDS::Face(face), place);
+      if (surface->IsKind(STANDARD_TYPE(Geom_Plane))) continue;
+      for (const TopAbs_Orientation side : {TopAbs_FORWARD, TopAbs_REVERSED})
+        if (BRep_Tool::CurveOnSurface(TopoDS::Edge(iOwn.Oriented(side)), surface, place, range[0], range[1]) !=
+                BRep_Tool::CurveOnSurface(TopoDS::Edge(iCopied.Oriented(side)), surface, place, other[0], other[1]) ||
+            !isSameRange())
+          return false;
+    }
+    return true;
+  }
+
+  BRepBuilderAPI_Copy& _Copy;
+  TopTools_IndexedMapOfShape _Left;
+  TopTools_IndexedDataMapOfShapeListOfShape _FacesOfEdges;
+  TopTools_MapOfShape _Untouched;
+  const Handle(BRepTools_ReShape) _Exchange = new BRepTools_ReShape;
+};
+
 }  // namespace
 
 // Null when there is nothing to join.
@@ -130,20 +209,22 @@ ZorBody* ZorTopSimplify::Join(bool iOnlyPlanes) {
     }
     const Handle(BRepTools_History) history = unification.History();
     if (!history->HasModified() && !history->HasRemoved()) return;
+    UntouchedCells untouched(ShapeOf(_Body), copy, unification.Shape());
+    const TopoDS_Shape shape = untouched.Exchange(unification.Shape());
     ShapeHistory images;
     images.Modified = [&](const TopoDS_Shape& iOld, TopTools_ListOfShape& oImages) {
       const TopoDS_Shape copied = copy.ModifiedShape(iOld);
       if (history->IsRemoved(copied)) return;
       const TopTools_ListOfShape& modified = history->Modified(copied);
-      if (modified.IsEmpty()) oImages.Append(copied);
-      for (const TopoDS_Shape& image : modified) oImages.Append(image);
+      if (modified.IsEmpty()) oImages.Append(untouched.ImageOf(copied));
+      for (const TopoDS_Shape& image : modified) oImages.Append(untouched.ImageOf(image));
     };
     ResultExpectation expectation;
     expectation.Dimension = _Body->GetDimension();
     expectation.ClosedShells = expectation.Dimension == 3;
-    if (expectation.Dimension == 3) expectation.Rest = {{copy.Shape(), -1}};  // which has the untouched faces of the result
+    if (expectation.Dimension == 3) expectation.Rest = {{untouched.Exchange(copy.Shape()), -1}};  // has the untouched faces
     const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(GetTopData()->GetSoftwareConfiguration()));
-    ZorTemporary<ZorBody> result(ImportResult(GetFactory(), unification.Shape(), {_Body}, images, expectation, journal));
+    ZorTemporary<ZorBody> result(ImportResult(GetFactory(), shape, {_Body}, images, expectation, journal));
     if (!AreFacesValid(FindFacesOnlyIn(ShapeOf(result.get()), ShapeOf(_Body))))
       ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntAllTopo);
     if (GetJournal()) journal->Duplicate(GetJournal(), 1);

@@ -173,7 +173,9 @@ TEST_F(Simplify, LeavesOtherCellsAlone) {
   ASSERT_EQ(top.Size(), 2);
   ZorTopSimplify* const simplification = ZorCreateTopSimplify(Factory, nullptr, solid);
   simplification->SetCells(top);
-  EXPECT_EQ(Run(simplification)->GetCells(2).Size(), 9);
+  const ZorBody* const simple = Run(simplification);
+  EXPECT_EQ(simple->GetCells(2).Size(), 9);
+  for (ZorCell* const face : solid->GetCells(2)) EXPECT_EQ(simple->Contains(face), top.Locate(face) == 0);
 }
 
 // Parts without one face are closed again by a plane; without a round one they can't be.
