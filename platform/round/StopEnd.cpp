@@ -141,14 +141,17 @@ bool StopEnd::IsBesideChain(const StripSpot& iSpot) const {
 }
 
 // Of spots from the middle to the tip. A strip that is longer than its chain may lie on other faces beyond the chain's other end:
-// these don't count.
+// these don't count. In the end, when no other strip will come, it may go on over the fillets beside its edge where it has room.
 StripSpot StopEnd::FindLastInside(const std::vector<StripSpot>& iSpots) const {
+  const auto mayGoOnAt = [&](const StripSpot& iSpot) {
+    return _View.Progress.Phase == RoundingPhase::Stretches && _Solid.IsBallFree(iSpot.Point, 0.99 * _Chain.Radius);
+  };
   const auto beside = std::ranges::find_if(iSpots, [&](const StripSpot& iSpot) { return IsBesideChain(iSpot); });
   std::size_t last = 0;
   for (std::size_t k = beside == iSpots.end() ? 0 : std::size_t(beside - iSpots.begin()); k < iSpots.size(); ++k) {
     if (!IsInside(iSpots[k])) {
       if (last > 0 && !IsPassingOpening(iSpots[k])) break;
-    } else if (beside == iSpots.end() || IsBesideChain(iSpots[k])) {
+    } else if (beside == iSpots.end() || IsBesideChain(iSpots[k]) || mayGoOnAt(iSpots[k])) {
       last = k;
     }
   }
