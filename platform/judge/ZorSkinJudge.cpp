@@ -84,14 +84,6 @@ std::vector<ZorFace*> FindInvalidFaces(const ZorBody& iBefore, const ZorBody& iA
   return faulty;
 }
 
-// Faces of a body that the caller has checked.
-void KeepValidFaces(const ZorBody& iBefore, const ZorBody& iAfter, TopTools_MapOfShape& ioValid) {
-  CallEngine("check of a result", [&] {
-    for (const ZorFace* const face : iAfter.GetCells<ZorFace>())
-      if (!iBefore.Contains(face)) ioValid.Add(ShapeOf(face));
-  });
-}
-
 // How far an edge lies beside the face, or ends beside its vertices. Only what its tolerances allow is looked at: where they are
 // small, so is the gap.
 double FindGap(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, double iLeast) {
@@ -235,15 +227,14 @@ ZorSkinJudge::ZorSkinJudge(const ZorBody& iBefore, Asked iAsked) : _Before(new B
 ZorSkinJudge::~ZorSkinJudge() = default;
 
 std::vector<ZorSkinFault> ZorSkinJudge::FindFaults(const ZorBody& iAfter, bool iIsChecked, ZorSkinFindings* oMore) const {
-  if (iIsChecked)
-    KeepValidFaces(_Before->Body, iAfter, _Before->Valid);
-  else if (const std::vector<ZorFace*> faces = FindInvalidFaces(_Before->Body, iAfter, _Before->Valid); !faces.empty()) {
-    std::vector<ZorMathPoint> places;
-    for (const ZorFace* const face : faces)
-      for (const ZorCell* const vertex : face->GetBoundary(0))
-        places.push_back(static_cast<const ZorVertex*>(vertex)->GetMathPoint());
-    return {{"faces aren't valid", places, 0, faces.front()->GetBoundingBox().GetLow(), faces}};
-  }
+  if (!iIsChecked)
+    if (const std::vector<ZorFace*> faces = FindInvalidFaces(_Before->Body, iAfter, _Before->Valid); !faces.empty()) {
+      std::vector<ZorMathPoint> places;
+      for (const ZorFace* const face : faces)
+        for (const ZorCell* const vertex : face->GetBoundary(0))
+          places.push_back(static_cast<const ZorVertex*>(vertex)->GetMathPoint());
+      return {{"faces aren't valid", places, 0, faces.front()->GetBoundingBox().GetLow(), faces}};
+    }
   if (ZorSkinFault doubled = FindDoubledEdges(iAfter);
       !doubled.Places.empty() && doubled.Places.size() > CountEdgesToDouble(_Before->Body))
     return {std::move(doubled)};

@@ -575,7 +575,7 @@ void Body::ReportFilledSpace() const {
 }
 
 void Body::SimplifyDraft(const ZorPersistentCellsJournal& iJournal, const ZorListPtrZorCell& iOthers) {
-  Simplify(&iJournal, iOthers, [this](const ZorBody& simplified) { return GetJudge().IsSound(simplified, true); });
+  Simplify(&iJournal, iOthers, [this](const ZorBody& simplified) { return GetJudge().IsSound(simplified); });
 }
 
 // What lies beside a draft has got a new border, often in the old place.
