@@ -63,7 +63,7 @@ class SkinMesher {
   void PlacePoints(SkinEdge& ioEdge);
   bool MeshFace(SkinFace& ioFace, bool iTestsSides) const;
   void Untangle(SkinFace& ioFace);
-  void ApplyDivisions();
+  void ApplyDivisions(bool iMayStraighten);
   void ForgetUnusedEdges();
   void PartChords();
   void SortPoints();

@@ -54,14 +54,15 @@ bool IsNarrow(const TopoDS_Face& iFace) {
   return FaceMesher::IsNarrow(std::abs(area.Mass()), border.Mass());
 }
 
-// From one of these places to another.
-void Straighten(FaceBorderLine& ioLine, std::size_t iFirst, std::size_t iLast) {
+// From one of these places to another. With parameters the points between keep their places along the line; equal steps keep
+// them apart from each other.
+void Straighten(FaceBorderLine& ioLine, std::size_t iFirst, std::size_t iLast, const std::vector<double>* iParams) {
   const FaceBorderLine::Point first = ioLine.Points[iFirst], last = ioLine.Points[iLast];
+  const auto at = [&](std::size_t place) { return iParams ? (*iParams)[place] : static_cast<double>(place); };
   for (std::size_t place = iFirst + 1; place < iLast; place++)
     for (int axis = 0; axis < 2; axis++)
-      ioLine.Points[place].Param[axis] = first.Param[axis] + (last.Param[axis] - first.Param[axis]) *
-                                                                 static_cast<double>(place - iFirst) /
-                                                                 static_cast<double>(iLast - iFirst);
+      ioLine.Points[place].Param[axis] =
+          std::lerp(first.Param[axis], last.Param[axis], (at(place) - at(iFirst)) / (at(iLast) - at(iFirst)));
 }
 
 // Puts a new point into the middle of a side that two triangles of the face share.
@@ -173,6 +174,26 @@ void SkinMesher::PlacePoints(SkinEdge& ioEdge) {
 
 bool SkinMesher::MeshFace(SkinFace& ioFace, bool iTestsSides) const {
   const EngineSurface surface(ioFace.Shape);
+  // On a plane the curves are exact: what crosses there by more than the sag is to stay wrong.
+  const auto staysNear = [&](const FaceBorderLine& iFirst, const FaceBorderLine& iSecond) {
+    for (std::size_t place = 0; place < iFirst.Points.size(); place++) {
+      const double(&first)[2] = iFirst.Points[place].Param, (&second)[2] = iSecond.Points[place].Param;
+      if (std::hypot(first[0] - second[0], first[1] - second[1]) > _Limits.Sag) return false;
+    }
+    return true;
+  };
+  const auto straighten = [&](const FaceLine& iLine, FaceBorderLine& ioPoints) {
+    const std::vector<double>& params = Edges[At(iLine.Edge)].Params;
+    for (const SkinFace::Straight& part : ioFace.Straightened)
+      if (part.Edge == iLine.Edge) {
+        const auto first = std::ranges::upper_bound(params, std::max(part.Low, params.front())),
+                   last = std::ranges::lower_bound(params, part.High);
+        FaceBorderLine straight = ioPoints;
+        Straighten(straight, At(first - params.begin() - 1), At(std::min(last, params.end() - 1) - params.begin()),
+                   surface.IsFlat() ? &params : nullptr);
+        if (!surface.IsFlat() || staysNear(ioPoints, straight)) ioPoints = std::move(straight);
+      }
+  };
   std::vector<FaceBorderLine> border;
   for (const FaceLine& line : ioFace.Lines) {
     FaceBorderLine& points = border.emplace_back();
@@ -185,6 +206,7 @@ bool SkinMesher::MeshFace(SkinFace& ioFace, bool iTestsSides) const {
         point.Vertex = edge.PointAt(place);
         surface.Project(Points[At(point.Vertex)], point.Param[0], point.Param[1]);
       }
+      straighten(line, points);
       continue;
     }
     double low, high;
@@ -204,12 +226,7 @@ bool SkinMesher::MeshFace(SkinFace& ioFace, bool iTestsSides) const {
     const double edgeLow = edge.Params.front(), stretch = (high - low) / (edge.Params.back() - edgeLow);
     for (std::size_t place = 0; place < edge.Params.size(); place++)
       add(edge.PointAt(place), low + stretch * (edge.Params[place] - edgeLow));
-    for (const SkinFace::Straight& part : ioFace.Straightened)
-      if (part.Edge == line.Edge) {
-        const auto first = std::ranges::upper_bound(edge.Params, std::max(part.Low, edge.Params.front())),
-                   last = std::ranges::lower_bound(edge.Params, part.High);
-        Straighten(points, At(first - edge.Params.begin() - 1), At(std::min(last, edge.Params.end() - 1) - edge.Params.begin()));
-      }
+    straighten(line, points);
   }
   if (border.empty()) return false;
   std::optional<FaceMesher> mesher(std::in_place, surface, _Limits, Points);
@@ -236,13 +253,14 @@ void SkinMesher::Untangle(SkinFace& ioFace) {
     return iPart.Low <= params.front() && iPart.High >= params.back();
   };
   int worst = -1;
-  double tolerance = 0;
+  std::pair<double, bool> most(0, false);  // its tolerance, and whether there is anything to straighten
   for (const FaceMesher::Division& division : ioFace.Divisions) {
     if (!division.IsCrossing) continue;
     if (const auto known = findKnown(division.Edge); known != ioFace.Straightened.end() && isWhole(*known)) continue;
     const SkinEdge& edge = Edges[At(division.Edge)];
-    if (BRep_Tool::Tolerance(edge.Shape) <= tolerance) continue;
-    tolerance = BRep_Tool::Tolerance(edge.Shape);
+    const std::pair own(BRep_Tool::Tolerance(edge.Shape), !edge.IsStraight);
+    if (own <= most) continue;
+    most = own;
     worst = division.Edge;
   }
   if (worst < 0) return;
@@ -266,16 +284,24 @@ void SkinMesher::Untangle(SkinFace& ioFace) {
   Edges[At(worst)].IsChanged = true;
 }
 
-// Halves the pieces that faces complained about. A face that isn't content with the shortest ones never will be.
-void SkinMesher::ApplyDivisions() {
+// Halves the pieces that faces complained about. A face that isn't content with the shortest ones never will be, but where lines
+// cross and may still be straightened: a curve can begin with a hook of some millionths.
+void SkinMesher::ApplyDivisions(bool iMayStraighten) {
   const auto isShortest = [&](const FaceMesher::Division& division) {
     const std::vector<double>& params = Edges[At(division.Edge)].Params;
     return params[At(division.Piece) + 1] - params[At(division.Piece)] <= 1e-7 * (params.back() - params.front());
   };
   std::vector<FaceMesher::Division> all;
   for (SkinFace& face : Faces) {
-    if (std::ranges::any_of(face.Divisions, isShortest)) LeaveOut(face);
-    all.insert(all.end(), face.Divisions.begin(), face.Divisions.end());
+    if (std::ranges::any_of(face.Divisions, [&](const FaceMesher::Division& division) {
+          return isShortest(division) && !(iMayStraighten && division.IsCrossing);
+        }))
+      LeaveOut(face);
+    for (const FaceMesher::Division& division : face.Divisions)
+      if (isShortest(division))
+        Edges[At(division.Edge)].IsChanged = true;  // it waits for that
+      else
+        all.push_back(division);
     face.Divisions.clear();
   }
   std::sort(all.begin(), all.end());
@@ -375,7 +401,7 @@ void SkinMesher::Run() {
     if (std::ranges::none_of(Faces, isWaiting)) break;
     if (round >= FineRounds)
       for (SkinFace& face : Faces) Untangle(face);
-    ApplyDivisions();
+    ApplyDivisions(round < FineRounds);
   }
   ForgetUnusedEdges();
   PartChords();

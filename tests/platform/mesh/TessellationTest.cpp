@@ -1,9 +1,11 @@
 #include <gtest/gtest.h>
 
 #include <BRepAlgoAPI_Cut.hxx>
+#include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
+#include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepBuilderAPI_Transform.hxx>
 #include <BRepGProp.hxx>
 #include <BRepLib.hxx>
@@ -18,10 +20,14 @@
 #include <BRep_Tool.hxx>
 #include <GProp_GProps.hxx>
 #include <Geom2d_Line.hxx>
+#include <Geom_BSplineCurve.hxx>
 #include <Geom_BezierSurface.hxx>
 #include <Geom_CylindricalSurface.hxx>
 #include <Geom_Line.hxx>
 #include <Geom_Plane.hxx>
+#include <TColStd_Array1OfInteger.hxx>
+#include <TColStd_Array1OfReal.hxx>
+#include <TColgp_Array1OfPnt.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Vertex.hxx>
@@ -434,6 +440,28 @@ TEST_F(Tessellation, IsFineWhereThatIsAsked) {
   settings.SetStepAt(stepAt);
   ASSERT_EQ(ZorTessPolyMeshTessellator::Compute(large, settings, 1, _Mesh, &_Layer), 0);
   EXPECT_LT(_Mesh->GetNumberOfTriangles(), 20000) << "millions if it were fine everywhere";
+}
+
+// A border of a square begins with a hook of some millionths, as rounds leave them, and crosses the one beside it there.
+TEST_F(Tessellation, MeshesFlatFacesPastHooks) {
+  TColgp_Array1OfPnt poles(1, 4);
+  poles(1) = {0, 0, 0};
+  poles(2) = {-3e-6, 2e-6, 0};
+  poles(3) = {5, -1, 0};
+  poles(4) = {10, 0, 0};
+  TColStd_Array1OfReal knots(1, 4);
+  for (int k = 1; k <= 4; k++) knots(k) = k == 2 ? 1e-6 : k - 1;
+  TColStd_Array1OfInteger multiplicities(1, 4);
+  multiplicities.Init(1);
+  multiplicities(1) = multiplicities(4) = 2;
+  BRepBuilderAPI_MakeWire border(BRepBuilderAPI_MakeEdge(new Geom_BSplineCurve(poles, knots, multiplicities, 1)));
+  const gp_Pnt corners[] = {{10, 0, 0}, {10, 10, 0}, {0, 10, 0}, {0, 0, 0}};
+  for (int k = 0; k < 3; k++) border.Add(BRepBuilderAPI_MakeEdge(corners[k], corners[k + 1]));
+  const ZorBody* const face = BodyOf(BRepBuilderAPI_MakeFace(border.Wire(), true));
+  for (const double sag : {0.1, 0.001}) {
+    EXPECT_EQ(Mesh(face, {sag, ZorMathInfinite, 1}), 0) << sag;
+    EXPECT_GT(_Mesh->GetNumberOfTriangles(), 0);
+  }
 }
 
 TEST_F(Tessellation, LeavesOutFacesWhoseBordersCross) {
