@@ -146,6 +146,19 @@ bool Overhangs::LeaveOpen(const TopoDS_Face& iFace, double iMost) {
   return share < iMost;
 }
 
+bool Overhangs::LeaveOpen(const TopoDS_Face& iFace, double iMost, const WayForward& iWay) {
+  int all = 0, covered = 0;
+  AnyPlace(
+      iFace,
+      [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+        ++all;
+        covered += IsCovered(iPoint.Translated(iNormal * iWay(iPoint)), iNormal);
+        return false;
+      },
+      true, Fine);
+  return covered < iMost * all;
+}
+
 bool Overhangs::Cover(const TopoDS_Face& iFace) {
   constexpr double apart = 1e-3, far = 1e6;
   FacesAlong alone(iFace, _Pull);
