@@ -121,7 +121,7 @@ void FailedClusters::LearnFrom(const StripCluster& iCluster, std::vector<Bnd_Box
   WidenToStrips(_View.Plan, iCluster, iBadPlaces);
   // To cut a strip at its openings takes longer than all else: not twice in vain.
   if (StopAtCuts(iCluster, iBadPlaces)) return;
-  if (ShutOpenings(iCluster, iBadPlaces)) return;
+  if (StopPastOpenings(iCluster, iBadPlaces) || ShutOpenings(iCluster, iBadPlaces)) return;
   if (iCluster.IsTrial) return;
   for (const int chain : iCluster.Chains) _Solid.AddEdges(_View.Plan.Chains[chain].Of, _Progress.Failed);
   // The others have changed the solid: it may fit later.
@@ -262,6 +262,25 @@ bool FailedClusters::ShutOpenings(const StripCluster& iCluster, const std::vecto
     for (const StripChain& chain : _View.Plan.Chains)
       if (&chain == &passing || RunsOver(_Solid, passing, chain))
         for (const int edge : chain.Of.Edges) _Progress.Shut.Add(_Solid.Net().GetEdge(edge));
+  }
+  return isAny;
+}
+
+// A strip that runs past several openings is worth another try: where trouble lies at its end it stops before that. False where
+// none does.
+bool FailedClusters::StopPastOpenings(const StripCluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces) {
+  const auto isBadAt = [&](const TopoDS_Vertex& iCorner) {
+    return !iCorner.IsNull() && std::ranges::any_of(iBadPlaces, [&](const Bnd_Box& iPlace) {
+      return !iPlace.IsWhole() && !iPlace.IsOut(BRep_Tool::Pnt(iCorner));
+    });
+  };
+  bool isAny = false;
+  for (const int index : iCluster.Chains) {
+    const StripChain& chain = _View.Plan.Chains[index];
+    for (const StripTip& tip : chain.Tips)
+      if (chain.Way.Openings.size() > 1 && tip.Edge >= 0 && tip.How != StripFinish::Stop &&
+          std::ranges::any_of(tip.End.Corners, isBadAt))
+        isAny = LetStop(chain, tip) || isAny;
   }
   return isAny;
 }

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "round/ChainStrips.h"
+#include "round/RolledChains.h"
 
 bool HoldUps::FindAt(const std::vector<TipRef>& iCorner) {
   constexpr double worthIt = 0.5;  // in radii: beside a corner less leaves its ball no room, and others would go before the rest
@@ -68,6 +69,30 @@ bool HoldUps::FindAlong(const StripChain& iChain, const std::vector<Bnd_Box>& iB
     isAny = true;
   }
   return isAny;
+}
+
+bool HoldUps::FindInRing(const StripChain& iChain) {
+  const BallStrip& way = iChain.Way;
+  if (!IsWanted() || !iChain.IsClosed || way.IsClosed || way.Openings.empty() || !FindVertexInGap(_Solid, iChain).IsNull())
+    return false;
+  constexpr int samples = 64;
+  double farthest = 0, ratio = 0;
+  int held = -1;
+  for (const int edge : iChain.Of.Edges) {
+    const BRepAdaptor_Curve curve(_Solid.Net().GetEdge(edge));
+    for (int k = 1; k < samples; ++k) {
+      const double at = double(k) / samples;
+      const gp_Vec place(curve.Value((1 - at) * curve.FirstParameter() + at * curve.LastParameter()).XYZ());
+      const double away = std::min((iChain.BallAt(0).Centre - place).Magnitude(), (iChain.BallAt(1).Centre - place).Magnitude());
+      if (away <= farthest || ComesBy(iChain, place)) continue;
+      farthest = away;
+      ratio = at;
+      held = edge;
+    }
+  }
+  if (held < 0 || _Tried.Contains(_Solid.Net().GetEdge(held))) return false;
+  AddStretches(_Solid, held, {{0, ratio}, {ratio, 1}}, _Found);
+  return true;
 }
 
 Division HoldUps::Take() {

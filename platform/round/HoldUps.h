@@ -14,6 +14,9 @@ class HoldUps {
   // others.
   bool FindAlong(const StripChain& iChain, const std::vector<Bnd_Box>& iBadPlaces);
 
+  // Of a ring that runs past openings and is held up within one edge: there both of its ends stop before a new vertex.
+  bool FindInRing(const StripChain& iChain);
+
   bool HasFound() const { return !_Found.WithRoom.empty(); }
   void Forget() { _Found = {}; }  // what was found in a round
   Division Take();                // to divide the edges there; none where nothing was found

@@ -2,6 +2,7 @@
 
 #include <BRepAdaptor_Curve.hxx>
 #include <BRep_Tool.hxx>
+#include <TopExp.hxx>
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -44,6 +45,28 @@ static bool PassesCorner(const StripChain& iChain) {
   });
 }
 
+bool ComesBy(const StripChain& iChain, const gp_Vec& iPoint) {
+  const double reach = 2 * iChain.Radius;
+  return std::ranges::any_of(iChain.Way.Patches, [&](const BallPatch& iPatch) {
+    for (std::size_t k = 0; k + 1 < iPatch.Stations.size(); ++k) {
+      const BallStation &from = iPatch.Stations[k], &to = iPatch.Stations[k + 1];
+      const double before = (iPoint - from.Centre) * from.Along, after = (to.Centre - iPoint) * to.Along;
+      if (before < 0 || after < 0) continue;
+      const double length = iPatch.Length[k + 1] - iPatch.Length[k];
+      if ((CentreBetween(from, to, length, before / (before + after)) - iPoint).Magnitude() < reach) return true;
+    }
+    return false;
+  });
+}
+
+TopoDS_Vertex FindVertexInGap(const SharpSolid& iSolid, const StripChain& iChain) {
+  for (const int edge : iChain.Of.Edges) {
+    const TopoDS_Vertex vertex = TopExp::FirstVertex(iSolid.Net().GetEdge(edge), true);
+    if (!ComesBy(iChain, gp_Vec(BRep_Tool::Pnt(vertex).XYZ()))) return vertex;
+  }
+  return {};
+}
+
 bool KeepRolled(const SharpSolid& iSolid, int iChain, RoundingPlan& ioPlan) {
   StripChain& chain = ioPlan.Chains[iChain];
   const auto forgetTips = [&] {
@@ -81,7 +104,10 @@ bool KeepRolled(const SharpSolid& iSolid, int iChain, RoundingPlan& ioPlan) {
   const auto last = isAtStep(1) ? way.end() : std::find_if(way.rbegin(), way.rend(), isPassed).base();
   std::vector<int> passed(first, std::max(first, last));
   if (passed.size() == way.size() && !chain.IsClosed) return true;
-  if (passed.size() == way.size()) {  // a ring that is interrupted within one edge
+  if (const TopoDS_Vertex inGap = passed.size() == way.size() ? FindVertexInGap(iSolid, chain) : TopoDS_Vertex();
+      !inGap.IsNull()) {
+    chain.Of.Corner = inGap;                 // both ends stop before it
+  } else if (passed.size() == way.size()) {  // a ring that is interrupted within one edge
     const gp_Pnt end(chain.Way.Patches.back().Stations.back().Centre.XYZ());
     const auto awayFromEnd = [&](int iEdge) {
       const BRepAdaptor_Curve curve(iSolid.Net().GetEdge(iEdge));

@@ -162,6 +162,7 @@ bool SolidRounderRun::RollChains() {
         steps.push_back(*step);
         continue;
       }
+    if (isRolled && _HoldUps.FindInRing(chain)) continue;
     if (isRolled && KeepRolled(_Solid, index, _Plan)) continue;
     isAnyRefused = true;
     if (_Sewing.Failed().StopInsteadOfNarrow(chain)) continue;
@@ -172,6 +173,7 @@ bool SolidRounderRun::RollChains() {
       _Sewing.Failed().Refuse(_Plan.Chains[index]);
     }
   }
+  if (PartAtHoldUps()) return true;
   if (RoundSteps(steps)) return true;
   for (const int index : inSteps) _Sewing.Failed().Refuse(_Plan.Chains[index]);  // all were tried before
   if (!isAnyRefused) JoinPastGaps(_View, _Plan);

@@ -2287,6 +2287,32 @@ TEST(SolidRounder, FeetRunPastFlutesBetweenTheirStops) {
   EXPECT_LT(MeasureSharpEdges(rounded, isFoot), 0.1 * MeasureEdges(solid, isFoot));
 }
 
+// The foot of a knob runs past its flutes, up to a rib that stands in one of them, or to where the wall is cut away too far.
+TEST(SolidRounder, FeetRunPastFlutesUpToWhatEndsThem) {
+  const double floor = 3, wall = 11, top = 14;
+  const int flutes = 9;
+  TopoDS_Shape knob = Fuse(MakeCylinder({0, 0, 0}, 20, floor), MakeCylinder({0, 0, floor - 1}, wall, top - floor + 1));
+  for (int flute = 0; flute < flutes; ++flute) {
+    const double angle = flute * 2 * M_PI / flutes;
+    knob = Cut(knob, MakeCylinder({11.8 * std::cos(angle), 11.8 * std::sin(angle), 4.3}, 1.6, 20));
+  }
+  std::vector<TopoDS_Shape> solids{Fuse(knob, MakeBox({-14, 5.2, 1}, {-5, 6.2, top}))};
+  for (const double angle : {5 * M_PI / 6, 7 * M_PI / 6}) {
+    gp_Trsf turn;
+    turn.SetRotation(gp::OZ(), angle);
+    knob = Cut(knob, BRepBuilderAPI_Transform(MakeBox({9, -4, 4.3}, {16, 4, 20}), turn).Shape());
+    solids.push_back(knob);
+  }
+  const auto isFoot = [&](const gp_Pnt& iMiddle) {
+    return std::abs(iMiddle.Z() - floor) < 1e-6 && std::abs(std::hypot(iMiddle.X(), iMiddle.Y()) - wall) < 1e-6;
+  };
+  for (const TopoDS_Shape& solid : solids) {
+    const TopoDS_Shape rounded = RoundSharpEdges(Divide(solid), 2, isFoot, true).Shape;
+    EXPECT_TRUE(IsValid(rounded));
+    EXPECT_LT(MeasureSharpEdges(rounded, isFoot), 0.3 * MeasureEdges(solid, isFoot));
+  }
+}
+
 // Two corners of a box are cut off down to the middle of the edge between them.
 TEST(DividedEdges, OutlinesThatTouchInAPointShareTheVertex) {
   TopoDS_Compound corners;
