@@ -821,15 +821,21 @@ class WallLeaner {
     }
   }
 
-  // Adds groups that can lean together with the known ones, as many at a time as there can be, and answers the others.
-  std::vector<Group> AddLeaning(std::span<const Group> iMore, std::vector<Group>& ioTogether) {
+  // Adds groups that can lean together with the known ones, as many at a time as there can be, and answers the others. With every
+  // failure the area grows that is worth another try.
+  std::vector<Group> AddLeaning(std::span<const Group> iMore, std::vector<Group>& ioTogether, double& ioLeastArea) {
+    constexpr double growth = 1.2;
     const auto known = static_cast<std::ptrdiff_t>(ioTogether.size());
+    double area = 0;
+    for (const Group& group : iMore) area += group.Area;
+    if (area < ioLeastArea) return {iMore.begin(), iMore.end()};
     ioTogether.insert(ioTogether.end(), iMore.begin(), iMore.end());
     if (iMore.empty() || Lean(ioTogether, false, true)) return {};
+    ioLeastArea *= growth;
     ioTogether.erase(ioTogether.begin() + known, ioTogether.end());
     if (iMore.size() == 1) return {iMore[0]};
-    std::vector<Group> left = AddLeaning(iMore.first(iMore.size() / 2), ioTogether);
-    std::ranges::copy(AddLeaning(iMore.subspan(iMore.size() / 2), ioTogether), std::back_inserter(left));
+    std::vector<Group> left = AddLeaning(iMore.first(iMore.size() / 2), ioTogether, ioLeastArea);
+    std::ranges::copy(AddLeaning(iMore.subspan(iMore.size() / 2), ioTogether, ioLeastArea), std::back_inserter(left));
     return left;
   }
 
@@ -847,9 +853,12 @@ class WallLeaner {
     }
     // It doesn't show which. Some can lean with smaller ones only, as beside bevels.
     std::vector<Group> together;
+    constexpr double crumbs = 1e-4;
+    double leastArea = 0;
+    for (const Group& group : iGroups) leastArea += crumbs * group.Area;
     for (std::size_t before = iGroups.size() + 1; !iGroups.empty() && iGroups.size() < before;) {
       before = iGroups.size();
-      iGroups = AddLeaning(iGroups, together);
+      iGroups = AddLeaning(iGroups, together, leastArea);
     }
     return together.size() > 1 && Lean(together);
   }
