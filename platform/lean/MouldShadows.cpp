@@ -47,8 +47,9 @@ class ShadowFiller {
   FilledShadows Run() {
     const std::vector<TopoDS_Face> nearest = FindCovering(), all = FollowDown(nearest);
     if (!nearest.empty()) FillBelow(all);
-    // Where the engine gives up, it does so with fewer of them, too, after as long a time.
-    if (_Filled.Shape.IsNull() && !_HasGivenUp && nearest.size() < all.size()) FillBelow(nearest);
+    // Where the engine gives up, it does so with fewer of them, too, after as long a time. Those that are to stay filled have
+    // been tried apart by then.
+    if (_Filled.Shape.IsNull() && !_HasGivenUp && !_StayFilled && nearest.size() < all.size()) FillBelow(nearest);
     if (!_Filled.Shape.IsNull()) JoinWithBoss();
     return _Filled;
   }
