@@ -36,6 +36,8 @@ EndMakerPtr EndAtCap(const RoundingView& iView, const TipRef& iTip);
 EndMakerPtr EndAtPoint(const SharpSolid& iSolid, const TipRef& iTip);
 EndMakerPtr EndAtBorder(const SharpSolid& iSolid, const TipRef& iTip);
 EndMakerPtr EndAtJoint(const SharpSolid& iSolid, const TipRef& iTip, const StopSection& iBefore);
+// Whether one that stops at its edge's end goes on with a flat face there, for others to turn round it.
+bool StopsFlush(const RoundingView& iView, const StripKind& iKind, const TipRef& iTip);
 EndMakerPtr EndAtStop(const RoundingView& iView, const StripKind& iKind, const TipRef& iTip);
 
 // Of those that meet. For StripFinish::Ball the kind of strip has its own: see BallCorners.h for balls.

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "round/ChainStrips.h"
+#include "round/EndMaker.h"
 
 // Strips that share a ball wait for each other. One that could go alone ends on the face at such a corner instead, and the others
 // turn round it later.
@@ -43,6 +44,13 @@ static void StopAtBrokenTurns(RoundingPlan& ioPlan) {
   stopUnless([](const TightTurn&, const std::vector<StripTip*>& iTips) {
     return iTips.size() >= 2 && std::ranges::all_of(iTips, [](const StripTip* iTip) { return iTip->How == StripFinish::Ball; });
   });
+}
+
+// Of all that end there, but for others of about its length.
+static bool IsLongest(const SharpSolid& iSolid, const StripChain& iChain, const std::vector<TipRef>& iAll) {
+  constexpr double alike = 1.01;
+  return std::ranges::none_of(
+      iAll, [&](const TipRef& iOther) { return iSolid.LengthOf(iOther.Chain->Of) > alike * iSolid.LengthOf(iChain.Of); });
 }
 
 void ChooseFinishes(const RoundingView& iView, const StripKind& iKind, RoundingPlan& ioPlan) {
@@ -93,6 +101,9 @@ void ChooseFinishes(const RoundingView& iView, const StripKind& iKind, RoundingP
         takeLargestFirst();
       } else if (same == 1 && other + dead == 2) {
         tip.How = StripFinish::Cap;
+      } else if (same == 1 && other > 0 && other + dead > 2) {  // else a stop would leave the others no room
+        if (IsLongest(iView.Solid, chain, tips) && !StopsFlush(iView, iKind, {&chain, endings[k].Tip}))
+          tip.How = StripFinish::Cap;
       } else if (same == 1 && other + dead == 0 && iView.Solid.IsAtBorder(vertex)) {
         tip.How = StripFinish::Border;
       } else if (same == 2 && other == 1 && dead == 0 && iView.Progress.Cycle < 2) {

@@ -238,6 +238,8 @@ bool SolidRounderRun::SewReady(MadeClusters& ioMade) {
   if (ioMade.IsAnyChanged || !std::ranges::all_of(ready, isInTheWay)) std::erase_if(ready, isInTheWay);
   const auto isFootInTheWay = [&](const StripCluster& iCluster) { return IsFootInTheWay(_View, iCluster); };
   if (ioMade.IsAnyChanged || !std::ranges::all_of(ready, isFootInTheWay)) std::erase_if(ready, isFootInTheWay);
+  const auto stopsBeforeFlush = [&](const StripCluster& iCluster) { return StopsBeforeFlush(iCluster); };
+  if (ioMade.IsAnyChanged || !std::ranges::all_of(ready, stopsBeforeFlush)) std::erase_if(ready, stopsBeforeFlush);
   const auto isTooShort = [&](const StripCluster& iCluster) { return TakesMoreThanItBrings(iCluster); };
   if (ioMade.IsAnyChanged || !std::ranges::all_of(ready, isTooShort)) std::erase_if(ready, isTooShort);
   const auto isHeldBack = [&](const StripCluster& iCluster) { return IsHeldBack(iCluster); };
@@ -254,6 +256,21 @@ bool SolidRounderRun::SewReady(MadeClusters& ioMade) {
   _Sewing.SewReady(ready);
   if (!_Sewing.IsChanged()) PartAtHoldUps();
   return true;
+}
+
+// Where another strip ends with a face that goes on at the corner, others turn round it when it's there. Until then they would
+// stop before it, and leave it no room.
+bool SolidRounderRun::StopsBeforeFlush(const StripCluster& iCluster) const {
+  return std::ranges::any_of(iCluster.Chains, [&](int iChain) {
+    return std::ranges::any_of(_Plan.Chains[iChain].Tips, [&](const StripTip& iTip) {
+      return iTip.Edge >= 0 && iTip.How == StripFinish::Stop && !iTip.IsFlush &&
+             std::ranges::any_of(_Plan.Endings.at(iTip.Vertex), [&](const ChainEnd& iOther) {
+               const StripChain& other = _Plan.Chains[iOther.Chain];
+               return other.Tips[iOther.Tip].IsFlush && !_View.IsRefused(other.Of.Edges[0]) &&
+                      _Solid.LengthOf(other.Of) > _Solid.LengthOf(_Plan.Chains[iChain].Of);
+             });
+    });
+  });
 }
 
 // A short strip takes more of a longer edge beside it than it brings, if that comes later. Where that still waits for others, it

@@ -35,6 +35,7 @@ class SolidRounderRun {
   MadeClusters MakeClusters();
   bool PartAtHoldUps();
   bool SewReady(MadeClusters& ioMade);
+  bool StopsBeforeFlush(const StripCluster& iCluster) const;
   bool TakesMoreThanItBrings(const StripCluster& iCluster) const;
   bool IsHeldBack(const StripCluster& iCluster) const;
   bool PrepareCaps(const std::vector<StripCluster>& iClusters);

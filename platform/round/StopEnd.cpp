@@ -20,6 +20,7 @@ class StopEnd : public OneStripEnd {
   bool EndWays() override { return _Tip.IsHalfway ? EndHalfway() : CutBack(); }
   bool EndSurfaces(StripCluster& ioCluster) override;
   bool Close(StripCluster& ioCluster) override;
+  bool IsFlushAtVertex() const;
 
  private:
   bool CutBack();
@@ -83,6 +84,16 @@ bool StopEnd::CutBack() {
     return EndStripAt(_Chain, _End, *flush);
   }
   return EndBehind(std::max(back, crossings));
+}
+
+// Before the strip is made.
+bool StopEnd::IsFlushAtVertex() const {
+  const gp_Vec vertex = _Solid.PointOf(_Tip.Vertex);
+  const std::vector<StripSpot> spots = FindSpots(vertex);
+  StripSpot atVertex;
+  if (spots.size() < 2) return false;
+  NearestSpot(spots, vertex, _Chain.Radius, atVertex);
+  return FindFlushPlace(LengthFrom(_Chain.Way, atVertex, _End == 1)).has_value();
 }
 
 std::vector<StripSpot> StopEnd::FindSpots(const gp_Vec& iVertex) const {
@@ -483,4 +494,8 @@ bool StopEnd::Close(StripCluster& ioCluster) {
 
 EndMakerPtr EndAtStop(const RoundingView& iView, const StripKind& iKind, const TipRef& iTip) {
   return std::make_unique<StopEnd>(iView, iKind, iTip);
+}
+
+bool StopsFlush(const RoundingView& iView, const StripKind& iKind, const TipRef& iTip) {
+  return StopEnd(iView, iKind, iTip).IsFlushAtVertex();
 }

@@ -1373,6 +1373,19 @@ TEST(SolidRounder, FeetFlushWithAPlateAreRoundedUpToIt) {
   EXPECT_LT(MeasureEdges(rounded.Shape, isAtFoot), 0.3 * radius);
 }
 
+// A tower stands at the front of a base, and both fronts slope. Where they meet four edges do: the valley beside the tower, the
+// only one, is rounded up to there, and the others turn round its end.
+TEST(SolidRounder, ValleysGoUpToCornersOfManyEdges) {
+  const double height = 10, depth = 30, side = 20;
+  const TopoDS_Face base = MakePolygon({{0, -4, 0}, {0, depth, 0}, {0, depth, height}, {0, 0, height}});
+  const TopoDS_Face tower = MakePolygon({{0, 0, height}, {0, depth, height}, {0, depth, 25}, {0, -5, 25}});
+  const TopoDS_Shape solid =
+      Fuse(BRepPrimAPI_MakePrism(base, gp_Vec(40, 0, 0)).Shape(), BRepPrimAPI_MakePrism(tower, gp_Vec(side, 0, 0)).Shape());
+  const TopoDS_Shape rounded = RoundSharpEdges(Divide(solid), 2, {}, true).Shape;
+  EXPECT_TRUE(IsValid(rounded));
+  EXPECT_LT(MeasureSharpEdges(rounded), 20);  // else it would be 26
+}
+
 // A groove runs out beside an old fillet, where the strips at the foot of the block can't be sewn as they are. All of them meet
 // those of its upright edges: one of these, far from there, gets past a hole all the same.
 TEST(SolidRounder, TroubleAtOneEndLeavesTheOthersAlone) {
