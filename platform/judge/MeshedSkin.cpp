@@ -7,7 +7,7 @@
 
 #include "mesh/ZorTessPolyMeshTessellator.h"
 
-MeshedSkin::MeshedSkin(const ZorBody& iBody, double iSag) : _Mesh(ZorHandle<ZorIPolyMesh>::Adopt(new ZorIPolyMesh)) {
+MeshedSkin::MeshedSkin(const ZorBody& iBody, double iSag) : _Mesh(ZorHandle<ZorIPolyMesh>::Adopt(new ZorIPolyMesh)), _Sag(iSag) {
   constexpr float anyLength = 1e30F, angle = 1;  // a fine angle costs more than it tells
   const ZorTessSettings settings(static_cast<float>(iSag), anyLength, angle);
   _IsWhole = ZorTessPolyMeshTessellator::Compute(&iBody, settings, 1, _Mesh, &_Layer) == 0;

@@ -22,6 +22,7 @@ class MeshedSkin {
   };
   const Figures& GetFigures() const { return _Figures; }
   bool IsWhole() const { return _IsWhole; }  // all faces have a mesh
+  double GetSag() const { return _Sag; }
   std::span<ZorFace* const> GetMissingFaces() const { return _Layer.GetMissingFaces(); }
 
   // Places all over the skin, one for each square of the spacing, but on each face at least the number given, and at most.
@@ -84,6 +85,7 @@ class MeshedSkin {
   ZorHandle<ZorIPolyMesh> _Mesh;
   ZorTessPolyMeshVertexAttributeLayer _Layer;
   std::unique_ptr<ZorPolyMeshTree> _Tree;
+  double _Sag;
   bool _IsWhole;
   Figures _Figures;
 };

@@ -10,7 +10,7 @@ double SkinComparison::ChooseSag(const ZorBody& iOld, double iUnit) {
 
 SkinComparison::SkinComparison(const MeshedSkin& iOld, const ZorBody& iOldBody, const ZorBody& iNewBody, double iUnit)
     : _Unit(iUnit),
-      _Sag(ChooseSag(iOldBody, iUnit)),
+      _Sag(iOld.GetSag()),
       _Size(iOldBody.GetBoundingBox().GetLow().DistanceTo(iOldBody.GetBoundingBox().GetHigh())),
       _IsSolid(iOldBody.GetDimension() == 3 && (!iOld.IsWhole() || iOld.GetFigures().Open == 0)),
       _OldBody(iOldBody),

@@ -217,7 +217,12 @@ struct ZorSkinJudge::Before {
   const MeshedSkin& GetSkin() {
     if (!Skin) {
       Unit = std::visit([&](const auto& iWhat) { return UnitOf(Body, iWhat); }, What);
-      Skin.emplace(Body, SkinComparison::ChooseSag(Body, Unit));
+      const double sag = SkinComparison::ChooseSag(Body, Unit);
+      Skin.emplace(Body, sag);
+      // Where one face has no mesh nothing can be compared. A border that crosses itself by a hair lets a coarser one pass.
+      constexpr double coarser = 2;
+      if (!Skin->IsWhole())
+        if (MeshedSkin other(Body, coarser * sag); other.IsWhole()) Skin.emplace(std::move(other));
     }
     return *Skin;
   }

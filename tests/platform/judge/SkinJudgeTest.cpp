@@ -15,6 +15,7 @@
 #include <BRepTools_ReShape.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <GC_MakeArcOfCircle.hxx>
 #include <GProp_GProps.hxx>
 #include <Geom2d_BSplineCurve.hxx>
 #include <GeomAPI_Interpolate.hxx>
@@ -429,6 +430,18 @@ TEST(SkinJudge, Offsets) {
 
 // A plate on a thin tube that vanishes as all faces move inwards: the plate's bottom has gone on over the edge that it had with
 // the tube, and covers a strip of the hole's wall.
+// A hole in a plate reaches into the notch beside it by a hair. Fine chords show that, and their face has no mesh.
+TEST(SkinJudge, ComparesSolidsThatOnlyACoarserMeshCovers) {
+  const TestFactory factory = MakeFactory();
+  const gp_Pnt corners[] = {{4, 0, 0}, {10, 0, 0}, {10, 10, 0}, {-10, 10, 0}, {-10, 0, 0}, {-4, 0, 0}};
+  BRepBuilderAPI_MakeWire border(BRepBuilderAPI_MakeEdge(GC_MakeArcOfCircle(corners[5], gp_Pnt(0, 1, 0), corners[0]).Value()));
+  for (std::size_t k = 0; k + 1 < std::size(corners); k++) border.Add(BRepBuilderAPI_MakeEdge(corners[k], corners[k + 1]));
+  BRepBuilderAPI_MakeFace face(gp_Pln(gp::XOY()), border.Wire());
+  face.Add(BRepBuilderAPI_MakePolygon(gp_Pnt(0, 0.98, 0), gp_Pnt(-2, 5, 0), gp_Pnt(2, 5, 0), true).Wire());
+  const TopoDS_Shape plate = BRepPrimAPI_MakePrism(face.Face(), gp_Vec(0, 0, 3)).Shape();
+  ExpectVerdicts(factory.get(), {{"stays", plate, plate, Move(0.5), {"skin hasn't moved"}}});
+}
+
 TEST(SkinJudge, OffsetsThatCoverStripsOfOtherFaces) {
   const TestFactory factory = MakeFactory();
   const TopoDS_Shape plate = Fuse(MakeBox({-10, -10, 0}, {10, 10, 10}), MakeCylinder({0, 0, -4}, 2.4, 5));
