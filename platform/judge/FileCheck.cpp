@@ -17,7 +17,7 @@
 bool StaysInFile(const TopoDS_Shape& iFace) {
   constexpr double precise = 1e-5;
   const auto countEdges = [](const TopoDS_Shape& iShape) { return EdgesIn(iShape).size(); };
-  const TopoDS_Shape copy = BRepBuilderAPI_Copy(iFace, false, false);
+  const TopoDS_Shape copy = BRepBuilderAPI_Copy(iFace, true, false);  // healing moves curves by whole turns
   // A file tells neither tolerances nor how edges run on a plane. On other faces they are drawn anew where they miss the edge.
   const TopoDS_Face& face = TopoDS::Face(copy);
   const bool isPlane = BRepAdaptor_Surface(face, false).GetType() == GeomAbs_Plane;
