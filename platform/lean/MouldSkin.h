@@ -96,13 +96,12 @@ class Overhangs {
  public:
   Overhangs(const TopoDS_Shape& iSolid, const gp_Dir& iPull, FacesForLines& ioKnown);
   bool Cover(const TopoDS_Face& iFace);
+  using WayForward = std::function<double(const gp_Pnt&)>;  // of a place that the face moves
   // Whether no more than a share of a face is covered, as by what stands on a wall.
-  bool LeaveOpen(const TopoDS_Face& iFace, double iMost);
-  // The same where each place comes forward by some way.
-  using WayForward = std::function<double(const gp_Pnt&)>;
-  bool LeaveOpen(const TopoDS_Face& iFace, double iMost, const WayForward& iWay);
+  bool LeaveOpen(const TopoDS_Face& iFace, double iMost, const WayForward& iWay = {});
   // On a grid; without the places over which a former solid has stood already, if one is given.
-  double FindCoveredShare(const TopoDS_Face& iFace, Overhangs* ioFormer = nullptr, int iSteps = Fine);
+  double FindCoveredShare(const TopoDS_Face& iFace, Overhangs* ioFormer = nullptr, int iSteps = Fine,
+                          const WayForward& iWay = {});
 
  private:
   static constexpr int Fine = 24;
