@@ -137,7 +137,7 @@ class WedgeEndFinder {
     double rise = 0, turn = 0, slant = 0, narrowing = 0;
     std::optional<WallBorder> first;
     for (const double ratio : {0.5, 0.1, 0.9}) {
-      const auto own = BorderAt(iEdge, iWall, ratio), across = BorderAt(mate, iNext, ratio);
+      const auto own = BorderAt(iEdge, iWall, ratio), across = BorderAt(mate, iNext, 1 - ratio);
       if (!own || !across) return false;
       if (!first) {
         first = own;

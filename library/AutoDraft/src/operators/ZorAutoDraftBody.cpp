@@ -578,8 +578,8 @@ void Body::SimplifyDraft(const ZorPersistentCellsJournal& iJournal, const ZorLis
   Simplify(&iJournal, iOthers, [this](const ZorBody& simplified) { return GetJudge().IsSound(simplified); });
 }
 
-// What lies beside a draft has got a new border, often in the old place. Where a wall's new place meets that of a neighbour but for
-// a trifle, a face without width is left between them, which files don't keep.
+// What lies beside a draft has got a new border, often in the old place. Where a wall's new place meets that of a neighbour but
+// for a trifle, a face without width is left between them, which files don't keep.
 bool Body::SettleResult() {
   ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
   CloseSlivers([this](const ZorBody& iClosed) { return GetJudge().IsSound(iClosed); });
