@@ -188,26 +188,16 @@ class WallLeaner {
     std::erase_if(_Walls, [](const Wall& iWall) { return iWall.Profile.IsTilted() && !iWall.Profile.IsCorner(); });
   }
 
-  // Walls under something. Those that are open for a good part lean with what stands on them. So do those that come forward out
-  // of its shadow, as below a low step.
+  // Walls under something. Those that are open for a good part lean with what stands on them.
   void LeaveCovered() {
     Overhangs overhangs(_Result.Shape, _Way.Pull, *_FacesForLines);
-    const auto comesOut = [&](int iWall) {
-      const double pivot = FindPivot({iWall});
-      const auto& [face, profile] = _Walls[iWall];
-      return overhangs.LeaveOpen(TopoDS::Face(face), _MostCovered,
-                                 [&](const gp_Pnt& iPoint) { return profile.WayOf(iPoint, pivot); });
-    };
-    std::vector<Wall> left;
-    for (int wall = 0; wall < std::ssize(_Walls); ++wall) {
-      const TopoDS_Face& face = TopoDS::Face(_Walls[wall].Face);
-      if (CarriesFeature(face, _Maps.OfEdge, _Way.Pull) || overhangs.Cover(face)) {
-        if (!overhangs.LeaveOpen(face, _MostCovered) && !(_Sign > 0 && comesOut(wall))) continue;
-        _Shaded.Add(face);
-      }
-      left.push_back(_Walls[wall]);
-    }
-    _Walls = left;
+    std::erase_if(_Walls, [&](const Wall& iWall) {
+      const TopoDS_Face& face = TopoDS::Face(iWall.Face);
+      if (!CarriesFeature(face, _Maps.OfEdge, _Way.Pull) && !overhangs.Cover(face)) return false;
+      if (!overhangs.LeaveOpen(face, _MostCovered)) return true;
+      _Shaded.Add(face);
+      return false;
+    });
   }
 
   // Smoothly; but a round wall may bend a little beside another one, as alone each would pass far beyond the other.

@@ -123,25 +123,24 @@ bool Overhangs::IsCovered(const gp_Pnt& iPoint, const gp_Vec& iNormal) {
                              [&](const gp_Vec& iWay) { return _Solid.Meet(start.Translated(iWay), 0, far); });
 }
 
-double Overhangs::FindCoveredShare(const TopoDS_Face& iFace, Overhangs* ioFormer, int iSteps, const WayForward& iWay) {
+double Overhangs::FindCoveredShare(const TopoDS_Face& iFace, Overhangs* ioFormer, int iSteps) {
   int all = 0, covered = 0;
   AnyPlace(
       iFace,
       [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
         ++all;
-        const gp_Pnt place = iWay ? iPoint.Translated(iNormal * iWay(iPoint)) : iPoint;
-        covered += IsCovered(place, iNormal) && !(ioFormer && ioFormer->IsCovered(place, iNormal));
+        covered += IsCovered(iPoint, iNormal) && !(ioFormer && ioFormer->IsCovered(iPoint, iNormal));
         return false;
       },
       true, iSteps);
   return all == 0 ? 1 : double(covered) / all;
 }
 
-bool Overhangs::LeaveOpen(const TopoDS_Face& iFace, double iMost, const WayForward& iWay) {
+bool Overhangs::LeaveOpen(const TopoDS_Face& iFace, double iMost) {
   constexpr double least = 0.2, half = 0.5;  // up to there a coarse grid tells, which may miss an open strip, too
   double share = 0;
   for (const int steps : {6, Fine}) {
-    share = FindCoveredShare(iFace, nullptr, steps, iWay);
+    share = FindCoveredShare(iFace, nullptr, steps);
     if (share < least || (share == 1 && iMost <= half)) break;
   }
   return share < iMost;

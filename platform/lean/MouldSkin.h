@@ -96,12 +96,10 @@ class Overhangs {
  public:
   Overhangs(const TopoDS_Shape& iSolid, const gp_Dir& iPull, FacesForLines& ioKnown);
   bool Cover(const TopoDS_Face& iFace);
-  using WayForward = std::function<double(const gp_Pnt&)>;  // of a place that the face moves
   // Whether no more than a share of a face is covered, as by what stands on a wall.
-  bool LeaveOpen(const TopoDS_Face& iFace, double iMost, const WayForward& iWay = {});
+  bool LeaveOpen(const TopoDS_Face& iFace, double iMost);
   // On a grid; without the places over which a former solid has stood already, if one is given.
-  double FindCoveredShare(const TopoDS_Face& iFace, Overhangs* ioFormer = nullptr, int iSteps = Fine,
-                          const WayForward& iWay = {});
+  double FindCoveredShare(const TopoDS_Face& iFace, Overhangs* ioFormer = nullptr, int iSteps = Fine);
 
  private:
   static constexpr int Fine = 24;

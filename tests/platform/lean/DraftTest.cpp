@@ -1313,21 +1313,6 @@ TEST(MouldDraft, WallsLeanUnderBosses) {
   }
 }
 
-// The side of the block ends under a round that sticks out by a trifle before it turns back.
-TEST(MouldDraft, WallsComeOutFromUnderLowRounds) {
-  constexpr double radius = 12, more = 0.02, side = 20;
-  const double below = std::sqrt(2 * radius * more - more * more);  // from where it sticks out the farthest to the block
-  const gp_Pnt middle(-side, side + more - radius, 30 + below);
-  const TopoDS_Shape round = Cut(BRepPrimAPI_MakeCylinder(gp_Ax2(middle, gp::DX()), radius, 2 * side).Shape(),
-                                 MakeBox({-2 * side, -side, 0}, {2 * side, middle.Y(), 60}));
-  const TopoDS_Shape solid = Fuse(MakeBox({-side, -side, 0}, {side, side, 30}), round);
-  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
-  const MouldDraft drafted = DraftForMould(solid, {Up, Angle, true, parting});
-  ASSERT_FALSE(drafted.Shape.IsNull());
-  EXPECT_TRUE(IsValid(drafted.Shape));
-  ExpectAllLean(drafted.Shape, [](const gp_Pnt& iPoint) { return iPoint.Z() < 28; });
-}
-
 // An arc that goes on across the sweep leaves a part of a plane behind it. Where it turns back, or leaves the plane, it doesn't.
 TEST(SweptLines, LieOnPlanesWhereTheyCan) {
   for (const auto& [turn, way, kind] : {std::tuple(M_PI / 2, gp_Vec(-9, 0, 0), GeomAbs_Plane),
