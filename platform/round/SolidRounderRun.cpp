@@ -231,19 +231,18 @@ bool SolidRounderRun::SewReady(MadeClusters& ioMade) {
   std::vector<StripCluster>& ready = ioMade.Ready;
   if (ready.empty() && !ioMade.IsAnyChanged && !ioMade.Held.empty() && _Progress.Cycle > 0)
     ready.push_back(std::move(ioMade.Held[0]));
-  const auto isInTheWay = [&](const StripCluster& iCluster) {
+  // While nothing changes, some go all the same.
+  const auto letWait = [&](const auto& iMustWait) {
+    if (ioMade.IsAnyChanged || !std::ranges::all_of(ready, iMustWait)) std::erase_if(ready, iMustWait);
+  };
+  letWait([&](const StripCluster& iCluster) {
     return std::ranges::any_of(ioMade.Later,
                                [&](int iChain) { return IsRimInTheWay(_Solid, _Plan, iCluster, _Plan.Chains[iChain]); });
-  };
-  if (ioMade.IsAnyChanged || !std::ranges::all_of(ready, isInTheWay)) std::erase_if(ready, isInTheWay);
-  const auto isFootInTheWay = [&](const StripCluster& iCluster) { return IsFootInTheWay(_View, iCluster); };
-  if (ioMade.IsAnyChanged || !std::ranges::all_of(ready, isFootInTheWay)) std::erase_if(ready, isFootInTheWay);
-  const auto stopsBeforeFlush = [&](const StripCluster& iCluster) { return StopsBeforeFlush(iCluster); };
-  if (ioMade.IsAnyChanged || !std::ranges::all_of(ready, stopsBeforeFlush)) std::erase_if(ready, stopsBeforeFlush);
-  const auto isTooShort = [&](const StripCluster& iCluster) { return TakesMoreThanItBrings(iCluster); };
-  if (ioMade.IsAnyChanged || !std::ranges::all_of(ready, isTooShort)) std::erase_if(ready, isTooShort);
-  const auto isHeldBack = [&](const StripCluster& iCluster) { return IsHeldBack(iCluster); };
-  if (ioMade.IsAnyChanged || !std::ranges::all_of(ready, isHeldBack)) std::erase_if(ready, isHeldBack);
+  });
+  letWait([&](const StripCluster& iCluster) { return IsFootInTheWay(_View, iCluster); });
+  letWait([&](const StripCluster& iCluster) { return StopsBeforeFlush(iCluster); });
+  letWait([&](const StripCluster& iCluster) { return TakesMoreThanItBrings(iCluster); });
+  letWait([&](const StripCluster& iCluster) { return IsHeldBack(iCluster); });
   if (ready.empty()) return false;
   // Of those that want the same place the first one gets it.
   const auto lengthOf = [&](const StripCluster& iCluster) {
