@@ -55,8 +55,8 @@ bool IsSliver(const TopoDS_Face& iFace, double iWidth) {
 // The solid without these faces, as their neighbours have been sewn together. Null where these don't meet.
 struct ClosedSlivers {
   ClosedSlivers(const TopoDS_Shape& iSolid, const TopTools_IndexedDataMapOfShapeListOfShape& iFacesOfVertices,
-                const std::vector<TopoDS_Shape>& iSlivers, double iWidth)
-      : Sewing(2 * iWidth) {  // a triangle is twice as wide at its foot
+                const std::vector<TopoDS_Shape>& iSlivers, double iReach)
+      : Sewing(iReach) {
     TopTools_IndexedMapOfShape beside;
     for (const TopoDS_Shape& sliver : iSlivers)
       for (TopExp_Explorer vertex(sliver, TopAbs_VERTEX); vertex.More(); vertex.Next())
@@ -104,6 +104,21 @@ struct ClosedSlivers {
   TopoDS_Shape Solid;
 };
 
+// Sewing loses edges that are shorter than its reach. Where it has to keep some, it reaches no farther than a part of them.
+std::unique_ptr<ClosedSlivers> Close(const TopoDS_Shape& iSolid,
+                                     const TopTools_IndexedDataMapOfShapeListOfShape& iFacesOfVertices,
+                                     const std::vector<TopoDS_Shape>& iSlivers, double iWidth) {
+  const double reach = 2 * iWidth;  // a triangle is twice as wide at its foot
+  auto closed = std::make_unique<ClosedSlivers>(iSolid, iFacesOfVertices, iSlivers, reach);
+  if (closed->IsSound()) return closed;
+  double longest = 0;
+  for (const TopoDS_Shape& sliver : iSlivers)
+    for (const TopoDS_Edge& edge : EdgesIn(sliver))
+      if (!BRep_Tool::Degenerated(edge)) longest = std::max(longest, GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(edge)));
+  if (longest < reach) closed = std::make_unique<ClosedSlivers>(iSolid, iFacesOfVertices, iSlivers, longest / 10);
+  return closed;
+}
+
 }  // namespace
 
 ZorBody* ZorCloseSlivers(ZorTopData* iTopData, ZorBody* iSolid, const ZorBody* iOrigin) {
@@ -117,15 +132,14 @@ ZorBody* ZorCloseSlivers(ZorTopData* iTopData, ZorBody* iSolid, const ZorBody* i
     const TopoDS_Shape& solid = ShapeOf(iSolid);
     TopTools_IndexedDataMapOfShapeListOfShape facesOfVertices;
     TopExp::MapShapesAndAncestors(solid, TopAbs_VERTEX, TopAbs_FACE, facesOfVertices);
-    const auto close = [&] { return std::make_unique<ClosedSlivers>(solid, facesOfVertices, slivers, width); };
-    std::unique_ptr<ClosedSlivers> closed = close();
+    std::unique_ptr<ClosedSlivers> closed = Close(solid, facesOfVertices, slivers, width);
     if (!closed->IsSound() && slivers.size() > 1) {
       std::erase_if(slivers, [&](const TopoDS_Shape& sliver) {
-        const ClosedSlivers alone(solid, facesOfVertices, {sliver}, width);
-        return !alone.IsSound() || !alone.AreNeighboursValid();
+        const std::unique_ptr<ClosedSlivers> alone = Close(solid, facesOfVertices, {sliver}, width);
+        return !alone->IsSound() || !alone->AreNeighboursValid();
       });
       if (slivers.empty()) return;
-      closed = close();
+      closed = Close(solid, facesOfVertices, slivers, width);
     }
     if (!closed->IsSound()) return;
     const auto image = [&](const TopoDS_Shape& old, TopTools_ListOfShape& images) { closed->AppendImages(old, images); };

@@ -589,9 +589,10 @@ TopoDS_Shape DrawTracesPrecisely(const TopoDS_Shape& iShape) {
   }
   if (ends.IsEmpty()) return iShape;
   const auto isValid = [&] {
+    constexpr double slack = 2;  // where the engine looks for ends among the parameters of a surface, a corner covers less
     for (TopTools_MapOfShape::Iterator end(ends); end.More(); end.Next()) {
       const TopoDS_Vertex& vertex = TopoDS::Vertex(end.Value());
-      Handle(BRep_TVertex)::DownCast(vertex.TShape())->Tolerance(FindNeed(vertex, edges.FindFromKey(vertex)));
+      Handle(BRep_TVertex)::DownCast(vertex.TShape())->Tolerance(slack * FindNeed(vertex, edges.FindFromKey(vertex)));
     }
     return BRepCheck_Analyzer(copy).IsValid();
   };

@@ -1,15 +1,24 @@
 #include <gtest/gtest.h>
+#include <BRepAdaptor_Curve.hxx>
+#include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
+#include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
+#include <BRepTools_ReShape.hxx>
+#include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <ElCLib.hxx>
+#include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <cmath>
 #include <gp.hxx>
 
 #include "cut/ZorSliverFaces.h"
+#include "engine/ZorEngineAccess.h"
 #include "engine/ZorEngineBridge.h"
 #include "support/Operators.h"
 #include "support/Solids.h"
@@ -85,6 +94,53 @@ TEST_F(SliverFaces, OneThatStaysDoesNotKeepTheOthers) {
   ASSERT_TRUE(closed);
   EXPECT_TRUE(ZorIsSoundBody(*closed));
   EXPECT_EQ(closed->GetCells(2).Size(), solid->GetCells(2).Size() - 1);
+}
+
+// A piece of an edge with another one like it beside it, and a face without width between both, all shorter than the resolution.
+TEST_F(SliverFaces, TinyOnesAreClosedToo) {
+  const TopoDS_Shape block = MakeBox({0, 0, 0}, {10, 10, 10});
+  const BRep_Builder make;
+  TopExp_Explorer upright(block, TopAbs_EDGE);
+  while (std::abs(BRepAdaptor_Curve(TopoDS::Edge(upright.Current())).Line().Direction().Z()) < 0.5) upright.Next();
+  const TopoDS_Edge whole = TopoDS::Edge(upright.Current().Oriented(TopAbs_FORWARD));
+  const gp_Lin line = BRepAdaptor_Curve(whole).Line();
+  const double places[] = {0, 5, 5.00002, 10};
+  const TopoDS_Vertex ends[] = {TopExp::FirstVertex(whole), BRepBuilderAPI_MakeVertex(ElCLib::Value(places[1], line)),
+                                BRepBuilderAPI_MakeVertex(ElCLib::Value(places[2], line)), TopExp::LastVertex(whole)};
+  const auto makePiece = [&](int i) { return BRepBuilderAPI_MakeEdge(line, ends[i], ends[i + 1]).Edge(); };
+  const TopoDS_Edge foot = makePiece(0), top = makePiece(2), twins[] = {makePiece(1), makePiece(1)};
+  TopoDS_Shell skin;
+  make.MakeShell(skin);
+  int count = 0;
+  for (TopExp_Explorer face(block, TopAbs_FACE); face.More(); face.Next()) {
+    TopoDS_Shape wall = face.Current();
+    TopTools_IndexedMapOfShape edges;
+    TopExp::MapShapes(wall, TopAbs_EDGE, edges);
+    if (edges.Contains(whole)) {
+      TopoDS_Wire pieces;
+      make.MakeWire(pieces);
+      for (const TopoDS_Edge& piece : {foot, twins[count++], top}) make.Add(pieces, piece);
+      BRepTools_ReShape cut;
+      cut.Replace(whole, pieces);
+      wall = cut.Apply(wall);
+    }
+    make.Add(skin, wall);
+  }
+  ASSERT_EQ(count, 2);
+  TopoDS_Wire between;
+  make.MakeWire(between);
+  make.Add(between, twins[0]);
+  make.Add(between, twins[1].Reversed());
+  make.Add(skin, BRepBuilderAPI_MakeFace(gp_Pln(line.Location(), gp_Dir(1, 1, 0)), between, true).Face());
+  TopoDS_Solid solid;
+  make.MakeSolid(solid);
+  make.Add(solid, skin);
+  ZorBody* const body = ImportResult(Factory, solid, {}, {}, {}, nullptr);
+  ASSERT_EQ(body->GetCells(2).Size(), 7);
+  const ZorBody* const closed = Close(body, ZorCreateBodyFromShape(Factory, block));
+  ASSERT_TRUE(closed);
+  EXPECT_TRUE(ZorIsSoundBody(*closed));
+  EXPECT_EQ(closed->GetCells(2).Size(), 6);
 }
 
 }  // namespace
