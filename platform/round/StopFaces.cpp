@@ -102,7 +102,6 @@ static bool IsWithin(const FaceNet& iNet, int iFace, const gp_Pnt2d& iFrom, cons
   const double low[2] = {std::min(iFrom.X(), iTo.X()), std::min(iFrom.Y(), iTo.Y())};
   const double high[2] = {std::max(iFrom.X(), iTo.X()), std::max(iFrom.Y(), iTo.Y())};
   iNet.VisitBorders(iFace, low, high, [&](int iBorder) {
-    if (iNet.GetBorder(iBorder).Mate >= 0 && iNet.IsSmooth(iBorder)) return;
     const std::vector<gp_Pnt2d>& line = iNet.GetLine(iBorder).Points;
     for (std::size_t k = 1; k < line.size(); ++k) cross(line[k - 1], line[k]);
   });

@@ -1013,16 +1013,22 @@ TEST(SolidRounder, StopsLeanRoundPins) {
 }
 
 // The floor has holes, too, whose corners lie just where the strips stop. There they are narrower than any step along a stop's
-// border.
+// border. The floor may go on smoothly into the hole on one side of that.
 TEST(SolidRounder, StopsKeepClearOfCornersOfHoles) {
   const FootBesideSink foot;
-  TopoDS_Shape floor = foot.Corner;
-  for (const double side : {-1.0, 1.0}) {
-    const gp_Pnt tip(30 + side * (foot.Half + 0.06), 1.083, -1);
-    const TopoDS_Face hole = MakePolygon({tip, tip.Translated({-0.3 * side, 0.1, 0}), tip.Translated({-0.3 * side, -0.1, 0})});
-    floor = Cut(floor, BRepPrimAPI_MakePrism(hole, gp_Vec(0, 0, 10)).Shape());
+  for (const auto& [ahead, isRimRound] : {std::pair(0.06, false), std::pair(0.02, true)}) {
+    TopoDS_Shape floor = foot.Corner;
+    for (const double side : {-1.0, 1.0}) {
+      const gp_Pnt tip(30 + side * (foot.Half + ahead), 1.083, -1);
+      const gp_Vec rim(-0.3 * side, 0.1, 0);
+      const TopoDS_Face hole = MakePolygon({tip, tip.Translated(rim), tip.Translated({-0.3 * side, -0.1, 0})});
+      floor = Cut(floor, BRepPrimAPI_MakePrism(hole, gp_Vec(0, 0, 10)).Shape());
+      const gp_Pnt middle = tip.Translated(rim / 2 + gp_Vec(0, 0, 6));
+      const auto isRim = [&](const gp_Pnt& iMiddle) { return iMiddle.Distance(middle) < 1e-6; };
+      if (isRimRound) floor = Round(Divide(floor), 0.05, isRim).Shape;
+    }
+    EXPECT_LT(foot.MeasureSharp(floor), 2 * foot.Half + 0.1 * foot.Radius) << isRimRound;
   }
-  EXPECT_LT(foot.MeasureSharp(floor), 2 * foot.Half + 0.1 * foot.Radius);
 }
 
 // Something interrupts the edge at the foot of a wall: a bore, with a groove in the floor or in the wall alone, a rib lower than
