@@ -164,8 +164,9 @@ class WallsOnWedges {
     for (int k = 1; k < steps; ++k) {
       const double ratio = double(k) / steps;
       const auto wall = BorderAt(iFoot, iWall, ratio), ground = BorderAt(mate, iGround, 1 - ratio);
-      if (!wall || !ground || wall->Inward * _Way.Pull < least || ground->Normal * _Way.Pull < least) return false;
-      const gp_Pnt place = wall->Point.Translated(ground->Inward * iBlock.DepthAt(wall->Point));
+      if (!wall || !ground || wall->Inward * _Way.Pull < least || ground->Normal * _Way.Pull < 2 * _Way.Sine) return false;
+      const double way = iBlock.DepthAt(wall->Point) / (ground->Inward * wall->Normal);
+      const gp_Pnt place = wall->Point.Translated(ground->Inward * way);
       if (border.Perform(surface.ValueOfUV(place, 1e-7)) == TopAbs_OUT) return true;
     }
     return false;

@@ -680,6 +680,29 @@ TEST(WallWedges, HolesBesideWallsAreFilledToTheirEnd) {
   EXPECT_NEAR(VolumeOf(leaning.Shape) - VolumeOf(solid), more, 1e-3);
 }
 
+// Flat faces may stand for the round at the foot of a wall. Where they are narrower than its way it covers them all, however
+// steep they are.
+TEST(WallWedges, BevelsAtTheFootAreCovered) {
+  constexpr double top = 20, length = 30, back = 10, bottom = -5;
+  BRepBuilderAPI_MakePolygon outline;
+  for (const auto& [out, height] :
+       {std::pair(-back, bottom), {back, bottom}, {back, 0.}, {0.7, 0.}, {0.5, 0.2}, {0., 1.4}, {0., top}, {-back, top}})
+    outline.Add(gp_Pnt(0, -out, height));
+  outline.Close();
+  const TopoDS_Shape solid = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire()).Face(), gp_Vec(length, 0, 0)).Shape();
+  const std::vector<TopoDS_Face> walls =
+      FindWalls(solid, [](const gp_Pnt& iPoint) { return std::abs(iPoint.Y()) < 1e-6 && iPoint.Z() > 0; });
+  ASSERT_EQ(walls.size(), 1);
+  const Handle(Geom_Surface) surface = new Geom_Plane(gp_Pnt(0, 0, top), gp_Vec(0, -1, Lean));
+  DraftWay way(Up, Angle, true);
+  way.Floor = bottom;
+  const Resurfaced leaning = PutOnWedgesToFloor(solid, FaceMaps(solid), {{walls[0], surface}}, way, FewSteps);
+  ASSERT_FALSE(leaning.Shape.IsNull());
+  EXPECT_TRUE(IsValid(leaning.Shape));
+  const double bevels = (0.5 * 1.2) / 2 + 0.5 * 0.2 + 0.2 * 0.2 / 2;
+  EXPECT_NEAR(VolumeOf(leaning.Shape) - VolumeOf(solid), length * (Lean * top * top / 2 - bevels), 1e-4);
+}
+
 // A steep cone below recedes so slowly that the wall's new place meets it far below the rim, whatever surfaces and lines stand
 // for round ones.
 TEST(WallWedges, RoundWallsGoOnOverSteepCones) {
