@@ -230,6 +230,24 @@ std::set<int> FindFacesAtEnd(const SharpSolid& iSolid, const StripChain& iChain,
   return faces;
 }
 
+// Whether the strip touches a free face along a track, as it does past its edge's end where a wall goes on beyond a seam. It
+// doesn't end there, and where surfaces touch in a line the engine may look for their meeting for ever, unless both are plain.
+bool IsBelowTrack(const FaceNet& iNet, const BallStrip& iStrip, int iFace) {
+  if (iNet.GetFace(iFace).Surface->GetType() <= GeomAbs_Torus) return false;
+  const auto touches = [&](const BallStation& iBall, int iContact) {
+    const gp_Vec& point = iBall.Point[iContact];
+    if (iNet.GetBox(iFace).IsOut(gp_Pnt(point.XYZ()))) return false;
+    const double hair = 1e-4 * iBall.Radius;
+    const gp_Pnt2d foot = iNet.FindFoot(iFace, point);
+    const SurfacePoint at = iNet.Evaluate(iFace, foot);
+    return at.IsGood && (at.Point - point).Magnitude() < hair && (at.Normal ^ iBall.Normal[iContact]).Magnitude() < SmoothAngle &&
+           iNet.IsInside(iFace, foot, hair);
+  };
+  return std::ranges::any_of(iStrip.Patches, [&](const BallPatch& iPatch) {
+    return std::ranges::any_of(iPatch.Stations, [&](const BallStation& iBall) { return touches(iBall, 0) || touches(iBall, 1); });
+  });
+}
+
 // Where a strip adds matter beyond the edge's end, or lays open what matter hid, the faces there go on up to it. These are their
 // rims on the wall on which the strip reaches past the first of them; none where all that ends it is there already.
 std::vector<int> FindRimsAtEnd(const SharpSolid& iSolid, const StripChain& iChain, const StripTip& iTip) {
@@ -316,7 +334,8 @@ OpeningWalls FindOpeningWalls(const SharpSolid& iSolid, const StripChain& iChain
     if (!tip.IsCut) continue;
     const std::vector<int> ends = FindRimsAtEnd(iSolid, iChain, tip);
     if (ends.empty())
-      faces.merge(FindFacesAtEnd(iSolid, iChain, tip));
+      std::ranges::copy_if(FindFacesAtEnd(iSolid, iChain, tip), std::inserter(faces, faces.end()),
+                           [&](int iFace) { return !IsBelowTrack(net, iChain.Way, iFace); });
     else
       std::ranges::copy(MakeLongerWalls(net, ends, iChain.Of.Sign, iChain.Radius), std::back_inserter(result.Longer));
   }

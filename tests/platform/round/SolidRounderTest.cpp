@@ -32,6 +32,7 @@
 #include <GeomAdaptor_Curve.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BezierSurface.hxx>
+#include <Geom_Circle.hxx>
 #include <Geom_Ellipse.hxx>
 #include <ShapeUpgrade_UnifySameDomain.hxx>
 #include <TopExp.hxx>
@@ -1633,6 +1634,42 @@ TEST(SolidRounder, SeveralFacesEndAStripTogether) {
     const double gone = VolumeAtCorner(radius, [&](double z) { return length - missing(z); });
     EXPECT_NEAR(VolumeOf(solid) - VolumeOf(rounded.Shape), gone, 0.2);
   }
+}
+
+// The floor of a bore whose upper half ends before it. Past the ends of its edge the strip touches that half in a line; as an
+// extruded spline it kept the engine busy for ever.
+TEST(SolidRounder, StripsTouchTheOtherHalfOfABore) {
+  const double wall = 1.4, radius = 0.58;
+  const TopoDS_Shape step = Cut(MakeBox({-20, -10, -10}, {20, 10, 10}), MakeBox({0, -11, 0}, {21, 11, 11}));
+  const Handle(Geom_Circle) circle = new Geom_Circle(gp_Ax2({-21, 0, 0}, gp::DX(), gp::DY()), wall);
+  // As files bring it: a third of the circle, and a sixth.
+  const gp_XYZ corners[] = {
+      {1, 0, 1}, {1, std::sqrt(3.0), 0.5}, {-0.5, std::sqrt(0.75), 1}, {-1, std::sqrt(1 / 3.0), 0.75}, {-1, 0, 0.75}};
+  TColgp_Array1OfPnt poles(1, 5);
+  TColStd_Array1OfReal weights(1, 5), knots(1, 3);
+  TColStd_Array1OfInteger multiplicities(1, 3);
+  for (int k = 1; k <= 5; ++k) {
+    poles(k).SetCoord(-21, wall * corners[k - 1].X(), wall * corners[k - 1].Y());
+    weights(k) = corners[k - 1].Z();
+  }
+  for (int k = 1; k <= 3; ++k) {
+    knots(k) = k == 2 ? 2 * M_PI / 3 : (k - 1) * M_PI / 2;
+    multiplicities(k) = k == 2 ? 2 : 3;
+  }
+  const Handle(Geom_Curve) upper = new Geom_BSplineCurve(poles, weights, knots, multiplicities, 2);
+  const auto makeHalf = [&](const TopoDS_Edge& iArc) {
+    const TopoDS_Edge across = BRepBuilderAPI_MakeEdge(TopExp::LastVertex(iArc), TopExp::FirstVertex(iArc));
+    const TopoDS_Face section = BRepBuilderAPI_MakeFace(BRepBuilderAPI_MakeWire(iArc, across).Wire());
+    return BRepPrimAPI_MakePrism(section, gp_Vec(21.5, 0, 0)).Shape();
+  };
+  const TopoDS_Shape solid =
+      Cut(Cut(step, makeHalf(BRepBuilderAPI_MakeEdge(upper))), makeHalf(BRepBuilderAPI_MakeEdge(circle, M_PI, 2 * M_PI)));
+  const auto isAsked = [&](const gp_Pnt& iMiddle) { return iMiddle.Distance({0.5, 0, -wall}) < 1e-6; };
+  const RoundedSolid rounded = Round(solid, radius, isAsked, true);
+  EXPECT_TRUE(rounded.Left.empty());
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  const double whole = (1 - M_PI / 4) * radius * radius * M_PI * (wall - 0.223 * radius);  // of the strip, up to both ends
+  EXPECT_NEAR(VolumeOf(rounded.Shape) - VolumeOf(solid), whole, 0.1 * whole);
 }
 
 // In a corner that a strip fills they grow: the chamfer, and the end of the block beyond.
