@@ -1,14 +1,15 @@
 #include "cut/RejoinedCells.h"
 
+#include <BOPTools_AlgoTools3D.hxx>
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
-#include <BRepClass3d_SolidExplorer.hxx>
 #include <BRepGProp_Face.hxx>
 #include <BRepTopAdaptor_FClass2d.hxx>
 #include <BRep_Tool.hxx>
 #include <GeomAPI_ProjectPointOnCurve.hxx>
 #include <GeomAPI_ProjectPointOnSurf.hxx>
 #include <Geom_Plane.hxx>
+#include <IntTools_Context.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
@@ -18,12 +19,13 @@
 std::optional<PlaceOnFace> FindPlaceOn(const TopoDS_Face& iFace, const TopoDS_Face& iOther) {
   constexpr double mostMiss = 1e-3;
   gp_Pnt inside, there;
+  gp_Pnt2d place;
   gp_Vec normal, normalThere;
-  double u = 0, v = 0;
-  if (!BRepClass3d_SolidExplorer::FindAPointInTheFace(iFace, inside, u, v)) return {};
+  if (BOPTools_AlgoTools3D::PointInFace(iFace, inside, place, new IntTools_Context) != 0) return {};
   GeomAPI_ProjectPointOnSurf foot(inside, BRep_Tool::Surface(iOther));
   if (foot.NbPoints() == 0 || foot.LowerDistance() > std::max(mostMiss, BRep_Tool::Tolerance(iOther))) return {};
-  BRepGProp_Face(iFace).Normal(u, v, there, normal);
+  BRepGProp_Face(iFace).Normal(place.X(), place.Y(), there, normal);
+  double u = 0, v = 0;
   foot.LowerDistanceParameters(u, v);
   BRepGProp_Face(iOther).Normal(u, v, there, normalThere);
   return PlaceOnFace{{u, v}, normal * normalThere < 0};

@@ -21,6 +21,8 @@
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
+#include <cmath>
+#include <gp_Circ.hxx>
 
 #include "lean/Isocline.h"
 #include "support/Operators.h"
@@ -131,6 +133,18 @@ TEST_F(KeptCells, SplinesComeBackWhereTheirSurfacesHaveBeenReplaced) {
   foot.Close();
   const TopoDS_Shape inPieces = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(foot.Wire()), gp_Vec(0, 0, side)).Shape();
   EXPECT_EQ(CountKept(inPieces, solid, bulge * side * side), 6);
+}
+
+// Two holes that run into each other leave flat faces that only two arcs bound.
+TEST_F(KeptCells, FlatFacesWithinTwoArcsComeBack) {
+  const auto makeArc = [](double iMiddle, double iFrom) {
+    return BRepBuilderAPI_MakeEdge(gp_Circ(gp_Ax2({0, iMiddle, 0}, gp::DZ()), 2), gp_Pnt(iFrom, 0, 0), gp_Pnt(-iFrom, 0, 0));
+  };
+  const double waist = std::sqrt(3);
+  BRepBuilderAPI_MakeWire foot(makeArc(1, waist), makeArc(-1, -waist));
+  ZorBody* const solid =
+      ZorCreateBodyFromShape(Factory, BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(foot.Wire()), gp_Vec(0, 0, 5)).Shape());
+  EXPECT_EQ(CountKept(BRepBuilderAPI_Copy(ZorGetShapeOfBody(solid)), solid), 4);
 }
 
 // Their tolerance may just cover how far the plane beside them lies off.
