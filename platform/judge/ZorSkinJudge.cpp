@@ -74,8 +74,12 @@ std::vector<ZorFace*> FindInvalidFaces(const ZorBody& iBefore, const ZorBody& iA
   for (ZorFace* const face : iAfter.GetCells<ZorFace>())
     if (!iBefore.Contains(face)) added.push_back(face);
   CallEngine("check of a result", [&] {
+    // As they lie in the body: the engine may answer otherwise for the same face seen from its other side.
+    TopTools_IndexedMapOfShape inBody;
+    TopExp::MapShapes(ShapeOf(&iAfter), TopAbs_FACE, inBody);
     for (ZorFace* const face : added)
-      if (const TopoDS_Shape& shape = ShapeOf(face); !ioValid.Contains(shape) && !BRepCheck_Analyzer(shape).IsValid())
+      if (const TopoDS_Shape& shape = inBody(inBody.FindIndex(ShapeOf(face)));
+          !ioValid.Contains(shape) && !BRepCheck_Analyzer(shape).IsValid())
         faulty.push_back(face);
       else
         ioValid.Add(shape);

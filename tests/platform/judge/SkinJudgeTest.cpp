@@ -5,6 +5,7 @@
 #include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepBuilderAPI_MakeSolid.hxx>
 #include <BRepBuilderAPI_MakeWire.hxx>
+#include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepBuilderAPI_Sewing.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRepGProp.hxx>
@@ -18,6 +19,7 @@
 #include <GC_MakeArcOfCircle.hxx>
 #include <GProp_GProps.hxx>
 #include <Geom2d_BSplineCurve.hxx>
+#include <Geom2d_Line.hxx>
 #include <GeomAPI_Interpolate.hxx>
 #include <GeomConvert.hxx>
 #include <Geom_BSplineCurve.hxx>
@@ -234,6 +236,36 @@ TEST(SkinJudge, AsksTheEngineAboutFaces) {
   ASSERT_EQ(faults.size(), 1U);
   EXPECT_STREQ(faults[0].What, "faces aren't valid");
   EXPECT_EQ(faults[0].Faces.size(), 2U);  // its lids
+}
+
+// Where a border has a spur without length at a corner, as readers of files leave it, the answer may depend on the face's side.
+TEST(SkinJudge, AsksTheEngineAboutFacesAsTheyLieInTheSolid) {
+  const TestFactory factory = MakeFactory();
+  constexpr double spur = 1e-3;
+  const BRep_Builder builder;
+  const TopoDS_Shape plain = MakeBox({0, 0, 0}, {10, 10, 10}), block = BRepBuilderAPI_NurbsConvert(plain, true);
+  const TopoDS_Face face = TopoDS::Face(TopExp_Explorer(block, TopAbs_FACE).Current().Oriented(TopAbs_FORWARD));
+  TopoDS_Shape border = TopExp_Explorer(face, TopAbs_WIRE).Current().Oriented(TopAbs_FORWARD);
+  TopExp_Explorer second(border, TopAbs_EDGE);
+  second.Next();
+  const TopoDS_Edge& side = TopoDS::Edge(second.Current());
+  double from = 0, to = 0;
+  const gp_Pnt2d corner = BRep_Tool::CurveOnSurface(side, face, from, to)->Value(from);
+  const TopoDS_Vertex vertex = TopExp::FirstVertex(side);
+  builder.UpdateVertex(vertex, 2 * spur);
+  TopoDS_Edge point;
+  builder.MakeEdge(point);
+  builder.UpdateEdge(point, new Geom2d_Line(corner, gp::DX2d()), face, 1e-7);
+  builder.Range(point, 0, spur);
+  builder.Degenerated(point, true);
+  for (const TopAbs_Orientation end : {TopAbs_FORWARD, TopAbs_REVERSED}) builder.Add(point, vertex.Oriented(end));
+  border.Free(true);
+  builder.Add(border, point.Oriented(side.Orientation()));
+  ASSERT_TRUE(IsValid(block));
+  ASSERT_NE(IsValid(face), IsValid(face.Reversed()));
+  const ZorBody *const before = ZorCreateBodyFromShape(factory.get(), plain), *const after =
+                                                                                  ZorCreateBodyFromShape(factory.get(), block);
+  EXPECT_TRUE(ZorSkinJudge(*before, ZorAskedDraft{{0, 0, 1}, 0.1, true, nullptr}).IsSound(*after));
 }
 
 // The engine calls a thin frame with a corner in the middle of a straight border valid, and has no mesh for it.
