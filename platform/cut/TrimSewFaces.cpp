@@ -74,17 +74,20 @@ void TrimSewRun::PutOn(const TopoDS_Face& iFace, const TopoDS_Edge& iEdge) {
     if (!isPlain && !trace.IsNull()) MoveInto(iFace, trace, (from + to) / 2);
     if (!trace.IsNull() && (isPlain || GapBetween(surface, trace, curve, from, to) <= cornerReach * _Tolerance)) take(trace);
   }
-  BOPTools_AlgoTools2D::BuildPCurveForEdgeOnFace(iEdge, iFace, _Context);  // where there is none yet
   const auto gapOf = [&] { return GapBetween(surface, BRep_Tool::CurveOnSurface(iEdge, iFace, low, high), curve, from, to); };
-  double gap = gapOf();
-  if (gap > 5 * _Tolerance) {  // lost its way at a seam
+  const auto project = [&] {
     Handle(Geom2d_Curve) projected;
     ShapeConstruct_ProjectCurveOnSurface projector;
     projector.Init(surface, 1e-7);
-    if (projector.Perform(curve, from, to, projected) && !projected.IsNull()) {
-      take(projected);
-      gap = gapOf();
-    }
+    if (projector.Perform(curve, from, to, projected) && !projected.IsNull()) take(projected);
+  };
+  const bool isMissing = BRep_Tool::CurveOnSurface(iEdge, iFace, low, high).IsNull();
+  if (isMissing && !surface->IsKind(STANDARD_TYPE(Geom_ElementarySurface))) project();
+  BOPTools_AlgoTools2D::BuildPCurveForEdgeOnFace(iEdge, iFace, _Context);  // where there is still none: that may take seconds
+  double gap = gapOf();
+  if (gap > 5 * _Tolerance) {  // lost its way at a seam
+    project();
+    gap = gapOf();
   }
   _Builder.UpdateEdge(iEdge, gap > pointGap ? 1.2 * gap : gap);  // the worst place may lie between samples
 }

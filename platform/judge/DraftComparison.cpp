@@ -287,7 +287,7 @@ void SkinComparison::Judge(const ZorAskedDraft& iAsked) {
     return !_Old.IsInside(iPlace.Point - thickness * iPlace.Out) || IsOnThinMatter(_Old, iPlace, iAsked.Pull, thickness, _Sag);
   };
 
-  PlacesToBlame wrong, hollows;
+  PlacesToBlame wrong, hollows, idlePlaces;
   std::vector<Place> covered;
   const std::vector<Place> old = _Old.Spread(_Size / 30, 6), now = _New.Spread(_Size / 30, 6);
   for (const Place& place : old) {
@@ -334,10 +334,11 @@ void SkinComparison::Judge(const ZorAskedDraft& iAsked) {
     leaning.Add(place, far, _Old.Look(foot + 3 * _Sag * out, -iAsked.Pull) != 0);
   }
   for (const Place& place : now)  // they count all over, also close to the old skin
-    if (idle.Hold(place.Face)) wrong.Add("a new plane neither leans nor goes on", place, _Old.GetDistance(place.Point));
-  constexpr double leastShare = 1e-3, leastHollow = 1e-2, leastVolume = 5e-3;  // of the skin, and of the part
+    if (idle.Hold(place.Face)) idlePlaces.Add("a new plane neither leans nor goes on", place, _Old.GetDistance(place.Point));
+  constexpr double leastShare = 1e-3, leastIdle = 5e-4, leastHollow = 1e-2, leastVolume = 5e-3;  // of the skin, and of the part
   const auto blame = [&](const char* iWhat, const Place& iPlace, double iLength) { Blame(iWhat, iPlace, iLength); };
   wrong.Tell(leastShare * area, blame);
+  idlePlaces.Tell(leastIdle * area, blame);
   hollows.Tell(leastHollow * area, blame);
   _HasFarCorners = cornerArea > leastShare / 2 * area;
   _Held = heldArea / area;
