@@ -73,6 +73,7 @@ class ZorBrindleTested ZorAutoFilletBody : public ZorAutoBaseOperation {
   };
   double MeasureSharpEdges(const ZorBody* iBody) const;  // their length
   std::vector<RestEdge> FindRest(const ZorPersistentBody* iBody) const;
+  void AddEdgesOfFullRounds(const ZorPersistentBody* iBody, ZorListPtrZorEdge& ioEdges, ZorRawCollint& ioConvexities) const;
   static void KeepThoseWithRoom(const ZorBody& iBody, std::vector<RestEdge>& ioEdges);  // for balls
   bool IsWanted(ZorQelJournalList* ioJournal, const ZorPersistentBody* iFrom, const ZorBody* iTo,
                 ZorListPtrZorCell* oBlamed) const;
@@ -97,7 +98,8 @@ class ZorBrindleTested ZorAutoFilletBody : public ZorAutoBaseOperation {
   std::vector<RestEdge> FindOthers(const std::vector<RestEdge>& iEdges, const Refusal& iRefusal, int iRefusals) const;
 
   ZorListPtrZorPersistentFace _FacesAtFailedExtrapolations;
-  ZorListPtrZorEdge _EdgesWithoutRoom;  // of the input, that no ball has touched: with other zones it wouldn't either
+  ZorListPtrZorPersistentCell _FullRounds;  // all that came with them
+  ZorListPtrZorEdge _EdgesWithoutRoom;      // of the input, that no ball has touched: with other zones it wouldn't either
   std::map<const ZorPersistentBody*, std::vector<ZorMathPoint>> _RoundedWithoutBlend;  // by result: middles of edges
   ZorAutoConstantFilletTool* _Tool = nullptr;
   const ZorPersistentBody* _OriginalBody = nullptr;

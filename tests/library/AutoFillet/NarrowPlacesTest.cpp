@@ -183,6 +183,17 @@ TEST_F(NarrowPlaces, LowRibsHaveFullRounds) {
   }
 }
 
+// The full rounds of a square pin leave nothing of its walls, and its foot gets its fillet all the same.
+TEST_F(NarrowPlaces, SquarePinsHaveARoundFoot) {
+  const TopoDS_Shape block = MakeBox({0, 0, 0}, {60, 40, 20});
+  for (const double width : {2.0, 4.0, 5.5}) {
+    const TopoDS_Shape rounded = Round(Fuse(block, MakeBox({20, 15, 20}, {20 + width, 15 + width, 35})), 3);
+    ASSERT_FALSE(rounded.IsNull()) << width;
+    EXPECT_TRUE(IsValid(rounded)) << width;
+    EXPECT_EQ(CountSharpEdges(rounded, 1e-3), 2) << width;  // at its top, where the ball is too large
+  }
+}
+
 // The ball finds no way through corners that are a little tighter than itself: they are widened before any rim is rounded.
 TEST_F(NarrowPlaces, TightCornersAreWidened) {
   const TopoDS_Shape block = MakeBox({0, 0, 0}, {60, 40, 20});

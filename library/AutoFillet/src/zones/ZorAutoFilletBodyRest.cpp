@@ -61,12 +61,31 @@ double Fillet::FindRadius(ZorEdge* iEdge, const ZorBody* iBody, int iConvexity) 
   return iConvexity > 0 ? _Tool->GetConvexRadius() : _Tool->GetConcaveRadius();
 }
 
+// Nothing is left of the walls of a square pin, along whose edges a ball would get to these.
+void Fillet::AddEdgesOfFullRounds(const ZorPersistentBody* iBody, ZorListPtrZorEdge& ioEdges,
+                                  ZorRawCollint& ioConvexities) const {
+  if (_FullRounds.Size() == 0) return;
+  ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
+  const ZorListPtrZorCell rounds = ZorPersistentCell::GetListPOfPersistentCellsRepresentation(context, iBody, _FullRounds);
+  ZorListPtrZorEdge edges;
+  ZorListPtrZorFace firsts, seconds;
+  ZorRawCollint convexities;
+  const int count =
+      ZorAutoBaseUtilities(Oracle(), context).CountSharpEdges(iBody->GetBody(context), &edges, &firsts, &seconds, &convexities);
+  for (int i = 1; i <= count; i++) {
+    if ((rounds.Locate(firsts[i]) > 0) == (rounds.Locate(seconds[i]) > 0) || ioEdges.Locate(edges[i])) continue;
+    ioEdges.Append(edges[i]);
+    ioConvexities.Append(convexities[i]);
+  }
+}
+
 std::vector<Fillet::RestEdge> Fillet::FindRest(const ZorPersistentBody* iBody) const {
   ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
   const ZorBody* const body = iBody->GetBody(context);
   ZorListPtrZorEdge edges;
   ZorRawCollint convexities;
   ComputeRemainingSharpEdges(2, &edges, &convexities);
+  AddEdgesOfFullRounds(iBody, edges, convexities);
   const ZorListPtrZorFace untouched =
       ZorPersistentFace::GetListPOfPersistentFacesRepresentation(context, iBody, _Tool->GetUntouchedFaces());
   std::vector<RestEdge> rest;

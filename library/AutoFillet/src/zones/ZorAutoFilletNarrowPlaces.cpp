@@ -10,6 +10,7 @@
 #include "AutoFillet/ZorAutoFilletBody.h"
 #include "AutoFillet/ZorAutoFilletWallPolyLineExtractCouple.h"
 #include "ZorDynAdvancedFillet.h"
+#include "persistent/ZorPersistentCellsJournal.h"
 #include "persistent/ZorPersistentUtilities.h"
 #include "search/ZorBodySearch.h"
 #include "topology/ZorTopTools.h"
@@ -318,9 +319,15 @@ void Fillet::RoundNarrowPlaces(ZorPersistentCellsJournal* ioJournal) {
     const auto append = [&](ZorDynAdvancedFillet& ioFillet) {
       for (const auto& ribbon : iRibbons) ioFillet.Append(ribbon.get());
     };
+    ZorListPtrZorPersistentCell before, created;
+    ioJournal->GetAllCreatedCells(before);
     ZorPersistentBody* const rounded = RunFillet(getStart(), append, "ZorDynSolidFillet", nullptr, ioJournal);
-    if (rounded) SetResultBody(rounded);
-    return rounded != nullptr;
+    if (!rounded) return false;
+    ioJournal->GetAllCreatedCells(created);
+    created.Remove(before);
+    _FullRounds.Append(created);
+    SetResultBody(rounded);
+    return true;
   };
   const auto addRibbon = [&](const Band& iBand, const ZorListPtrZorFace& iClosing,
                              std::vector<std::unique_ptr<ZorDynRemoveFaceFilletRibbon>>& ioRibbons) {
