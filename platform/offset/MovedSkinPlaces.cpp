@@ -74,7 +74,10 @@ StepWish MovedSkin::WishOfWall(const MovedEdge& iEdge, double iParam, const gp_X
   const GuidePoint on = OnGuide(iEdge, iParam);
   const MovedSide& side = iEdge.Sides[0];
   const MovedSheet& sheet = Faces[side.Face].Sheet;
-  const gp_XY place = side.At(std::clamp((iParam - iEdge.First) / (iEdge.Last - iEdge.First), 0., 1.));
+  const double ratio = (iParam - iEdge.First) / (iEdge.Last - iEdge.First);
+  // Round faces look another way where an arc goes on beyond its end.
+  const bool goesOn = (ratio < 0 || ratio > 1) && iEdge.IsElementary && sheet.IsElementary();
+  const gp_XY place = goesOn ? sheet.FindPlace(on.Point) : side.At(std::clamp(ratio, 0., 1.));
   const gp_XYZ across = iEdge.Across.SquareModulus() > 0 ? iEdge.Across : sheet.Normal(place) ^ on.Tangent.Normalized();
   double distance = iEdge.Growth;
   if (distance != 0) {

@@ -549,6 +549,21 @@ TEST_F(Thick, TightCornersOfAFilletKeepTheirPoles) {
   EXPECT_NEAR(before.Volume - after.Volume, swept, 1e-3 * swept);
 }
 
+// A hole leaves two arcs of the line along which a leaning wall goes over into its rounded rim: both are followed as one.
+TEST_F(Thick, SmoothArcsGoOnBehindWhatInterruptsThem) {
+  constexpr double height = 4, radius = 10, offset = 0.2;
+  const TopoDS_Shape boss = RoundEdges(BRepPrimAPI_MakeCone(radius, radius - 0.5, height), 1,
+                                       [](const gp_Pnt& iMiddle) { return iMiddle.Z() > height - 1e-6; });
+  const gp_Ax2 axis({5, 1, height - 1}, gp_Dir(5, 1, 0));
+  ZorBody* const solid = Enter(Cut(boss, BRepPrimAPI_MakeCylinder(axis, 0.5, radius).Shape()));
+  const MovedFacesResult moved = TraceMovedFaces(solid, {[](const TopoDS_Face&) { return offset; }}, false);
+  ASSERT_FALSE(moved.Shape.IsNull()) << moved.Reason;
+  EXPECT_TRUE(IsValid(moved.Shape));
+  const ZorBodyFigures before(*solid), after(*Enter(moved.Shape));
+  const double swept = (before.Area + after.Area) / 2 * offset;
+  EXPECT_NEAR(after.Volume - before.Volume, swept, 1e-3 * swept);
+}
+
 // The foot of a boss runs over the line along which a wall goes over into the round above it.
 TEST_F(Thick, SmoothEdgesGoOnBehindWhatInterruptsThem) {
   constexpr double offset = -0.2, round = 2.8, radius = 2.4, foot = 1.2, height = 10 - round - radius - foot + 0.15;
