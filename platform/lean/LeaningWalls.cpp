@@ -895,21 +895,27 @@ class WallLeaner {
     // Without what stands on them walls come to the same places, where something hides them. Countersinks had better come back
     // than be covered, so that many walls are bared for them, too.
     const bool mayBeBare = iGroups.size() == 1 || (_HasWideRims && !iCoversRims);
-    if (!_IsHidden && mayBeBare && MoveBareWalls(surfaces, reach)) return true;
+    if (!_IsHidden && mayBeBare && MoveBareWalls(surfaces, {}, reach)) return true;
     _IsHidden = _IsHidden || wasHidden;
     return false;
   }
 
+  static std::vector<NewSurface> WithRounds(std::vector<NewSurface> iSurfaces, const FollowingRounds& iRounds) {
+    iSurfaces.insert(iSurfaces.end(), iRounds.Rounds.begin(), iRounds.Rounds.end());
+    return iSurfaces;
+  }
+
   // What stands on them comes back afterwards.
-  bool MoveBareWalls(const std::vector<NewSurface>& iSurfaces, double iReach) {
-    const Resurfaced moved = MoveOnce(MoveKind::Bare, iReach, iSurfaces, 0, [&] {
-      return MoveBare(_Result.Shape, _Maps, iSurfaces,
+  bool MoveBareWalls(const std::vector<NewSurface>& iSurfaces, const FollowingRounds& iRounds, double iReach) {
+    const std::vector<NewSurface> all = WithRounds(iSurfaces, iRounds);
+    const Resurfaced moved = MoveOnce(MoveKind::Bare, iReach, all, iRounds.Borders.size(), [&] {
+      return MoveBare(_Result.Shape, _Maps, all,
                       [&](const TopoDS_Shape& iBare, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls) {
-                        return ResurfaceNear(iBare, iMaps, iWalls, iReach);
+                        return ResurfaceNear(iBare, iMaps, iWalls, iReach, iRounds.Borders);
                       });
     });
     if (moved.Shape.IsNull() || !IsOpen(iSurfaces, moved)) return false;
-    Accept(iSurfaces, {}, moved);
+    Accept(iSurfaces, iRounds, moved);
     return true;
   }
 
@@ -939,15 +945,14 @@ class WallLeaner {
         _CouldLean = _CouldLean || Move(iSurfaces, rounds, iReach, true);
         return false;
       }
-      return !rounds.Rounds.empty() && Move(iSurfaces, rounds, iReach);
+      return !rounds.Rounds.empty() && (Move(iSurfaces, rounds, iReach) || MoveBareWalls(iSurfaces, rounds, iReach));
     } catch (const Standard_Failure&) {
       return false;
     }
   }
 
   bool Move(const std::vector<NewSurface>& iSurfaces, const FollowingRounds& iRounds, double iReach, bool iIsTrial = false) {
-    std::vector<NewSurface> all = iSurfaces;
-    all.insert(all.end(), iRounds.Rounds.begin(), iRounds.Rounds.end());
+    const std::vector<NewSurface> all = WithRounds(iSurfaces, iRounds);
     const Resurfaced moved =
         MoveOnce(_LeavesCorners ? MoveKind::LeavingCorners : MoveKind::InPlace, iReach, all, iRounds.Borders.size(),
                  [&] { return ResurfaceNear(_Result.Shape, _Maps, all, iReach, iRounds.Borders, _LeavesCorners); });

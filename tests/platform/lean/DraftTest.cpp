@@ -1547,6 +1547,31 @@ TEST(MouldDraft, FilletsFollowWalls) {
     EXPECT_NEAR(wall->Distance(fillet->Location().Translated(gp_Vec(fillet->Axis().Direction()) * place)), radius, 1e-5);
 }
 
+// One end of the block is lower than the other, so that its walls lean from two heights and the rounds between them follow. They
+// do so also where letters stand on a wall, low enough for it to cover them.
+TEST(MouldDraft, RoundsFollowWallsPastLetters) {
+  constexpr double radius = 2, high = 20, low = 14;
+  const TopoDS_Shape sharp = Fuse(MakeBox({0, 0, 0}, {10, 20, high}), MakeBox({0, 0, 0}, {30, 20, low}));
+  BRepFilletAPI_MakeFillet rounds(sharp);
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(sharp, TopAbs_EDGE, edges);
+  for (int k = 1; k <= edges.Extent(); ++k) {
+    const BRepAdaptor_Curve edge(TopoDS::Edge(edges(k)));
+    const gp_Pnt middle = edge.Value((edge.FirstParameter() + edge.LastParameter()) / 2);
+    if (middle.X() > 30 - 1e-6 && middle.Z() > 1) rounds.Add(radius, TopoDS::Edge(edges(k)));
+  }
+  const TopoDS_Shape plain = rounds.Shape(), letter = MakeBox({13, -0.3, 2}, {19, 1, 6});
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  const MouldDraftRequest request{Up, Angle, true, parting};
+  const MouldDraft wanted = DraftForMould(plain, request), drafted = DraftForMould(Fuse(plain, letter), request);
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  for (const TopoDS_Shape& shape : {wanted.Shape, drafted.Shape})
+    for (const TopoDS_Face& wall : FindWalls(shape, [](const gp_Pnt& iPoint) { return iPoint.Z() > 0; }))
+      EXPECT_GT(FindPointInside(wall)->Outwards.Z(), std::sin(Angle) - 1e-3);
+  EXPECT_NEAR(VolumeOf(drafted.Shape), VolumeOf(wanted.Shape), 1e-3);
+}
+
 // A round that is narrower than its walls move leans with them, also where its border has come in two edges.
 TEST(MouldDraft, NarrowRoundsLeanWhateverEdgesTheyHave) {
   constexpr double radius = 1;
