@@ -47,12 +47,15 @@ static void MoveInto(const TopoDS_Face& iFace, const Handle(Geom2d_Curve) & ioTr
 }
 
 // As the engine does it for booleans, but without the search for the widest gap, which takes ten times as long. Null where it
-// can't.
+// can't. Free curves on round faces are traced: the engine would approximate them, which takes longer than the rest.
 static Handle(Geom2d_Curve) ProjectOn(const TopoDS_Face& iFace, const Handle(Geom_Curve) & iCurve, double iFrom, double iTo,
-                                      const Handle(IntTools_Context) & iContext) {
-  const ProjLib_ProjectedCurve projected(new BRepAdaptor_Surface(iFace, false), new GeomAdaptor_Curve(iCurve, iFrom, iTo));
+                                      const Handle(ShapeAnalysis_Surface) & iFinder, const Handle(IntTools_Context) & iContext) {
   Handle(Geom2d_Curve) trace, aligned;
-  ProjLib::MakePCurveOfType(projected, trace);
+  if (iCurve->IsKind(STANDARD_TYPE(Geom_BSplineCurve)) && !iFinder->Surface()->IsKind(STANDARD_TYPE(Geom_Plane)))
+    trace = TraceOnSurface(iFinder, iCurve, iFrom, iTo);
+  if (trace.IsNull())
+    ProjLib::MakePCurveOfType(
+        ProjLib_ProjectedCurve(new BRepAdaptor_Surface(iFace, false), new GeomAdaptor_Curve(iCurve, iFrom, iTo)), trace);
   if (!trace.IsNull()) BOPTools_AlgoTools2D::AdjustPCurveOnFace(iFace, iFrom, iTo, trace, aligned, iContext);
   return aligned;
 }
@@ -69,8 +72,8 @@ void TrimSewRun::PutOn(const TopoDS_Face& iFace, const TopoDS_Edge& iEdge) {
   double low = 0, high = 0;
   if (BRep_Tool::CurveOnSurface(iEdge, iFace, low, high).IsNull()) {
     const bool isPlain = surface->IsKind(STANDARD_TYPE(Geom_ElementarySurface));
-    const Handle(Geom2d_Curve) trace =
-        isPlain ? ProjectOn(iFace, curve, from, to, _Context) : TraceOnSurface(FinderOn(surface), curve, from, to);
+    const Handle(Geom2d_Curve) trace = isPlain ? ProjectOn(iFace, curve, from, to, FinderOn(surface), _Context)
+                                               : TraceOnSurface(FinderOn(surface), curve, from, to);
     if (!isPlain && !trace.IsNull()) MoveInto(iFace, trace, (from + to) / 2);
     if (!trace.IsNull() && (isPlain || GapBetween(surface, trace, curve, from, to) <= cornerReach * _Tolerance)) take(trace);
   }
