@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <functional>
 
 #include "round/BallSystem.h"
 
@@ -249,23 +250,23 @@ std::vector<SeedPair> PairSeeds(const std::vector<Seed>& iFirst, const std::vect
   return pairs;
 }
 
-// For each place of the consumed face the ball that nearly touches there and the nearest places of both walls.
-std::vector<BallStation> GuessBalls(const std::vector<Seed> (&iSeeds)[3]) {
+// For each place of the consumed face the ball that nearly touches there and the nearest places of both walls, until one is
+// taken.
+void GuessBalls(const std::vector<Seed> (&iSeeds)[3], const std::function<bool(BallStation&)>& iTake) {
   const SeedTree walls[2] = {SeedTree(iSeeds[0]), SeedTree(iSeeds[1])};
-  std::vector<BallStation> guesses;
   for (const Seed& middle : iSeeds[2]) {
     double away;
     const Seed* const near[2] = {walls[0].FindNearest(middle, away), walls[1].FindNearest(middle, away)};
     if (!near[0] || !near[1]) continue;
-    BallStation& guess = guesses.emplace_back();
+    BallStation guess;
     guess.On[0] = near[0]->On;
     guess.On[1] = near[1]->On;
     guess.On[2] = middle.On;
     guess.Centre = middle.Centre;
     guess.Along = (near[0]->Normal ^ middle.Normal).Normalized();
     guess.Radius = (near[0]->Centre - near[1]->Centre).Magnitude() / 2;
+    if (iTake(guess)) return;
   }
-  return guesses;
 }
 
 }  // namespace
@@ -275,32 +276,32 @@ BallStation BallRoller::StartBetween(const std::vector<int> (&iFaces)[3], const 
   for (const int count : {10, 40}) {
     std::vector<Seed> seeds[3];
     for (int i = 0; i < _Contacts; ++i) seeds[i] = StrewSeeds(_Net, iFaces[i], _Contacts == 2 ? _Sign * _Radius : 0, count);
-    std::vector<BallStation> guesses;
+    BallStation best;
+    double nearest = 1e300;
+    const auto take = [&](BallStation& ioGuess) {  // the first one, or all for the nearest
+      const gp_Vec at = ioGuess.Centre, normal = ioGuess.Along;
+      if (!Touch(ioGuess, at, normal)) return false;
+      bool isInside = true;
+      for (int i = 0; i < _Contacts; ++i) isInside = isInside && _Net.IsInside(ioGuess.On[i].Face, ioGuess.On[i].Params, Slack());
+      const double away = iHelp ? (ioGuess.Centre - *iHelp).Magnitude() : 0;
+      if (!isInside || away >= nearest || (IsClear && !IsClear(ioGuess.Centre))) return false;
+      nearest = away;
+      best = ioGuess;
+      return !iHelp;
+    };
     if (_Contacts == 3) {
-      guesses = GuessBalls(seeds);
+      GuessBalls(seeds, take);
     } else {
+      int tries = 0;
       for (const SeedPair& pair : PairSeeds(seeds[0], seeds[1])) {
-        BallStation& guess = guesses.emplace_back();
+        BallStation guess;
         guess.On[0] = pair.First->On;
         guess.On[1] = pair.Second->On;
         guess.Centre = (pair.First->Centre + pair.Second->Centre) * 0.5;
         guess.Along = (pair.First->Normal ^ pair.Second->Normal).Normalized();
         guess.Radius = _Radius;
-        if (guesses.size() == mostTries) break;
+        if (take(guess) || ++tries == mostTries) break;
       }
-    }
-    BallStation best;
-    double nearest = 1e300;
-    for (BallStation& guess : guesses) {
-      const gp_Vec at = guess.Centre, normal = guess.Along;
-      if (!Touch(guess, at, normal)) continue;
-      bool isInside = true;
-      for (int i = 0; i < _Contacts; ++i) isInside = isInside && _Net.IsInside(guess.On[i].Face, guess.On[i].Params, Slack());
-      const double away = iHelp ? (guess.Centre - *iHelp).Magnitude() : 0;
-      if (!isInside || away >= nearest || (IsClear && !IsClear(guess.Centre))) continue;
-      nearest = away;
-      best = guess;
-      if (!iHelp) break;
     }
     if (best.IsGood()) return best;
   }
