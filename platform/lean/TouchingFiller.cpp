@@ -189,8 +189,12 @@ bool TouchingFiller::IntersectCells(const Message_ProgressRange& iRange) {
     return isDone;
   };
   if (!run(&Filler::Init) || !run(&Filler::Prepare) || !run(&Filler::PerformVV) || !runAndUnite(&Filler::PerformVE) ||
-      !runAndUnite(&Filler::PerformEE) || !runAndUnite(&Filler::PerformVF) || !runAndUnite(&Filler::PerformEF))
+      !runAndUnite(&Filler::PerformEE))
     return false;
+  // Strips that cross each other all over leave nothing sound, and comparing each crossing with each face takes minutes.
+  constexpr int many = 1000;
+  if (myDS->InterfEE().Length() > std::max(many, myDS->NbSourceShapes() / 2)) AddError(new BOPAlgo_AlertIntersectionFailed);
+  if (HasErrors() || !runAndUnite(&Filler::PerformVF) || !runAndUnite(&Filler::PerformEF)) return false;
   UpdateInterfsWithSDVertices();
   if (!run(&Filler::RepeatIntersection) || !run(&Filler::ForceInterfEE) || !run(&Filler::ForceInterfEF) ||
       !run(&Filler::PerformFF))
