@@ -3,8 +3,8 @@
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepBndLib.hxx>
 #include <BRepClass_FaceClassifier.hxx>
-#include <BRepTools.hxx>
 #include <BRep_Tool.hxx>
+#include <Extrema_GenLocateExtPS.hxx>
 #include <GCPnts_AbscissaPoint.hxx>
 #include <TopExp.hxx>
 #include <algorithm>
@@ -106,25 +106,21 @@ const Bnd_Box& SharpSolid::BoxOfFace(const TopoDS_Shape& iFace) const {
   return _BoxesOfSewn.Find(iFace);
 }
 
-SharpSolid::FaceBalls::FaceBalls(const TopoDS_Face& iFace) : Face(iFace), Surface(iFace, false), Places(BoxesOver(iFace)) {
-  double low[2], high[2];
-  BRepTools::UVBounds(iFace, low[0], high[0], low[1], high[1]);
-  Feet.SetFlag(Extrema_ExtFlag_MIN);
-  Feet.Initialize(Surface, low[0], high[0], low[1], high[1],
-                  std::max(Surface.UResolution(Precision::Confusion()), Precision::PConfusion()),
-                  std::max(Surface.VResolution(Precision::Confusion()), Precision::PConfusion()));
-}
-
-// Whether a foot lies within the face takes longest to tell: only where it would matter.
-bool SharpSolid::FaceBalls::ReachesInto(const gp_Pnt& iCentre, double iRadius) {
+// Feet are looked for from each part of the face that comes near enough, and not all over it. Whether one lies within the face
+// takes longest to tell: only where it would matter.
+bool SharpSolid::FaceBalls::ReachesInto(const gp_Pnt& iCentre, double iRadius) const {
   Bnd_Box centre;
   centre.Set(iCentre);
-  if (std::ranges::none_of(Places, [&](const Bnd_Box& iPlace) { return iPlace.Distance(centre) < iRadius; })) return false;
-  Feet.Perform(iCentre);
-  for (int k = 1; Feet.IsDone() && k <= Feet.NbExt(); ++k) {
-    if (Feet.SquareDistance(k) >= iRadius * iRadius) continue;
+  const int rows = CountRows(Surface), columns = int(Places.size()) / rows;
+  const double from[2] = {Surface.FirstUParameter(), Surface.FirstVParameter()};
+  const double step[2] = {(Surface.LastUParameter() - from[0]) / columns, (Surface.LastVParameter() - from[1]) / rows};
+  Extrema_GenLocateExtPS foot(Surface);
+  for (int k = 0; k < int(Places.size()); ++k) {
+    if (Places[k].Distance(centre) >= iRadius) continue;
+    foot.Perform(iCentre, from[0] + (k / rows + 0.5) * step[0], from[1] + (k % rows + 0.5) * step[1]);
+    if (!foot.IsDone() || foot.SquareDistance() >= iRadius * iRadius) continue;
     double u = 0, v = 0;
-    Feet.Point(k).Parameter(u, v);
+    foot.Point().Parameter(u, v);
     const TopAbs_State state = BRepClass_FaceClassifier(Face, gp_Pnt2d(u, v), BRep_Tool::Tolerance(Face)).State();
     if (state == TopAbs_IN || state == TopAbs_ON) return true;
   }

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <BRepAdaptor_Surface.hxx>
-#include <Extrema_ExtPS.hxx>
 #include <NCollection_DataMap.hxx>
 #include <TopTools_MapOfShape.hxx>
 #include <TopTools_ShapeMapHasher.hxx>
@@ -10,6 +9,7 @@
 #include <memory>
 #include <vector>
 
+#include "round/PlaceBoxes.h"
 #include "round/SharpChain.h"
 
 // A solid, or skin, whose edges are rounded, as it stands between two sewings, and all that strips ask about it. Only reading it
@@ -59,13 +59,12 @@ class SharpSolid {
   mutable NCollection_DataMap<TopoDS_Shape, Bnd_Box, TopTools_ShapeMapHasher> _BoxesOfSewn;  // of faces that came since
   // The balls that were looked at, and whether the face reaches into them: most come again in the next round.
   struct FaceBalls {
-    explicit FaceBalls(const TopoDS_Face& iFace);
-    bool ReachesInto(const gp_Pnt& iCentre, double iRadius);
+    explicit FaceBalls(const TopoDS_Face& iFace) : Face(iFace), Surface(iFace), Places(BoxesOver(iFace)) {}
+    bool ReachesInto(const gp_Pnt& iCentre, double iRadius) const;
 
     TopoDS_Face Face;
     BRepAdaptor_Surface Surface;
-    std::vector<Bnd_Box> Places;  // of its parts: far from them there is no foot to look for
-    Extrema_ExtPS Feet;           // on splines it takes long to make
+    std::vector<Bnd_Box> Places;  // of its parts, row by row in each column
     std::map<std::array<double, 4>, bool> Known;
   };
   mutable NCollection_DataMap<TopoDS_Shape, std::shared_ptr<FaceBalls>, TopTools_ShapeMapHasher> _Balls;
