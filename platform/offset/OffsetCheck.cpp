@@ -180,7 +180,9 @@ void JudgeOffset(const ZorBody* iBody, const FaceMoves& iMoves, MovedFacesResult
     return refuse("too near", near);
   const ZorSkinFindings skins = JudgeSkin(iBody, iMoves, ioResult);
   if (ioResult.Shape.IsNull()) return;
-  ioResult.RunsFar = skins.RunsFar;
+  // A broad neck gives way where round faces run on over the sharp ridges beside it and never meet.
+  const auto countSolids = [](const TopoDS_Shape& iShape) { return PartsOfKind(iShape, TopAbs_SOLID).size(); };
+  ioResult.RunsFar = skins.RunsFar || countSolids(ioResult.Shape) > countSolids(old);
   if (isClosed && skins.Growth && *skins.Growth < 0 && IsCrumb(old, ioResult.Shape)) return refuse("nothing left", FacesIn(old));
   if (isClosed && iVolumeSlack < 1 && !HasSweptVolume(old, iMoves, ioResult, iVolumeSlack, skins.Growth))
     refuse("volume", FacesIn(old));

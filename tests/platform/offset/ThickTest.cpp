@@ -564,6 +564,19 @@ TEST_F(Thick, SmoothArcsGoOnBehindWhatInterruptsThem) {
   EXPECT_NEAR(after.Volume - before.Volume, swept, 1e-3 * swept);
 }
 
+// A clip for cables that is sunk into its plate a little has a neck far broader than both faces move, though these no longer
+// meet.
+TEST_F(Thick, ClipsStayOnTheirPlates) {
+  constexpr double offset = -0.2, radius = 3, sunk = 0.3, width = 3;
+  const gp_Ax2 axis({10, 5, sunk - radius}, gp::DY(), gp::DZ());
+  const TopoDS_Shape rod = BRepPrimAPI_MakeCylinder(axis, radius, width).Shape(),
+                     bore = BRepPrimAPI_MakeCylinder(axis, radius / 2, width).Shape();
+  const TopoDS_Shape clip = Cut(Cut(rod, bore), MakeBox({9, 0, -10}, {11, 10, sunk - radius}));
+  const ZorBody* const moved = Offset(Enter(Fuse(MakeBox({0, 0, 0}, {80, 60, 5}), clip)), offset);
+  EXPECT_TRUE(IsValid(ZorGetShapeOfBody(moved)));
+  EXPECT_EQ(BRepClass3d_SolidClassifier(ZorGetShapeOfBody(moved), {10, 5 + width / 2, sunk / 2}, 1e-7).State(), TopAbs_IN);
+}
+
 // The foot of a boss runs over the line along which a wall goes over into the round above it.
 TEST_F(Thick, SmoothEdgesGoOnBehindWhatInterruptsThem) {
   constexpr double offset = -0.2, round = 2.8, radius = 2.4, foot = 1.2, height = 10 - round - radius - foot + 0.15;
