@@ -188,13 +188,20 @@ class WallLeaner {
     std::erase_if(_Walls, [](const Wall& iWall) { return iWall.Profile.IsTilted() && !iWall.Profile.IsCorner(); });
   }
 
+  // Above a parting a wall comes out much farther than a round may bulge over it.
+  double FindOverlookedLip(const Wall& iWall) const {
+    constexpr double little = 0.1;  // of the wall's way
+    const DraftWay::Span span = FindSpan(iWall.Face, [&](const gp_Pnt& iPoint) { return iWall.Profile.HeightOf(iPoint); });
+    return _Sign > 0 && _IsAboveParting ? little * (span.High - span.Low) * _Way.Sine / _Way.Cosine : 0;
+  }
+
   // Walls under something. Those that are open for a good part lean with what stands on them.
   void LeaveCovered() {
     Overhangs overhangs(_Result.Shape, _Way.Pull, *_FacesForLines);
     std::erase_if(_Walls, [&](const Wall& iWall) {
       const TopoDS_Face& face = TopoDS::Face(iWall.Face);
       if (!CarriesFeature(face, _Maps.OfEdge, _Way.Pull) && !overhangs.Cover(face)) return false;
-      if (!overhangs.LeaveOpen(face, _MostCovered)) return true;
+      if (!overhangs.LeaveOpen(face, _MostCovered, FindOverlookedLip(iWall))) return true;
       _Shaded.Add(face);
       return false;
     });

@@ -113,34 +113,34 @@ Overhangs::Overhangs(const TopoDS_Shape& iSolid, const gp_Dir& iPull, FacesForLi
     });
 }
 
-bool Overhangs::IsCovered(const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+bool Overhangs::IsCovered(const gp_Pnt& iPoint, const gp_Vec& iNormal, double iLip) {
   // Just beside what stands on a wall the ray may start within that. Where a hollow runs out in the skin, the engine may take a
   // ray close to its tip for one that meets the skin.
   constexpr double apart = 1e-3, far = 1e6, beside = 5e-3;
-  const gp_Pnt start = iPoint.Translated((iNormal + gp_Vec(_Pull)) * apart);
+  const gp_Pnt start = iPoint.Translated(iNormal * (apart + iLip) + gp_Vec(_Pull) * apart);
   const gp_Vec aside = (iNormal ^ gp_Vec(_Pull)) * beside;
   return std::ranges::all_of(std::array{gp_Vec(), aside, -aside, iNormal * beside},
                              [&](const gp_Vec& iWay) { return _Solid.Meet(start.Translated(iWay), 0, far); });
 }
 
-double Overhangs::FindCoveredShare(const TopoDS_Face& iFace, Overhangs* ioFormer, int iSteps) {
+double Overhangs::FindCoveredShare(const TopoDS_Face& iFace, Overhangs* ioFormer, int iSteps, double iLip) {
   int all = 0, covered = 0;
   AnyPlace(
       iFace,
       [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
         ++all;
-        covered += IsCovered(iPoint, iNormal) && !(ioFormer && ioFormer->IsCovered(iPoint, iNormal));
+        covered += IsCovered(iPoint, iNormal, iLip) && !(ioFormer && ioFormer->IsCovered(iPoint, iNormal));
         return false;
       },
       true, iSteps);
   return all == 0 ? 1 : double(covered) / all;
 }
 
-bool Overhangs::LeaveOpen(const TopoDS_Face& iFace, double iMost) {
+bool Overhangs::LeaveOpen(const TopoDS_Face& iFace, double iMost, double iLip) {
   constexpr double least = 0.2, half = 0.5;  // up to there a coarse grid tells, which may miss an open strip, too
   double share = 0;
   for (const int steps : {6, Fine}) {
-    share = FindCoveredShare(iFace, nullptr, steps);
+    share = FindCoveredShare(iFace, nullptr, steps, iLip);
     if (share < least || (share == 1 && iMost <= half)) break;
   }
   return share < iMost;

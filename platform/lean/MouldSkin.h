@@ -96,14 +96,15 @@ class Overhangs {
  public:
   Overhangs(const TopoDS_Shape& iSolid, const gp_Dir& iPull, FacesForLines& ioKnown);
   bool Cover(const TopoDS_Face& iFace);
-  // Whether no more than a share of a face is covered, as by what stands on a wall.
-  bool LeaveOpen(const TopoDS_Face& iFace, double iMost);
+  // Whether no more than a share of a face is covered, as by what stands on a wall. A lip that reaches out no farther than told
+  // doesn't count.
+  bool LeaveOpen(const TopoDS_Face& iFace, double iMost, double iLip = 0);
   // On a grid; without the places over which a former solid has stood already, if one is given.
-  double FindCoveredShare(const TopoDS_Face& iFace, Overhangs* ioFormer = nullptr, int iSteps = Fine);
+  double FindCoveredShare(const TopoDS_Face& iFace, Overhangs* ioFormer = nullptr, int iSteps = Fine, double iLip = 0);
 
  private:
   static constexpr int Fine = 24;
-  bool IsCovered(const gp_Pnt& iPoint, const gp_Vec& iNormal);
+  bool IsCovered(const gp_Pnt& iPoint, const gp_Vec& iNormal, double iLip = 0);
   FacesAlong _Solid;
   gp_Dir _Pull;
   std::vector<gp_Pnt> _Places;  // at the borders of what looks down, which is easily missed from a wide wall below

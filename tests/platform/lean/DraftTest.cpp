@@ -904,6 +904,23 @@ TEST(MouldDraft, WallsLeanBesideSlightUndercuts) {
   EXPECT_EQ(after.Extent(), before.Extent());
 }
 
+// The round over a wall isn't quite tangent and bulges out over it, by far less than the wall comes out.
+TEST(MouldDraft, WallsLeanUnderSlightBulges) {
+  constexpr double length = 20, height = 15, radius = 9, bulge = 0.02, over = 0.6;  // the last one of the round's axis
+  const double axis = radius - bulge;
+  const TopoDS_Shape barrel = BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(0, axis, height + over), gp::DX()), radius, length).Shape();
+  const TopoDS_Shape solid =
+      Fuse(MakeBox({0, 0, 0}, {length, 30, height}), Cut(barrel, MakeBox({-1, -1, 0}, {length + 1, 30, height})));
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(Divide(solid), {Up, Angle, true, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  const std::vector<TopoDS_Face> walls =
+      FindWalls(drafted.Shape, [&](const gp_Pnt& iPoint) { return iPoint.Z() < height && iPoint.Y() < 0.1; });
+  ASSERT_FALSE(walls.empty());
+  for (const TopoDS_Face& wall : walls) EXPECT_NEAR(FindPointInside(wall)->Outwards.Z(), std::sin(Angle), 1e-6);
+}
+
 // The top of a step slopes up to a sharp edge at a wall. As that leans both would go on until they met far above.
 TEST(MouldDraft, WallsLeanBesideSharpEdges) {
   constexpr double height = 30, edge = 10;
