@@ -19,7 +19,7 @@
 #include "ZorAutoBaseScan.h"
 #include "ZorAutoFilletScan.h"
 #include "ZorTopAutoFilletParting.h"
-#include "ZorTopVLXAutoFillet.h"
+#include "ZorTopMetaAutoFillet.h"
 #include "search/ZorBodySearch.h"
 #include "stream/ZorQelProgressBar.h"
 #include "stream/ZorQelVersionLevel.h"
@@ -312,6 +312,20 @@ TEST_F(AutoFilletOperator, TellsWhatItCannotRoundOrDoubts) {
     EXPECT_EQ(ErrorOf([&] { fillet->Run(); }), one.Error) << one.Name;
     const auto warning = ZorHandle<ZorTopOpInError>::Adopt(fillet->GetWarning());
     EXPECT_EQ(warning ? warning->GetMsgId() : std::string(), one.Warning) << one.Name;
+  }
+}
+
+// The caller changes an option and runs the same operator again.
+TEST_F(AutoFilletOperator, ForgetsItsResultWhenTheNextRunFails) {
+  const std::vector<std::byte> record = Write(*Create(MakeCube(), 5, 5));
+  for (const auto load : {ZorLoadTopAutoFillet, ZorLoadTopSingleAutoFillet, ZorLoadTopMetaAutoFillet}) {
+    ZorQelStream stream(record, Factory);
+    const std::unique_ptr<ZorTopAutoFillet> fillet(load(stream));
+    ASSERT_EQ(fillet->Run(), 0);
+    EXPECT_NE(fillet->GetResult(), nullptr);
+    fillet->SetFatalMinRadiusForCheck(6);
+    EXPECT_EQ(ErrorOf([&] { fillet->Run(); }), "TopOpInAutoFilletNoFilletCouldBeCreated_6127");
+    EXPECT_EQ(fillet->GetResult(), nullptr) << fillet->GetOperatorId().GetText();
   }
 }
 

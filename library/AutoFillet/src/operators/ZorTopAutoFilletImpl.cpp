@@ -285,6 +285,7 @@ bool ZorTopAutoFilletImpl::ValidateCheckData(ZorTopCheckJournal* iRecorded, ZorQ
 const ZorString& ZorTopSwitchAutoFilletImpl::GetOperatorId() const { return ZorOperatorIds::TopAutoFillet; }
 
 int ZorTopSwitchAutoFilletImpl::RunOperator() {
+  SetResult(nullptr);  // of an earlier run
   ZorAUTOOPDEBUG::Init();
   const bool isPlain = !_Options._PreviewOnly && _Options._PartingElements.Size() == 0 && _InputBody && !HasSkin(_InputBody);
   const bool isSingle = _Options._AutoFilletV1 || (!isPlain && !ZorAUTOOPDEBUG::ShowEdgesBetweenTwoSmoothSkins());

@@ -340,6 +340,7 @@ static ZorListPtrZorEdge FindLeft(const ZorListPtrZorEdge& iSharp, const ZorBody
 // Most bodies are rounded in one go. What that leaves sharp may be rounded in several, but these may also stand in each other's
 // way: the body with less sharp edges is the result.
 int ZorTopMetaAutoFilletImpl::RunOperator() {
+  SetResult(nullptr);  // of an earlier run
   ZorAUTOOPDEBUG::Init();
   if (!IsFreezing()) return 0;
   if (!_InputBody) ZorRaise(ZorErrors::TopOpInNull);

@@ -360,6 +360,7 @@ bool ZorTopSingleAutoFilletImpl::CanPassOverFaces() const {
 }
 
 int ZorTopSingleAutoFilletImpl::RunOperator() {
+  SetResult(nullptr);  // of an earlier run
   ZorAUTOOPDEBUG::Init();
   if (!IsFreezing()) return 0;
   if (!GetInputBody()) ZorRaise(ZorErrors::TopOpInNull);
