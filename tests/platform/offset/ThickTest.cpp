@@ -64,6 +64,14 @@ class Thick : public Operators {
     return thick.GetResult();
   }
   static double VolumeOf(const ZorBody* iBody) { return ZorBodyFigures(*iBody).Volume; }
+  // Whether all faces of a solid have moved by the offset, as the volume between both skins tells.
+  void ExpectAllMoved(const ZorBody* iSolid, const MovedFacesResult& iMoved, double iOffset) const {
+    ASSERT_FALSE(iMoved.Shape.IsNull()) << iMoved.Reason;
+    EXPECT_TRUE(IsValid(iMoved.Shape));
+    const ZorBodyFigures before(*iSolid), after(*Enter(iMoved.Shape));
+    const double swept = (before.Area + after.Area) / 2 * iOffset;
+    EXPECT_NEAR(after.Volume - before.Volume, swept, 1e-3 * std::abs(swept));
+  }
   // Those whose middles are wanted.
   static TopoDS_Shape RoundEdges(const TopoDS_Shape& iSolid, double iRadius, bool (*iIsWanted)(const gp_Pnt&)) {
     BRepFilletAPI_MakeFillet fillet(iSolid);
@@ -537,16 +545,11 @@ TEST_F(Thick, BallsInCornersKeepTheirPoles) {
 
 // Where the corner of a rim is rounder than its fillet there is a spline, one border of which is a point.
 TEST_F(Thick, TightCornersOfAFilletKeepTheirPoles) {
-  constexpr double offset = 0.2;
+  constexpr double offset = -0.2;
   const TopoDS_Shape post =
       RoundEdges(MakeBox({0, 0, 0}, {20, 16, 10}), 2, [](const gp_Pnt& iMiddle) { return iMiddle.Z() == 5; });
   ZorBody* const rounded = Enter(RoundEdges(post, 2.8, [](const gp_Pnt& iMiddle) { return iMiddle.Z() == 10; }));
-  const MovedFacesResult result = TraceMovedFaces(rounded, {[](const TopoDS_Face&) { return -offset; }}, false);
-  ASSERT_FALSE(result.Shape.IsNull()) << result.Reason;
-  EXPECT_TRUE(IsValid(result.Shape));
-  const ZorBodyFigures before(*rounded), after(*Enter(result.Shape));
-  const double swept = (before.Area + after.Area) / 2 * offset;
-  EXPECT_NEAR(before.Volume - after.Volume, swept, 1e-3 * swept);
+  ExpectAllMoved(rounded, TraceMovedFaces(rounded, {[](const TopoDS_Face&) { return offset; }}, false), offset);
 }
 
 // A hole leaves two arcs of the line along which a leaning wall goes over into its rounded rim: both are followed as one.
@@ -556,12 +559,7 @@ TEST_F(Thick, SmoothArcsGoOnBehindWhatInterruptsThem) {
                                        [](const gp_Pnt& iMiddle) { return iMiddle.Z() > height - 1e-6; });
   const gp_Ax2 axis({5, 1, height - 1}, gp_Dir(5, 1, 0));
   ZorBody* const solid = Enter(Cut(boss, BRepPrimAPI_MakeCylinder(axis, 0.5, radius).Shape()));
-  const MovedFacesResult moved = TraceMovedFaces(solid, {[](const TopoDS_Face&) { return offset; }}, false);
-  ASSERT_FALSE(moved.Shape.IsNull()) << moved.Reason;
-  EXPECT_TRUE(IsValid(moved.Shape));
-  const ZorBodyFigures before(*solid), after(*Enter(moved.Shape));
-  const double swept = (before.Area + after.Area) / 2 * offset;
-  EXPECT_NEAR(after.Volume - before.Volume, swept, 1e-3 * swept);
+  ExpectAllMoved(solid, TraceMovedFaces(solid, {[](const TopoDS_Face&) { return offset; }}, false), offset);
 }
 
 // A clip for cables that is sunk into its plate a little has a neck far broader than both faces move, though these no longer
