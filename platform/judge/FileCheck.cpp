@@ -33,5 +33,6 @@ bool StaysInFile(const TopoDS_Shape& iFace) {
 
 bool HidesGapsFromFile(const TopoDS_Shape& iFace, double iWidth, const std::function<bool(const TopoDS_Edge&)>& iIsOld) {
   const auto isWide = [&](const TopoDS_Edge& iEdge) { return BRep_Tool::Tolerance(iEdge) > iWidth && !iIsOld(iEdge); };
-  return std::ranges::any_of(EdgesIn(iFace), isWide) && !StaysInFile(iFace);
+  const bool isTurned = BRepAdaptor_Surface(TopoDS::Face(iFace), false).GetType() == GeomAbs_SurfaceOfRevolution;
+  return (isTurned || std::ranges::any_of(EdgesIn(iFace), isWide)) && !StaysInFile(iFace);
 }

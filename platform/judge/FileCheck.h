@@ -8,7 +8,7 @@
 
 // Whether the healing of one who reads a file with the face leaves it as it is.
 bool StaysInFile(const TopoDS_Shape& iFace);
-// The same of a face whose edges may be off by more than the width, which a file doesn't tell; others stay. Old edges apart:
-// those did so before.
+// The same of a face whose edges may be off by more than the width, which a file doesn't tell, or that is turned about an axis,
+// where readers may lose the edge at its pole; others stay. Old edges apart: those did so before.
 ZorPlatformAPI bool HidesGapsFromFile(const TopoDS_Shape& iFace, double iWidth,
                                       const std::function<bool(const TopoDS_Edge&)>& iIsOld);

@@ -254,12 +254,12 @@ std::vector<ZorSkinFault> ZorSkinJudge::FindFaults(const ZorBody& iAfter, bool i
   if (ZorSkinFault gaping = FindGapingFaces(iAfter, &_Before->Body, widest);
       gaping.Amount > 0 && gaping.Amount > 1.01 * FindGapingFaces(_Before->Body, nullptr, widest).Amount)
     return {std::move(gaping)};
-  if (std::holds_alternative<ZorAskedFillet>(_Before->What)) {
+  if (std::holds_alternative<ZorAskedFillet>(_Before->What))
     if (ZorSkinFault bare = FindBareFaces(iAfter, _Before->Body, _Before->Unit, _Before->Covered); !bare.Faces.empty())
       return {std::move(bare)};
+  if (!std::holds_alternative<ZorAskedDraft>(_Before->What))
     if (ZorSkinFault changing = FindFacesThatFilesChange(iAfter, _Before->Body, _Before->Unit); !changing.Faces.empty())
       return {std::move(changing)};
-  }
   SkinComparison comparison(skin, _Before->Body, iAfter, _Before->Unit);
   std::visit(
       [&](const auto& iWhat) {
