@@ -232,9 +232,10 @@ class BallMarch {
     const BallStation& from = _Opening->From;
     const BallContact& now = iNow.On[contact];
     const gp_Pnt2d back = FindEntry(now.Face, iBefore.On[contact].Params, now.Params);
-    if (_Opening->IsOfAnyWall && !CanGrow(_Net, NearestBorder(now.Face, back), _Roller.GetSign())) return false;
-    _Openings.push_back(
-        {from.On[contact].Face, _Opening->Place, now.Face, {from.Point[contact], _Net.Evaluate(now.Face, back).Point}});
+    const BallStrip::Opening passed{
+        from.On[contact].Face, _Opening->Place, now.Face, {from.Point[contact], _Net.Evaluate(now.Face, back).Point}};
+    if (_Opening->IsOfAnyWall && !IsBetweenItsWalls(_Net, passed, _Roller.GetSign())) return false;
+    _Openings.push_back(passed);
     _IsBeyond[_Opening->Contact] = false;
     _Opening.reset();
     _EndBorder = -1;

@@ -45,9 +45,16 @@ static double HeightOverWall(const FaceNet& iNet, int iWall, const gp_Vec& iPoin
   return (iPoint - at.Point) * at.Normal;
 }
 
-bool IsBetweenWalls(const FaceNet& iNet, const std::vector<int>& iRims, const gp_Vec& iPoint, double iSign) {
-  return std::ranges::all_of(
-      iRims, [&](int iRim) { return HeightOverWall(iNet, iNet.GetBorder(iNet.GetBorder(iRim).Mate).Face, iPoint) * iSign > 0; });
+bool IsBetweenWalls(const FaceNet& iNet, const std::vector<int>& iRims, const gp_Vec& iPoint, double iSign, double iSlack) {
+  return std::ranges::all_of(iRims, [&](int iRim) {
+    return HeightOverWall(iNet, iNet.GetBorder(iNet.GetBorder(iRim).Mate).Face, iPoint) * iSign > -iSlack;
+  });
+}
+
+bool IsBetweenItsWalls(const FaceNet& iNet, const BallStrip::Opening& iOpening, double iSign) {
+  const double slack = 1e-2 * std::sqrt(iOpening.Place.SquareExtent());  // the ball may come back over the same wall
+  const std::vector<int> rims = FindRims(iNet, iOpening, iSign);
+  return !rims.empty() && IsBetweenWalls(iNet, rims, (iOpening.Rims[0] + iOpening.Rims[1]) / 2, iSign, slack);
 }
 
 // All of its surface there. The seam of a round one lies on the side that looks away.

@@ -13,5 +13,7 @@ int FindRim(const FaceNet& iNet, const BallStrip::Opening& iOpening, int iSide);
 std::vector<TopoDS_Face> MakeGrownWalls(const FaceNet& iNet, const BallStrip::Opening& iOpening, double iSign);
 // The same of the walls beyond given borders of the supports.
 std::vector<TopoDS_Face> MakeGrownWalls(const FaceNet& iNet, const std::vector<int>& iRims, const Bnd_Box& iPlace, double iSign);
+// Whether all between both ends of the opening lies in front of its walls. Where another one begins at its side it doesn't.
+bool IsBetweenItsWalls(const FaceNet& iNet, const BallStrip::Opening& iOpening, double iSign);
 // Whether a point lies in front of all these walls.
-bool IsBetweenWalls(const FaceNet& iNet, const std::vector<int>& iRims, const gp_Vec& iPoint, double iSign);
+bool IsBetweenWalls(const FaceNet& iNet, const std::vector<int>& iRims, const gp_Vec& iPoint, double iSign, double iSlack = 0);

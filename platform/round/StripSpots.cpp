@@ -1,6 +1,7 @@
 #include "round/StripSpots.h"
 
 #include <algorithm>
+#include <iterator>
 
 constexpr int SpotsPerInterval = 8;
 
@@ -154,6 +155,23 @@ bool SpotAt(const BallStrip& iStrip, double iLength, bool iIsFromEnd, StripSpot&
   return true;
 }
 
+// From rim to rim, and not only up to it.
+static bool IsPassing(const BallStrip& iStrip, const BallStrip::Opening& iOpening) {
+  constexpr double beside = 0.1;  // in radii
+  const auto isOnTrack = [&](const gp_Vec& iRim) {
+    return std::ranges::any_of(iStrip.Patches, [&](const BallPatch& iPatch) {
+      for (std::size_t k = 0; k + 1 < iPatch.Stations.size(); ++k)
+        for (const int contact : {0, 1}) {
+          const gp_Vec &from = iPatch.Stations[k].Point[contact], way = iPatch.Stations[k + 1].Point[contact] - from;
+          const double share = std::clamp((iRim - from) * way / std::max(1e-300, way.SquareMagnitude()), 0.0, 1.0);
+          if ((from + way * share - iRim).Magnitude() < beside * iPatch.Stations[k].Radius) return true;
+        }
+      return false;
+    });
+  };
+  return std::ranges::all_of(iOpening.Rims, isOnTrack);
+}
+
 BallStrip PartOf(const BallStrip& iStrip, const StripPlace* iFrom, const StripPlace* iTo) {
   const int count = int(iStrip.Patches.size());
   const int first = iFrom ? iFrom->Patch : 0, last = iTo ? iTo->Patch : count - 1;
@@ -166,7 +184,6 @@ BallStrip PartOf(const BallStrip& iStrip, const StripPlace* iFrom, const StripPl
   BallStrip result;
   result.Contacts = iStrip.Contacts;
   result.IsFlat = iStrip.IsFlat;
-  result.Openings = iStrip.Openings;
   result.Ends[0] = iFrom ? BallEnd::Limit : iStrip.Ends[0];
   result.Ends[1] = iTo ? BallEnd::Limit : iStrip.Ends[1];
   result.StartLength = iStrip.StartLength;
@@ -205,5 +222,7 @@ BallStrip PartOf(const BallStrip& iStrip, const StripPlace* iFrom, const StripPl
     if (piece.Stations.size() > 1) result.Patches.push_back(piece);
     if (p == last && (turn > 0 || !isRound)) break;
   }
+  std::ranges::copy_if(iStrip.Openings, std::back_inserter(result.Openings),
+                       [&](const BallStrip::Opening& iOpening) { return IsPassing(result, iOpening); });
   return result;
 }

@@ -2369,6 +2369,26 @@ TEST(SolidRounder, FeetRunPastFlutesUpToWhatEndsThem) {
   }
 }
 
+// A slot below one of the flutes opens the wall wider than that flute is. The foot runs past all others, up to the slot.
+TEST(SolidRounder, FeetRunPastFlutesUpToASlotBelowOne) {
+  const double floor = 2.2, wall = 12.6;
+  const int flutes = 9;
+  const TopoDS_Shape hub = BRepPrimAPI_MakeCone(gp_Ax2({0, 0, 1}, gp::DZ()), wall + 0.2, wall - 1.2, 9).Shape();
+  TopoDS_Shape knob = Fuse(MakeCylinder({0, 0, 0}, 18, floor), hub);
+  for (int flute = 0; flute < flutes; ++flute) {
+    const double angle = flute * 2 * M_PI / flutes;
+    knob = Cut(knob, MakeCylinder({13.6 * std::cos(angle), 13.6 * std::sin(angle), floor + 0.3}, 2, 20));
+  }
+  const TopoDS_Shape slot = Fuse(MakeBox({4, -2.75, 0.8}, {10.75, 2.75, 3.55}), MakeCylinder({10.75, 0, 0.8}, 2.75, 2.75));
+  const TopoDS_Shape solid = Divide(Cut(knob, slot));
+  const auto isFoot = [&](const gp_Pnt& iMiddle) {
+    return std::abs(iMiddle.Z() - floor) < 1e-6 && std::abs(std::hypot(iMiddle.X(), iMiddle.Y()) - wall) < 0.1;
+  };
+  const TopoDS_Shape rounded = RoundSharpEdges(solid, 2, isFoot, true).Shape;
+  EXPECT_TRUE(IsValid(rounded));
+  EXPECT_LT(MeasureSharpEdges(rounded, isFoot), 0.02 * MeasureEdges(solid, isFoot));
+}
+
 // Two corners of a box are cut off down to the middle of the edge between them.
 TEST(DividedEdges, OutlinesThatTouchInAPointShareTheVertex) {
   TopoDS_Compound corners;
