@@ -1857,6 +1857,27 @@ TEST(SolidRounder, BoresAsWideAsTheBallGetRoundFloors) {
   EXPECT_NEAR(VolumeOf(rounded.Shape) - VolumeOf(block), M_PI / 3 * std::pow(radius, 3), 1e-3);
 }
 
+// Holes in the wall, below the ring on which the ball rests or across it, go on through the round floor.
+TEST(SolidRounder, HolesGoOnThroughRoundFloorsOfBores) {
+  const double radius = 2, depth = 6;
+  TopoDS_Shape bored = MakeBox({0, 0, 0}, {20, 20, 10});
+  for (const double turn : {0.0, M_PI}) {
+    const gp_Ax2 axes({10, 10, 10 - depth}, gp::DZ(), {std::cos(turn), std::sin(turn), 0});
+    bored = Cut(bored, BRepPrimAPI_MakeCylinder(axes, radius, 10, M_PI).Shape());
+  }
+  const auto isAtFloor = [&](const gp_Pnt& iMiddle) {
+    return std::abs(iMiddle.Z() - 10 + depth) < 1e-6 && std::abs(iMiddle.Distance({10, 10, 10 - depth}) - radius) < 1e-3;
+  };
+  const TopoDS_Shape expected = Round(Divide(bored), radius, isAtFloor, true).Shape;
+  for (const double size : {0.7, 1.1}) {
+    const TopoDS_Shape hole = BRepPrimAPI_MakeCylinder(gp_Ax2({10, 10.4, 5.5}, gp::DX()), size, 30).Shape();
+    const RoundedSolid rounded = Round(Divide(Cut(bored, hole)), radius, isAtFloor, true);
+    EXPECT_TRUE(IsValid(rounded.Shape));
+    EXPECT_TRUE(rounded.Left.empty());
+    EXPECT_NEAR(VolumeOf(rounded.Shape), VolumeOf(Cut(expected, hole)), 1e-3);
+  }
+}
+
 // A slot with round ends, and a rib, as wide as the ball: that touches both sides at once, and turns half round at each end.
 // Nothing is left of the face between the strips, also where it runs out of the block.
 TEST(SolidRounder, SlotsAsWideAsTheBallGetRoundFloors) {
