@@ -73,7 +73,7 @@ bool ElementaryFaces::Exchange(const TopoDS_Face& iFace) {
 
 // Gives the edge a curve on the surface, within half a turn of the middle.
 bool ElementaryFaces::Trail(const TopoDS_Edge& iEdge, const Handle(Geom_Surface) & iSurface, double iMiddle) {
-  constexpr int steps = 23;  // as the engine checks them
+  constexpr int steps = 4 * 22;  // the engine checks every fourth place
   double low = 0, high = 0;
   const Handle(Geom_Curve) curve = BRep_Tool::Curve(iEdge, low, high);
   if (curve.IsNull()) return false;

@@ -474,6 +474,7 @@ TopoDS_Shape WithoutLooseCells(const TopoDS_Shape& iSolid) {
   return isAnyLoose ? solid : iSolid;
 }
 
+// Without a shape where the engine can't do it.
 IsoclineCut CutTogether(const TopoDS_Shape& iShape, const std::vector<IsoclineCut::Line>& iLines) {
   IsoclineCut cut{iShape, {}, {}};
   if (iLines.empty()) return cut;
@@ -489,10 +490,10 @@ IsoclineCut CutTogether(const TopoDS_Shape& iShape, const std::vector<IsoclineCu
   }
   filler.SetNonDestructive(true);
   filler.Perform(EngineProgress());
-  if (filler.HasErrors()) return cut;
+  if (filler.HasErrors()) return {};
   shape.Append(iShape);
   SoundSplitter splitter(filler);
-  if (!splitter.Split(shape, lines)) return cut;
+  if (!splitter.Split(shape, lines)) return {};
   cut.Shape = splitter.Shape();
   for (TopExp_Explorer part(cut.Shape, iShape.ShapeType()); part.More(); part.Next()) {
     cut.Shape = WithoutLooseCells(part.Current());
@@ -518,6 +519,7 @@ IsoclineCut CutTogether(const TopoDS_Shape& iShape, const std::vector<IsoclineCu
 // The engine spoils faces or loses them at some lines, as those through the tip of a cone. Where lines pass close to corners it
 // may make one vertex of them all. What it hasn't touched needs no look.
 bool IsSpoilt(const TopoDS_Shape& iCut, const TopoDS_Shape& iShape) {
+  if (iCut.IsNull()) return true;
   TopTools_IndexedMapOfShape old;
   TopExp::MapShapes(iShape, TopAbs_FACE, old);
   for (TopExp_Explorer face(iCut, TopAbs_FACE); face.More(); face.Next())
@@ -630,6 +632,7 @@ IsoclineCut CutAlongLines(const TopoDS_Shape& iShape, const std::vector<Isocline
   ZorGoOn();
   for (const IsoclineCut::Line& line : iLines) DrawOnFace(line);
   const IsoclineCut cut = CutTogether(iShape, iLines);
-  if (iLines.empty() || !IsSpoilt(cut.Shape, iShape) || !BRepCheck_Analyzer(iShape).IsValid()) return cut;
+  if (iLines.empty() || !IsSpoilt(cut.Shape, iShape)) return cut;
+  if (!BRepCheck_Analyzer(iShape).IsValid()) return cut.Shape.IsNull() ? IsoclineCut{iShape, {}, {}} : cut;
   return CutWhereSound(iShape, iLines, cut);
 }

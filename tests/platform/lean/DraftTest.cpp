@@ -1304,6 +1304,27 @@ TEST(MouldDraft, SplineBossesLean) {
   }
 }
 
+// The engine draws the parting across a face wrongly where that passes the seam of what it is swept along. The others lean.
+TEST(MouldDraft, WallsLeanBesideSweptKeyholes) {
+  constexpr double side = 20, height = 10, radius = 5, slot = 12;
+  const Handle(Geom_BSplineCurve) circle = GeomConvert::CurveToBSplineCurve(new Geom_Circle(gp_Ax2({0, 0, -height}, Up), radius));
+  const double first = 7 * M_PI / 4, last = first + 3 * M_PI / 2;
+  const gp_Pnt right = circle->Value(first), left = circle->Value(last);
+  BRepBuilderAPI_MakeWire outline(BRepBuilderAPI_MakeEdge(circle, first, last).Edge());
+  const gp_Pnt corners[] = {left, {left.X(), -slot, -height}, {right.X(), -slot, -height}, right};
+  for (int k = 0; k < 3; ++k) outline.Add(BRepBuilderAPI_MakeEdge(corners[k], corners[k + 1]).Edge());
+  const TopoDS_Shape hole =
+      BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire()).Face(), gp_Vec(0, 0, 2 * height)).Shape();
+  const TopoDS_Shape solid = Cut(MakeBox({-side, -side, -height}, {side, side, height}), hole);
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(solid, {Up, Angle, true, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  ExpectAllLean(drafted.Shape, [&](const gp_Pnt& iPoint) {
+    return iPoint.Z() > 0 && std::max(std::abs(iPoint.X()), std::abs(iPoint.Y())) > side - 1;
+  });
+}
+
 // The shaft of a turned part. Its rim at the parting goes on across a bore, which the strips would else end at.
 TEST(MouldDraft, LeansShaftsOverBores) {
   constexpr double radius = 11.66, top = 28.39, level = 18.5;  // of the shaft, and of the parting above the bore's axis
