@@ -334,7 +334,13 @@ void SkinComparison::Judge(const ZorAskedDraft& iAsked) {
     leaning.Add(place, far, _Old.Look(foot + 3 * _Sag * out, -iAsked.Pull) != 0);
   }
   for (const Place& place : now)  // they count all over, also close to the old skin
-    if (idle.Hold(place.Face)) idlePlaces.Add("a new plane neither leans nor goes on", place, _Old.GetDistance(place.Point));
+    if (idle.Hold(place.Face)) {
+      // What a wall has gone back from under looks down on that.
+      ZorFace* const below =
+          iAsked.IsAdding || place.Out * iAsked.Pull > 0 ? nullptr : _New.FindNext(place.Point, place.Out, _Sag);
+      idlePlaces.Add("a new plane neither leans nor goes on", {place.Point, place.Out, below ? below : place.Face, place.Area},
+                     _Old.GetDistance(place.Point));
+    }
   constexpr double leastShare = 1e-3, leastIdle = 5e-4, leastHollow = 1e-2, leastVolume = 5e-3;  // of the skin, and of the part
   const auto blame = [&](const char* iWhat, const Place& iPlace, double iLength) { Blame(iWhat, iPlace, iLength); };
   wrong.Tell(leastShare * area, blame);

@@ -62,7 +62,7 @@ class WallLeaner {
   LeaningWalls Run(const std::set<int>& iGuarded, const std::set<int>& iHurried, bool iMeetFirst) {
     _Guarded = iGuarded;
     _Hurried = iHurried;
-    const std::vector<Group> all = FindGroupsToLean();
+    const std::vector<Group> all = _Groups = FindGroupsToLean();
     // All at one go: then they meet at their new places. Else large ones one after the other, since they may fail, and the rest,
     // such as many holes, together; also where they touch rounds, as these places are found more exactly then.
     constexpr double large = 0.02;  // of all walls' area
@@ -568,13 +568,38 @@ class WallLeaner {
     _FailedInLine.push_back(walls);
     return false;
   }
+  // A wall may go past another one that lies a low step away, unless that leans with it.
+  bool LeanWithSteppedWalls(const Group& iGroup) {
+    Group together = iGroup;
+    for (const Group& other : _Groups)
+      if (IsSameHeight(other.Pivot, iGroup.Pivot) && !HaveLeaned(other.Walls) && other.Walls != iGroup.Walls &&
+          std::ranges::any_of(iGroup.Walls, [&](int iWall) { return PassesAny(iWall, iGroup.Pivot, other.Walls); }))
+        together.Walls.insert(together.Walls.end(), other.Walls.begin(), other.Walls.end());
+    return together.Walls.size() > iGroup.Walls.size() && (Lean(std::span(&together, 1)) || LeanOnWedges(together));
+  }
+  bool PassesAny(int iWall, double iPivot, const std::vector<int>& iOthers) const {
+    constexpr double same = 1e-3;
+    const auto& [face, profile] = _Walls[iWall];
+    if (!profile.IsPlane() || face.IsNull()) return false;
+    const DraftWay::Span width = profile.FindWidth(face);
+    const double reach = FindSpan(face, [&](const gp_Pnt& iPoint) { return profile.WayOf(iPoint, iPivot); }).High;
+    return std::ranges::any_of(iOthers, [&](int iOther) {
+      const auto& [other, its] = _Walls[iOther];
+      if (other.IsNull() || !its.IsPlane() || (its.GetOut() - profile.GetOut()).Magnitude() > same ||
+          !Overlap(width, its.FindWidth(other)))
+        return false;
+      const double ahead = _Sign * FindSpan(other, [&](const gp_Pnt& iPoint) { return profile.DistanceOf(iPoint); }).High;
+      return ahead > Near && ahead < reach;
+    });
+  }
   // By halves where that fails.
   void LeanOrDivide(std::span<const Group> iGroups) {
     if (iGroups.empty() || Lean(iGroups)) return;
     if (iGroups.size() > 1) {
       LeanTogether(iGroups.first(iGroups.size() / 2));
       LeanTogether(iGroups.subspan(iGroups.size() / 2));
-    } else if (!(HasRounds(iGroups[0]) && HasPlanes(iGroups[0])) && LeanOnWedges(iGroups[0])) {
+    } else if (LeanWithSteppedWalls(iGroups[0]) ||
+               (!(HasRounds(iGroups[0]) && HasPlanes(iGroups[0])) && LeanOnWedges(iGroups[0]))) {
       return;
     } else if (const std::vector<int>& walls = iGroups[0].Walls; walls.size() > 1) {
       const Progress before = GetProgress();
@@ -1231,6 +1256,7 @@ class WallLeaner {
   std::vector<std::set<int>> _FailedInLine;
   std::vector<KnownMove>& _KnownMoves;
   std::shared_ptr<FacesForLines> _FacesForLines = std::make_shared<FacesForLines>();  // of all copies
+  std::vector<Group> _Groups;                                                         // all
   std::vector<Group> _Stepped;                                                        // of one plane each
   struct HiddenGroup {
     Group Walls;

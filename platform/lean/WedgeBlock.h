@@ -41,7 +41,8 @@ class WedgeBlock {
   double GetMargin() const { return _Margin; }
   double GetOverlap() const { return _Overlap; }
   double DepthAt(const gp_Pnt& iPoint) const { return _DepthAt(iPoint); }
-  double FindWayBeside(const gp_Pnt& iPoint) const;  // to the farthest end of what goes on smoothly from the wall
+  const std::vector<gp_Pnt>& GetBeside() const { return _Beside; }  // on the borders of what goes on smoothly from the wall
+  double FindWayBeside(const gp_Pnt& iPoint) const;                 // to the farthest of them
   double OutwardOf(const gp_Pnt& iPoint) const { return _OutwardOf(iPoint); }  // from the wall's surface
   const std::optional<gp_Vec>& GetRulings() const { return _Rulings; }         // along which a wall is straight that isn't flat
   bool IsFree() const { return _Rulings && !_Axis; }

@@ -291,7 +291,9 @@ class WedgeEndFinder {
       return;
     }
     if (adaptor.GetType() == GeomAbs_Plane) {
-      const ParamBox near = FindBounds(adaptor, iFace, iPoints);
+      std::vector<gp_Pnt> all = iBlock.GetBeside();  // past which the block goes, too
+      all.insert(all.end(), iPoints.begin(), iPoints.end());
+      const ParamBox near = FindBounds(adaptor, iFace, all);
       AppendWithinSeams(surface,
                         {near.At(0, 0) + gp_XY(-more, -more), near.At(1, 0) + gp_XY(more, -more),
                          near.At(1, 1) + gp_XY(more, more), near.At(0, 1) + gp_XY(-more, more)},

@@ -160,6 +160,17 @@ bool RunsBack(const TopoDS_Face& iFace) {
   return false;
 }
 
+bool IsTangled(const TopoDS_Shape& iFace) { return !IsSoundFace(iFace) || RunsBack(TopoDS::Face(iFace)); }
+
+// Whether the old face was no better, as a sliver that was left between others before. Nobody is to blame for that.
+bool HasBeenTangled(const TopoDS_Shape& iNew, const TopTools_MapOfShape& iPatch,
+                    const TopTools_DataMapOfShapeListOfShape& iImages) {
+  for (TopTools_MapOfShape::Iterator face(iPatch); face.More(); face.Next())
+    if (const TopTools_ListOfShape* const images = iImages.Seek(face.Value()); images && images->Contains(iNew))
+      return IsTangled(face.Value());
+  return false;
+}
+
 // Whether a new face comes from an old one, or lies beside what does.
 bool IsAtImage(const TopoDS_Shape& iOld, const TopoDS_Shape& iNew, const TopTools_DataMapOfShapeListOfShape& iImages) {
   TopTools_IndexedMapOfShape cells;
@@ -240,7 +251,7 @@ Resurfaced Resurface(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const st
   make.MakeShell(changed);
   for (TopExp_Explorer face(moved.Shape, TopAbs_FACE); face.More(); face.Next()) {
     if (patch.Contains(face.Current())) continue;
-    if (!IsSoundFace(face.Current()) || RunsBack(TopoDS::Face(face.Current())))
+    if (IsTangled(face.Current()) && !HasBeenTangled(face.Current(), patch, moved.Images))
       return blame([&](const TopoDS_Shape& iFace) { return IsAtImage(iFace, face.Current(), moved.Images); });
     make.Add(changed, face.Current());
   }

@@ -636,6 +636,15 @@ TEST(SkinJudge, Drafts) {
   ASSERT_EQ(faults.size(), 1U);
   ASSERT_FALSE(faults[0].Faces.empty());
   for (ZorFace* const face : faults[0].Faces) EXPECT_GT(face->GetBoundingBox().GetLow().X, 17);
+
+  // So is one that has gone back from under a post, whose own sides aren't to blame.
+  const TopoDS_Shape post = MakeBox({14, -4, 20}, {19.8, 4, 26});
+  const ZorBody* const loaded = ZorCreateBodyFromShape(factory.get(), Fuse(block, post));
+  const ZorBody* const bared = ZorCreateBodyFromShape(factory.get(), Fuse(MakeLeaningBlock(40, 0, 20, lean), post));
+  const std::vector<ZorSkinFault> ledges = ZorSkinJudge(*loaded, above).FindFaults(*bared);
+  ASSERT_EQ(ledges.size(), 1U);
+  ASSERT_FALSE(ledges[0].Faces.empty());
+  for (ZorFace* const face : ledges[0].Faces) EXPECT_LT(face->GetBoundingBox().GetLow().Z, 1);
 }
 
 }  // namespace

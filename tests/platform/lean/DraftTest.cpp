@@ -2,6 +2,7 @@
 #include <BOPDS_DS.hxx>
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
+#include <BRepAlgoAPI_Common.hxx>
 #include <BRepAlgoAPI_Splitter.hxx>
 #include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_Copy.hxx>
@@ -742,6 +743,37 @@ TEST(WallWedges, RoundWallsEndAtMitres) {
   const Handle(Geom_Surface) surface = new Geom_ConicalSurface(gp_Ax3(gp_Pnt(radius, radius, height), -Up), Angle, radius);
   const Resurfaced leaning = PutOnWedges(solid, FaceMaps(solid), {{walls[0], surface}}, DraftWay(Up, Angle, true), WidestSteps);
   EXPECT_TRUE(leaning.Shape.IsNull() || VolumeOf(leaning.Shape) - VolumeOf(Cut(leaning.Shape, above)) < 1e-3);
+}
+
+// Over a wall with a large round a wedge reaches far up, and what the wall ends at has to reach as far.
+TEST(WallWedges, EndsGoOnBesideLargeRounds) {
+  constexpr double length = 30, height = 8, radius = 6, slant = 0.2;
+  BRepBuilderAPI_MakePolygon outline({0, 0, 0}, {length, length * slant, 0}, {length, 30, 0}, {0, 30, 0}, true);
+  const TopoDS_Shape sharp =
+      BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire()).Face(), gp_Vec(0, 0, height + radius)).Shape();
+  BRepFilletAPI_MakeFillet rounding(sharp);
+  for (TopExp_Explorer each(sharp, TopAbs_EDGE); each.More(); each.Next()) {
+    const BRepAdaptor_Curve edge(TopoDS::Edge(each.Current()));
+    const gp_Pnt middle = edge.Value((edge.FirstParameter() + edge.LastParameter()) / 2);
+    if (middle.Z() < height + 1 || std::abs(middle.Y() - middle.X() * slant) > 1e-6) continue;
+    rounding.Add(radius, TopoDS::Edge(each.Current()));
+    break;
+  }
+  const TopoDS_Shape solid = Fuse(rounding.Shape(), MakeBox({-10, -20, 0}, {0, 30, 30}));
+  const gp_Vec out = gp_Vec(slant, -1, 0).Normalized();
+  const std::vector<TopoDS_Face> walls = FindWalls(solid, [&](const gp_Pnt& iPoint) {
+    return iPoint.X() > 1e-3 && iPoint.Z() < height && std::abs(gp_Vec(iPoint.XYZ()) * out) < 1e-6;
+  });
+  ASSERT_EQ(walls.size(), 1U);
+  const gp_Pln leaning(gp::Origin(), out + gp_Vec(0, 0, Lean));
+  const Resurfaced moved =
+      PutOnWedges(solid, FaceMaps(solid), {{walls[0], new Geom_Plane(leaning)}}, DraftWay(Up, Angle, false), FewSteps);
+  ASSERT_FALSE(moved.Shape.IsNull());
+  EXPECT_TRUE(IsValid(moved.Shape));
+  const TopoDS_Face side = BRepBuilderAPI_MakeFace(leaning, -100, 100, -100, 100);
+  const TopoDS_Shape before = BRepPrimAPI_MakePrism(side, gp_Vec(leaning.Axis().Direction()) * 100).Shape(),
+                     taken = BRepAlgoAPI_Common(before, MakeBox({0, -50, 0}, {100, 50, 50})).Shape();
+  EXPECT_NEAR(VolumeOf(moved.Shape), VolumeOf(Cut(solid, taken)), 1e-3);
 }
 
 // A bevel between walls that lean already ends in a tip. As it leans, too, it goes on along the edge above.
@@ -1709,6 +1741,24 @@ TEST(MouldDraft, TopsOfThinWallsStay) {
   ASSERT_FALSE(drafted.Shape.IsNull());
   const TopoDS_Vertex top = BRepBuilderAPI_MakeVertex(gp_Pnt(10, 6.6, 60));
   EXPECT_LT(BRepExtrema_DistShapeShape(top, drafted.Shape).Value(), 1e-6);
+}
+
+// The end of a lying drum goes back farther than its boss stands out. Both lean together, also where they have to be cut, as they
+// open a pocket in the rim.
+TEST(MouldDraft, LowBossesLeanWithTheirWalls) {
+  constexpr double radius = 12, low = 0.6;
+  const auto disc = [](double iRadius, double iFrom, double iTo) {
+    return BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(0, iFrom, 0), gp::DY()), iRadius, iTo - iFrom).Shape();
+  };
+  const TopoDS_Shape drum = Fuse(disc(radius, 0, 14), disc(radius - 1, -low, 1)),
+                     solid = Cut(drum, MakeBox({-2, 0.8, 10}, {2, 5, 20}));
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(Divide(solid), {Up, Angle, false, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  for (const TopoDS_Face& wall :
+       FindWalls(drafted.Shape, [](const gp_Pnt& iPoint) { return iPoint.Y() < 0.7 && iPoint.Z() > 1e-3; }))
+    EXPECT_GT(FindPointInside(wall)->Outwards.Z(), std::sin(Angle) - 1e-6);
 }
 
 // They do where each begins at a foot of its own, so that they don't meet. A hollow that begins in a wall gets a wider mouth.
