@@ -7,6 +7,16 @@
 #include "round/BoreDomes.h"
 #include "round/ChainStrips.h"
 
+// A strip that was made for this ball: where its walls are bent, the ball that rests between them at the rim may lie beside it.
+static bool IsOfBall(const RoundingView& iView, const TightTurn& iTurn) {
+  constexpr double alike = 1e-3;
+  return std::abs(iTurn.Share - 1) < alike && std::ranges::any_of(iView.Progress.Strips, [&](const RoundedSolid::Strip& iStrip) {
+           return std::ranges::any_of(iStrip.Faces, [&](const TopoDS_Shape& iFace) {
+             return std::ranges::find(iTurn.Faces, iView.Solid.Net().FindFace(iFace)) != iTurn.Faces.end();
+           });
+         });
+}
+
 std::vector<StripCluster> WidenTurns(const RoundingView& iView, const ClusterMaker& iMaker, RoundingPlan& ioPlan,
                                      TopTools_MapOfShape& ioRefused) {
   const std::size_t count = ioPlan.Chains.size();
@@ -17,7 +27,7 @@ std::vector<StripCluster> WidenTurns(const RoundingView& iView, const ClusterMak
       clusters.push_back(std::move(dome));
     }
   for (const TightTurn& turn : ioPlan.Turns) {
-    if (turn.IsExact || turn.Share > 1.006) continue;  // not tighter than the ball
+    if (turn.IsExact || turn.Share > 1.006 || IsOfBall(iView, turn)) continue;  // not tighter than the ball
     const auto isBetween = [&](int iEdge) {
       const std::vector<int>& borders = iView.Solid.Net().BordersOf(iEdge);
       const auto has = [&](int iFace) {
