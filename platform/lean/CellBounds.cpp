@@ -202,8 +202,7 @@ double DistanceOfFarEnd(const CellBounds::Part& iPart, const CellBounds::Part& i
 
 }  // namespace
 
-bool AreApart(CellBounds& ioBounds, CellBounds& ioOthers, double iGap, const std::vector<CommonVertex>& iCommon) {
-  constexpr int mostSteps = 1500;
+bool AreApart(CellBounds& ioBounds, CellBounds& ioOthers, double iGap, const std::vector<CommonVertex>& iCommon, int iMostSteps) {
   constexpr double fine = 1e-4, beside = 0.05;  // of the cells, and of the way to a common vertex: such parts aren't split
   const double least = fine * std::min(ioBounds[0].Size(), ioOthers[0].Size());
   std::vector<std::pair<int, int>> open{{0, 0}};
@@ -224,7 +223,7 @@ bool AreApart(CellBounds& ioBounds, CellBounds& ioOthers, double iGap, const std
     if (isAtVertex) continue;
     if (ioBounds.IsBesideFace(first, iGap) || ioOthers.IsBesideFace(second, iGap)) continue;
     const double size = part.Size(), otherSize = other.Size();
-    if (step >= mostSteps || std::max(size, otherSize) < smallest) return false;
+    if (step >= iMostSteps || std::max(size, otherSize) < smallest) return false;
     const int half = size > otherSize ? ioBounds.Halve(first) : ioOthers.Halve(second);
     for (const int next : {half, half + 1}) open.emplace_back(size > otherSize ? next : first, size > otherSize ? second : next);
   }

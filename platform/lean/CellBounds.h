@@ -49,9 +49,9 @@ class CellBounds {
   std::vector<BorderPiece> _Border;  // of a face, once it is asked for
 };
 
-// Whether two cells stay further apart than a gap, but for vertices that they share. False too where that takes long to find.
+// Whether two cells stay further apart than a gap, but for vertices that they share. False too where that takes more steps.
 struct CommonVertex {
   gp_XYZ Place;
   double Reach;  // what meets within it does so in the vertex
 };
-bool AreApart(CellBounds& ioBounds, CellBounds& ioOthers, double iGap, const std::vector<CommonVertex>& iCommon);
+bool AreApart(CellBounds& ioBounds, CellBounds& ioOthers, double iGap, const std::vector<CommonVertex>& iCommon, int iMostSteps);

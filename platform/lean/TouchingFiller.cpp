@@ -72,6 +72,16 @@ class SlimEdges {
   std::vector<std::pair<Handle(BRep_TEdge), double>> _Wide;
 };
 
+// The engine looks for common points of a bent edge and a free-form face for tenths of a second, as long as many thousand steps
+// take; for those of others it needs much less.
+int FindWorthwhileSteps(const TopoDS_Shape& iCell, const TopoDS_Shape& iOther) {
+  constexpr int few = 1500, many = 20000;
+  if (iCell.ShapeType() == iOther.ShapeType()) return few;
+  const auto [edge, face] = iCell.ShapeType() == TopAbs_EDGE ? std::pair(iCell, iOther) : std::pair(iOther, iCell);
+  const bool isFree = GeomAdaptor_Surface(BRep_Tool::Surface(TopoDS::Face(face))).GetType() == GeomAbs_BSplineSurface;
+  return isFree && BRepAdaptor_Curve(TopoDS::Edge(edge)).GetType() != GeomAbs_Line ? many : few;
+}
+
 struct Corner {
   TopoDS_Vertex Vertex;
   gp_Vec Normal;
@@ -363,7 +373,8 @@ bool TouchingFiller::StayApart(int iCell, int iOther) {
     for (const int end : myDS->ShapeInfo(edge).SubShapes())
       if (myDS->HasInterf(end, face) || myDS->HasInterfShapeSubShapes(end, face)) addCommon(TopoDS::Vertex(myDS->Shape(end)));
   }
-  return AreApart(_Bounds.try_emplace(iCell, cell).first->second, _Bounds.try_emplace(iOther, other).first->second, gap, common);
+  return AreApart(_Bounds.try_emplace(iCell, cell).first->second, _Bounds.try_emplace(iOther, other).first->second, gap, common,
+                  FindWorthwhileSteps(cell, other));
 }
 
 bool LinesFiller::IsElsewhere(const TopoDS_Shape& iLine, const TopoDS_Shape& iCell) const {
