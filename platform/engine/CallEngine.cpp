@@ -1,4 +1,5 @@
 #include <Standard_OutOfMemory.hxx>
+#include <cstdlib>
 
 #include "engine/ZorEngineAccess.h"
 #include "stream/ZorWatchedRun.h"
@@ -9,7 +10,17 @@ static const char* TextOf(const Standard_Failure& iFailure) {
   return message && *message ? message : iFailure.DynamicType()->Name();
 }
 
+// For each face that it meshes or cuts the engine takes blocks of half a megabyte and gives them back at once. The C library
+// hands such blocks on to the system each time, which then has to clear new ones, until it has seen a larger one come and go.
+static bool KeepFreedBlocks() {
+  constexpr std::size_t larger = 16 << 20;
+  void* volatile block = std::malloc(larger);
+  std::free(block);
+  return true;
+}
+
 void CallEngine(const char* iWhat, const std::function<void()>& iCall) {
+  [[maybe_unused]] static const bool areKept = KeepFreedBlocks();
   ZorGoOn();
   try {
     iCall();

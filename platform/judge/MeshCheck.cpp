@@ -14,7 +14,9 @@
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
+#include <TopoDS_Iterator.hxx>
 #include <TopoDS_Vertex.hxx>
+#include <TopoDS_Wire.hxx>
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -28,6 +30,7 @@ struct DrawnEdge {
   TopoDS_Vertex Ends[2];
   std::vector<gp_XYZ> Points;
   Bnd_Box Box;
+  int Loop = 0;
   bool IsOld = false;
 };
 
@@ -84,20 +87,40 @@ bool IsBeside(const DrawnEdge& iFirst, const DrawnEdge& iSecond, double iWidth) 
   return last == 1 && (areCommon[0] || areCommon[1]) && isNear((iFirst.Points[0] + iFirst.Points[1]) / 2);
 }
 
-bool IsNarrowSomewhere(const TopoDS_Face& iFace, double iWidth, const std::function<bool(const TopoDS_Edge&)>& iIsOld) {
+// The face with those of its loops alone that come near others or themselves, and the outer one: the mesher only stumbles there,
+// and takes long where there are many. Null where none does.
+TopoDS_Shape FindNarrowPart(const TopoDS_Face& iFace, double iWidth, const std::function<bool(const TopoDS_Edge&)>& iIsOld) {
   std::vector<DrawnEdge> edges;
   // On planes the mesher also fails where borders touch: their chords may cross there. That is rare, and to look for it takes
   // long: not where old borders are known, as they are after each step of an operator.
   const bool isFine = !iIsOld && BRepAdaptor_Surface(iFace, false).GetType() == GeomAbs_Plane;
-  for (TopExp_Explorer edge(iFace, TopAbs_EDGE); edge.More(); edge.Next())
-    if (!BRep_Tool::Degenerated(TopoDS::Edge(edge.Current()))) {
-      edges.push_back(Draw(TopoDS::Edge(edge.Current()), isFine));
-      edges.back().IsOld = iIsOld && iIsOld(TopoDS::Edge(edge.Current()));
-    }
+  const TopoDS_Face forward = TopoDS::Face(iFace.Oriented(TopAbs_FORWARD));
+  std::vector<TopoDS_Shape> loops;
+  for (TopoDS_Iterator loop(forward); loop.More(); loop.Next()) {
+    for (TopExp_Explorer edge(loop.Value(), TopAbs_EDGE); edge.More(); edge.Next())
+      if (!BRep_Tool::Degenerated(TopoDS::Edge(edge.Current()))) {
+        edges.push_back(Draw(TopoDS::Edge(edge.Current()), isFine));
+        edges.back().Loop = int(loops.size());
+        edges.back().IsOld = iIsOld && iIsOld(TopoDS::Edge(edge.Current()));
+      }
+    loops.push_back(loop.Value());
+  }
+  std::vector<bool> areNarrow(loops.size());
   for (std::size_t i = 0; i < edges.size(); ++i)
-    for (std::size_t k = 0; k < edges.size(); ++k)
-      if (i != k && !(edges[i].IsOld && edges[k].IsOld) && IsBeside(edges[i], edges[k], iWidth)) return true;
-  return false;
+    for (std::size_t k = 0; k < edges.size(); ++k) {
+      const int own = edges[i].Loop, other = edges[k].Loop;
+      if (i != k && !(areNarrow[own] && areNarrow[other]) && !(edges[i].IsOld && edges[k].IsOld) &&
+          IsBeside(edges[i], edges[k], iWidth))
+        areNarrow[own] = areNarrow[other] = true;
+    }
+  const auto count = std::ranges::count(areNarrow, true);
+  if (count == 0) return {};
+  if (count == std::ssize(loops)) return iFace;
+  const TopoDS_Wire outer = OuterWireOf(forward);
+  TopoDS_Shape part = forward.EmptyCopied();
+  for (std::size_t loop = 0; loop < loops.size(); ++loop)
+    if (areNarrow[loop] || loops[loop].IsSame(outer)) BRep_Builder().Add(part, loops[loop]);
+  return part.Oriented(iFace.Orientation());
 }
 
 bool HasMesh(const TopoDS_Face& iFace, double iSag) {
@@ -134,7 +157,8 @@ void TurnPlane(const TopoDS_Face& iFace, const Handle(Geom_Plane) & iPlane, doub
 
 bool CanBeMeshed(const TopoDS_Face& iFace, double iSize, double iNearest, const std::function<bool(const TopoDS_Edge&)>& iIsOld) {
   try {
-    return !IsNarrowSomewhere(iFace, iNearest, iIsOld) || HasAnyMesh(iFace, iSize);
+    const TopoDS_Shape narrow = FindNarrowPart(iFace, iNearest, iIsOld);
+    return narrow.IsNull() || HasAnyMesh(TopoDS::Face(narrow), iSize);
   } catch (const Standard_Failure&) {
     return false;
   }
