@@ -1230,12 +1230,12 @@ class WallLeaner {
       else
         now.Append(wall.Face);
       wall.Face.Nullify();
-      constexpr double crumb = 0.01;
-      double area = 0;  // others may have cut crumbs off
+      constexpr double more = 1 + 1e-6;  // of two that are alike the first
+      double area = 0;                   // others may have cut it into pieces, of which the largest counts
       for (const TopoDS_Shape& image : now)
         if (const int index = _Maps.Faces.FindIndex(image)) {
           const double its = now.Size() > 1 ? AreaOf(image) : 1;
-          if (its < crumb * area || (its < area / crumb && index < _Maps.Faces.FindIndex(wall.Face))) continue;
+          if (its < more * area) continue;
           wall.Face = _Maps.Faces(index);
           area = its;
         }
