@@ -735,6 +735,8 @@ class WallsOnWedges {
       if (const TopoDS_Shape* const source = sources.Seek(face);
           source && (_MaySlope || (isSpline(face) && (!_Way.IsAdding() || isSpline(*source)))))
         goingOn.Add(face);
+    for (TopTools_MapOfShape::Iterator face(added); face.More(); face.Next())  // whatever they go on from
+      if (IsLedge(TopoDS::Face(face.Value()))) bare += AreaOf(face.Value());
     added.Subtract(ImagesOf(goingOn, joinedImages));
     TopTools_IndexedDataMapOfShapeListOfShape joinedOwners;
     if (areFlat) TopExp::MapShapesAndAncestors(whole, TopAbs_EDGE, TopAbs_FACE, joinedOwners);
@@ -745,7 +747,6 @@ class WallsOnWedges {
       steps += AreaOf(face);
       steep += (areFlat ? FindSteepShare(face, slopes) : 1) * AreaOf(face);
       if (IsIdle(face)) idle += AreaOf(face);
-      if (IsLedge(face)) bare += AreaOf(face);
       if (FindRise(face, _Way.Pull) < (slopes && _MaySlope ? -level : -0.5)) ledges += AreaOf(face);
     }
     for (const TopoDS_Shape& face : beside)  // fins do as much harm
