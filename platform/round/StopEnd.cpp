@@ -412,7 +412,7 @@ bool StopEnd::IsPassedBy(const BallStation& iBall, const StripChain& iOther) con
 std::optional<StopSection> StopEnd::Lean(const BallStation& iBall) const {
   constexpr double leastHeight = 0.02;  // in radii: beside a flatter edge no more than a sliver would be left
   constexpr double flattest = 4;        // how far ahead it gets for its height: a flatter face would hardly part from the strip
-  constexpr double leastRest = 0.015;   // in radii: of the edge, where it ends just ahead
+  constexpr double leastRest = 0.012;   // in radii: of the edge, where it ends just ahead
   if (!IsAutomatic() || _Chain.Way.IsFlat || iBall.Growth != 0) return {};
   const std::optional<StopPlace> corner = FindStopPlace(_Solid, _Chain, {iBall, iBall.Along});
   if (!corner) return {};
