@@ -309,6 +309,7 @@ void SkinComparison::Judge(const ZorAskedDraft& iAsked) {
   IdlePlanes idle(old, iAsked, 1e-5 * _Size);
   constexpr double leastRise = 1e-3;
   double area = 0, cornerArea = 0, heldArea = 0;
+  const bool goesDeeper = iAsked.IsAdding && _New.FindFarthest(-iAsked.Pull) > _Old.FindFarthest(-iAsked.Pull) + least;
   for (const Place& place : now) {
     area += place.Area;
     if (place.Out * iAsked.Pull < std::sin(iAsked.Angle) - leastRise && parting.GetDistance(place.Point) > tolerance &&
@@ -317,6 +318,7 @@ void SkinComparison::Judge(const ZorAskedDraft& iAsked) {
     if (_OldBody.Contains(place.Face)) continue;
     const auto [far, foot, out, triangle] = _Old.FindFoot(place.Point);
     if (far > least && parting.GetDistance(place.Point) > least) idle.Examine(place);
+    if (goesDeeper && parting.IsOver(place.Point, iAsked.Pull, least)) Blame("new skin lies below the part", place, far);
     if (far <= tolerance) continue;
     if (_Old.IsInside(place.Point) == iAsked.IsAdding) wrong.Add("new skin lies on the wrong side", place, far);
     if (parting.IsOver(place.Point, iAsked.Pull, tolerance) && parting.GetDistance(place.Point) > tolerance)

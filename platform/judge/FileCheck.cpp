@@ -1,5 +1,6 @@
 #include "judge/FileCheck.h"
 
+#include <BRepAdaptor_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepBuilderAPI_Copy.hxx>
 #include <BRepCheck_Analyzer.hxx>
@@ -8,9 +9,12 @@
 #include <ShapeBuild_Edge.hxx>
 #include <ShapeFix_Shape.hxx>
 #include <ShapeFix_ShapeTolerance.hxx>
+#include <TopExp.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Face.hxx>
+#include <TopoDS_Vertex.hxx>
 #include <algorithm>
+#include <vector>
 
 #include "engine/ZorShapeParts.h"
 
@@ -29,6 +33,35 @@ bool StaysInFile(const TopoDS_Shape& iFace) {
   healing.SetMaxTolerance(1);
   healing.Perform();
   return countEdges(healing.Shape()) == countEdges(iFace) && BRepCheck_Analyzer(healing.Shape()).IsValid();
+}
+
+bool DoWiresTouchAlong(const TopoDS_Face& iFace, const std::function<bool(const TopoDS_Edge&)>& iIsOld) {
+  constexpr double leastAngle = 1e-3;
+  struct End {
+    TopoDS_Vertex Corner;
+    gp_Vec Way;
+    std::size_t Wire;
+    bool IsOld;
+  };
+  std::vector<End> ends;
+  const std::vector<TopoDS_Shape> wires = PartsOfKind(iFace, TopAbs_WIRE);
+  for (std::size_t wire = 0; wire < wires.size(); ++wire)
+    for (const TopoDS_Edge& edge : EdgesIn(wires[wire])) {
+      if (BRep_Tool::Degenerated(edge)) continue;
+      const BRepAdaptor_Curve curve(edge);
+      gp_Pnt place;
+      gp_Vec first, last;
+      curve.D1(curve.FirstParameter(), place, first);
+      curve.D1(curve.LastParameter(), place, last);
+      ends.push_back({TopExp::FirstVertex(edge), first, wire, iIsOld(edge)});
+      ends.push_back({TopExp::LastVertex(edge), last, wire, iIsOld(edge)});
+    }
+  const auto touch = [](const End& iOne, const End& iOther) {
+    return iOne.Wire != iOther.Wire && !(iOne.IsOld && iOther.IsOld) && iOne.Corner.IsSame(iOther.Corner) &&
+           iOne.Way.Crossed(iOther.Way).Magnitude() < leastAngle * iOne.Way.Magnitude() * iOther.Way.Magnitude();
+  };
+  return std::ranges::any_of(
+      ends, [&](const End& iOne) { return std::ranges::any_of(ends, [&](const End& iOther) { return touch(iOne, iOther); }); });
 }
 
 bool HidesGapsFromFile(const TopoDS_Shape& iFace, double iWidth, const std::function<bool(const TopoDS_Edge&)>& iIsOld) {

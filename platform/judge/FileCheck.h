@@ -1,6 +1,7 @@
 #pragma once
 
 #include <TopoDS_Edge.hxx>
+#include <TopoDS_Face.hxx>
 #include <TopoDS_Shape.hxx>
 #include <functional>
 
@@ -12,3 +13,6 @@ bool StaysInFile(const TopoDS_Shape& iFace);
 // where readers may lose the edge at its pole; others stay. Old edges apart: those did so before.
 ZorPlatformAPI bool HidesGapsFromFile(const TopoDS_Shape& iFace, double iWidth,
                                       const std::function<bool(const TopoDS_Edge&)>& iIsOld);
+// Whether wires of a face meet in a vertex without crossing there, as a bore does that touches a floor. Without tolerances their
+// edges run into each other beside it. Old edges apart.
+ZorPlatformAPI bool DoWiresTouchAlong(const TopoDS_Face& iFace, const std::function<bool(const TopoDS_Edge&)>& iIsOld);

@@ -13,6 +13,7 @@
 #include <Standard_Failure.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
+#include <TopTools_MapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Iterator.hxx>
 #include <TopoDS_Vertex.hxx>
@@ -131,10 +132,6 @@ bool HasMesh(const TopoDS_Face& iFace, double iSag) {
   return !BRep_Tool::Triangulation(TopoDS::Face(copy), location).IsNull();
 }
 
-bool HasAnyMesh(const TopoDS_Face& iFace, double iSize) {
-  return std::ranges::any_of(std::array{0.1, 0.02, 0.004}, [&](double iSag) { return HasMesh(iFace, iSag * iSize); });
-}
-
 void TurnPlane(const TopoDS_Face& iFace, const Handle(Geom_Plane) & iPlane, double iAngle) {
   gp_Ax3 axes = iPlane->Position();
   const gp_Vec x(axes.XDirection()), y(axes.YDirection());
@@ -154,6 +151,18 @@ void TurnPlane(const TopoDS_Face& iFace, const Handle(Geom_Plane) & iPlane, doub
 }
 
 }  // namespace
+
+bool HasAnyMesh(const TopoDS_Face& iFace, double iSize) {
+  return std::ranges::any_of(std::array{0.1, 0.02, 0.004}, [&](double iSag) { return HasMesh(iFace, iSag * iSize); });
+}
+
+bool MayBordersTouch(const TopoDS_Face& iFace, double iNearest, const std::function<bool(const TopoDS_Edge&)>& iIsOld) {
+  TopTools_MapOfShape met;
+  for (const TopoDS_Shape& wire : PartsOfKind(iFace, TopAbs_WIRE))
+    for (const TopoDS_Shape& vertex : PartsOfKind(wire, TopAbs_VERTEX))
+      if (!met.Add(vertex)) return true;
+  return IsNarrowSomewhere(iFace, iNearest, iIsOld);
+}
 
 bool CanBeMeshed(const TopoDS_Face& iFace, double iSize, double iNearest, const std::function<bool(const TopoDS_Edge&)>& iIsOld) {
   try {

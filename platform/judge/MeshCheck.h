@@ -11,5 +11,10 @@
 // than this are tried, old ones apart: these ran there before. The size is that of the smallest details that matter.
 ZorPlatformAPI bool CanBeMeshed(const TopoDS_Face& iFace, double iSize, double iNearest,
                                 const std::function<bool(const TopoDS_Edge&)>& iIsOld = {});
+// The same without looking at its borders first.
+bool HasAnyMesh(const TopoDS_Face& iFace, double iSize);
+// Whether wires of a face meet in a vertex, or borders run nearer to each other than this, as it seems from a few of their
+// points. Old ones ran there before.
+bool MayBordersTouch(const TopoDS_Face& iFace, double iNearest, const std::function<bool(const TopoDS_Edge&)>& iIsOld);
 // Over some planes it stumbles only as their axes lie: the face, changed in place, gets others. False where that doesn't help.
 ZorPlatformAPI bool TurnPlaneForMesh(const TopoDS_Face& iFace, double iSize);

@@ -209,6 +209,21 @@ ZorSkinFault FindFacesThatFilesChange(const ZorBody& iBody, const ZorBody& iOthe
   });
 }
 
+// Flat ones whose borders touch, as where a bore in a leaning wall comes down to a floor: many have no mesh then, or come back
+// from a file with other borders.
+ZorSkinFault FindFacesSpoiltByTouch(const ZorBody& iBody, const ZorBody& iOther, double iSize) {
+  constexpr double nearest = 0.05;
+  TopTools_MapOfShape old;
+  CallEngine("check of a result", [&] {
+    for (const ZorEdge* const edge : iOther.GetCells<ZorEdge>()) old.Add(ShapeOf(edge));
+  });
+  const auto isOld = [&](const TopoDS_Edge& iEdge) { return old.Contains(iEdge); };
+  return FindNewFaces(iBody, iOther, "borders of a face touch", [&](const TopoDS_Face& iFace) {
+    return BRepAdaptor_Surface(iFace, false).GetType() == GeomAbs_Plane && MayBordersTouch(iFace, nearest * iSize, isOld) &&
+           (DoWiresTouchAlong(iFace, isOld) || !StaysInFile(iFace) || !HasAnyMesh(iFace, iSize));
+  });
+}
+
 }  // namespace
 
 struct ZorSkinJudge::Before {
@@ -257,9 +272,11 @@ std::vector<ZorSkinFault> ZorSkinJudge::FindFaults(const ZorBody& iAfter, bool i
   if (std::holds_alternative<ZorAskedFillet>(_Before->What))
     if (ZorSkinFault bare = FindBareFaces(iAfter, _Before->Body, _Before->Unit, _Before->Covered); !bare.Faces.empty())
       return {std::move(bare)};
-  if (!std::holds_alternative<ZorAskedDraft>(_Before->What))
-    if (ZorSkinFault changing = FindFacesThatFilesChange(iAfter, _Before->Body, _Before->Unit); !changing.Faces.empty())
-      return {std::move(changing)};
+  const bool isDraft = std::holds_alternative<ZorAskedDraft>(_Before->What);
+  if (ZorSkinFault changing = isDraft ? FindFacesSpoiltByTouch(iAfter, _Before->Body, _Before->Unit)
+                                      : FindFacesThatFilesChange(iAfter, _Before->Body, _Before->Unit);
+      !changing.Faces.empty())
+    return {std::move(changing)};
   SkinComparison comparison(skin, _Before->Body, iAfter, _Before->Unit);
   std::visit(
       [&](const auto& iWhat) {

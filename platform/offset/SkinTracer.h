@@ -66,7 +66,7 @@ class SkinTracer {
   struct Loop {
     std::vector<std::pair<int, bool>> Uses;  // of paths, forward or not
     std::vector<gp_XY> Outline;              // in the parameters of the sheet
-    gp_XY Middle;                            // of its box
+    gp_XY Low, High;                         // its box
     double Area = 0;                         // below 0 for a hole
   };
   using Outlines = std::map<int, std::vector<Loop>>;  // of each sheet
@@ -141,9 +141,10 @@ class SkinTracer {
     int Sheet;
     gp_XYZ Point;
     gp_XY At;
+    bool IsCovered = false;  // as the outlines were
   };
   std::vector<OldPlace> SpreadMovedPlaces(const MeshedSkin& iOld) const;
-  bool StartWhereMissing(const MeshedSkin& iOld, std::vector<OldPlace>& ioPlaces);
+  bool StartWhereMissing(const MeshedSkin& iOld, std::vector<OldPlace>& ioPlaces, Outlines& ioOutlines);
   void StartAllMissing();
   void FindTaking(const MeshedSkin& iOld, const OldPlace& iPlace);
   void FindTakingAtCorners(const MeshedSkin& iOld);

@@ -17,7 +17,9 @@ constexpr double DotRadius = 10;  // in what is taken aside from edges
 
 // A place of the sheet, in whatever turn.
 bool SkinTracer::IsWithin(int iSheet, const Loop& iLoop, const gp_XY& iPlace) const {
-  const gp_XY place = _Skin.Faces[iSheet].Sheet.NextTo(iPlace, iLoop.Middle);
+  const gp_XY place = _Skin.Faces[iSheet].Sheet.NextTo(iPlace, (iLoop.Low + iLoop.High) / 2);
+  if (place.X() < iLoop.Low.X() || place.Y() < iLoop.Low.Y() || place.X() > iLoop.High.X() || place.Y() > iLoop.High.Y())
+    return false;
   bool isInside = false;
   for (std::size_t i = 0, j = iLoop.Outline.size() - 1; i < iLoop.Outline.size(); j = i++) {
     const gp_XY &a = iLoop.Outline[i], &b = iLoop.Outline[j];
@@ -88,12 +90,11 @@ std::optional<SkinTracer::Loop> SkinTracer::FindLoop(int iSheet, std::vector<Use
   for (std::size_t i = 0, j = loop.Outline.size() - 1; i < loop.Outline.size(); j = i++)
     loop.Area += (loop.Outline[j] ^ loop.Outline[i]) / 2;
   if (loop.Outline.empty()) return loop;
-  gp_XY low = loop.Outline.front(), high = low;
+  loop.Low = loop.High = loop.Outline.front();
   for (const gp_XY& place : loop.Outline) {
-    low.SetCoord(std::min(low.X(), place.X()), std::min(low.Y(), place.Y()));
-    high.SetCoord(std::max(high.X(), place.X()), std::max(high.Y(), place.Y()));
+    loop.Low.SetCoord(std::min(loop.Low.X(), place.X()), std::min(loop.Low.Y(), place.Y()));
+    loop.High.SetCoord(std::max(loop.High.X(), place.X()), std::max(loop.High.Y(), place.Y()));
   }
-  loop.Middle = (low + high) / 2;
   return loop;
 }
 

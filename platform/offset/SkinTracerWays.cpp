@@ -377,37 +377,47 @@ void SkinTracer::FindTakingAtCorners(const MeshedSkin& iOld) {
 
 // Where a face is free but within no outline, the nearest edge isn't known yet. Whether there are such places. Others are taken
 // from the list when they aren't free.
-bool SkinTracer::StartWhereMissing(const MeshedSkin& iOld, std::vector<OldPlace>& ioPlaces) {
-  const std::optional<Outlines> outlines = FindOutlines();
+bool SkinTracer::StartWhereMissing(const MeshedSkin& iOld, std::vector<OldPlace>& ioPlaces, Outlines& ioOutlines) {
+  std::optional<Outlines> outlines = FindOutlines();
   if (!outlines) return false;
+  std::set<int> changed;
+  for (const auto& [sheet, loops] : *outlines)
+    if (!std::ranges::equal(loops, ioOutlines[sheet], {}, &Loop::Uses, &Loop::Uses)) changed.insert(sheet);
+  ioOutlines = std::move(*outlines);
   const auto known = std::ssize(_Paths);
   // What turns out to be a known edge that was found again from another corner is dropped at once.
   const auto hasFound = [&] {
     return std::any_of(_Paths.begin() + known, _Paths.end(), [](const Path& iPath) { return !iPath.Spots.empty(); });
   };
-  std::erase_if(ioPlaces, [&](const OldPlace& iPlace) {
-    if (_Reason || hasFound()) return false;
-    const auto own = outlines->find(iPlace.Sheet);
+  const auto isCovered = [&](const OldPlace& iPlace) {
     int around = 0;
-    if (own != outlines->end())
-      for (const Loop& loop : own->second)
-        if (!loop.Outline.empty())  // else it has shrunk into a point
-          around += IsWithin(iPlace.Sheet, loop, iPlace.At);
-    if (around % 2 == 1) return false;
-    if (!IsFree(iPlace.Sheet, iPlace.Point)) {
-      FindTaking(iOld, iPlace);
-      return true;
+    for (const Loop& loop : ioOutlines[iPlace.Sheet])
+      if (!loop.Outline.empty())  // else it has shrunk into a point
+        around += IsWithin(iPlace.Sheet, loop, iPlace.At);
+    return around % 2 == 1;
+  };
+  std::vector<OldPlace> left;
+  for (OldPlace& place : ioPlaces) {
+    place.IsCovered = place.IsCovered && !changed.contains(place.Sheet);
+    if (!place.IsCovered && !_Reason && !hasFound()) place.IsCovered = isCovered(place);
+    if (place.IsCovered || _Reason || hasFound()) {
+      left.push_back(place);
+    } else if (!IsFree(place.Sheet, place.Point)) {
+      FindTaking(iOld, place);
+    } else {
+      StartBeside(place.Sheet, place.Point);
+      if (hasFound()) left.push_back(place);  // else nothing is to be found from there
     }
-    StartBeside(iPlace.Sheet, iPlace.Point);
-    return !hasFound();  // nothing is to be found from there
-  });
+  }
+  ioPlaces = std::move(left);
   return !_Reason && hasFound();
 }
 
 void SkinTracer::StartAllMissing() {
   const MeshedSkin old(_Solid, SagOfOld * _Free.GetLongestWay());
   std::vector<OldPlace> places = SpreadMovedPlaces(old);
-  while (!_Reason && StartWhereMissing(old, places)) {
+  Outlines outlines;
+  while (!_Reason && StartWhereMissing(old, places, outlines)) {
   }
   if (!_Reason) FindTakingAtCorners(old);
 }

@@ -4,6 +4,7 @@
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepBuilderAPI_MakeSolid.hxx>
+#include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepBuilderAPI_Sewing.hxx>
@@ -537,6 +538,26 @@ TEST(SkinJudge, ThinnerWallsBelowAnOpening) {
   EXPECT_FALSE(isSound(Fuse(makeCone(0, 2 + across, straight), MakeCylinder({0, 0, straight}, 2 + across + lean * straight, 4))));
 }
 
+// A bore whose rim touches the border of its face: a file tells no tolerances, and without these both cross beside the corner.
+TEST(SkinJudge, FindsWiresThatTouchAlong) {
+  const auto makeFace = [](double iCorner) {
+    const TopoDS_Vertex corner = BRepBuilderAPI_MakeVertex(gp_Pnt(0, 0, 0));
+    const gp_Pnt far[] = {{10, iCorner, 0}, {10, 20, 0}, {-10, 20, 0}, {-10, iCorner, 0}};
+    BRepBuilderAPI_MakePolygon border;
+    border.Add(corner);
+    for (const gp_Pnt& point : far) border.Add(point);
+    border.Close();
+    const TopoDS_Edge rim = BRepBuilderAPI_MakeEdge(gp_Circ(gp_Ax2({0, 3, 0}, gp::DZ(), -gp::DY()), 3), corner, corner);
+    BRepBuilderAPI_MakeFace face(gp_Pln(gp::XOY()), border.Wire());
+    face.Add(TopoDS::Wire(BRepBuilderAPI_MakeWire(rim).Wire().Reversed()));
+    return face.Face();
+  };
+  const auto isAnyOld = [](bool iIsOld) { return [=](const TopoDS_Edge&) { return iIsOld; }; };
+  EXPECT_TRUE(DoWiresTouchAlong(makeFace(0), isAnyOld(false)));
+  EXPECT_FALSE(DoWiresTouchAlong(makeFace(0), isAnyOld(true)));
+  EXPECT_FALSE(DoWiresTouchAlong(makeFace(-5), isAnyOld(false)));
+}
+
 TEST(SkinJudge, Drafts) {
   const TestFactory factory = MakeFactory();
   constexpr double angle = 5 * ZorDegreeToRadian;
@@ -604,6 +625,11 @@ TEST(SkinJudge, Drafts) {
         Fuse(MakeLeaningBlock(40 + 2 * lean, 0, 20, lean), MakeBox({15, 15, -3}, {20, 20, 1})),
         addedAbove,
         {"new skin lies below the parting"}},
+       {"a thin spur below the whole part",
+        block,
+        Fuse(MakeLeaningBlock(40 + 2 * lean, 0, 20, lean), MakeBox({19, 19, -1}, {20, 20, 1})),
+        addedAbove,
+        {"new skin lies below the part"}},
        {"a sharp edge goes on", sharp, Fuse(sharp, MakeBox({-20, 19.6, 9}, {20, 20, 18})), addedAbove, {"new skin is too far"}},
        {"a round corner has become sharp", rounded, more, adding, {"new skin is too far"}},
        {"a bump stays before a wall",
