@@ -18,9 +18,10 @@
 
 #include "engine/ZorShapeParts.h"
 
-bool StaysInFile(const TopoDS_Shape& iFace) {
+namespace {
+
+TopoDS_Shape HealAsReaders(const TopoDS_Shape& iFace) {
   constexpr double precise = 1e-5;
-  const auto countEdges = [](const TopoDS_Shape& iShape) { return EdgesIn(iShape).size(); };
   const TopoDS_Shape copy = BRepBuilderAPI_Copy(iFace, true, false);  // healing moves curves by whole turns
   // A file tells neither tolerances nor how edges run on a plane. On other faces they are drawn anew where they miss the edge.
   const TopoDS_Face& face = TopoDS::Face(copy);
@@ -32,16 +33,25 @@ bool StaysInFile(const TopoDS_Shape& iFace) {
   healing.SetPrecision(Precision::Confusion());
   healing.SetMaxTolerance(1);
   healing.Perform();
-  return countEdges(healing.Shape()) == countEdges(iFace) && BRepCheck_Analyzer(healing.Shape()).IsValid();
+  return healing.Shape();
+}
+
+}  // namespace
+
+bool IsValidInFile(const TopoDS_Shape& iFace) { return BRepCheck_Analyzer(HealAsReaders(iFace)).IsValid(); }
+
+bool StaysInFile(const TopoDS_Shape& iFace) {
+  const TopoDS_Shape healed = HealAsReaders(iFace);
+  return EdgesIn(healed).size() == EdgesIn(iFace).size() && BRepCheck_Analyzer(healed).IsValid();
 }
 
 bool DoWiresTouchAlong(const TopoDS_Face& iFace, const std::function<bool(const TopoDS_Edge&)>& iIsOld) {
-  constexpr double leastAngle = 1e-3;
+  constexpr double leastAngle = 1e-3, precise = 1e-6;
   struct End {
     TopoDS_Vertex Corner;
     gp_Vec Way;
     std::size_t Wire;
-    bool IsOld;
+    bool IsOld, IsRough;
   };
   std::vector<End> ends;
   const std::vector<TopoDS_Shape> wires = PartsOfKind(iFace, TopAbs_WIRE);
@@ -53,11 +63,13 @@ bool DoWiresTouchAlong(const TopoDS_Face& iFace, const std::function<bool(const 
       gp_Vec first, last;
       curve.D1(curve.FirstParameter(), place, first);
       curve.D1(curve.LastParameter(), place, last);
-      ends.push_back({TopExp::FirstVertex(edge), first, wire, iIsOld(edge)});
-      ends.push_back({TopExp::LastVertex(edge), last, wire, iIsOld(edge)});
+      const bool isOld = iIsOld(edge), isRough = BRep_Tool::Tolerance(edge) > precise;
+      ends.push_back({TopExp::FirstVertex(edge), first, wire, isOld, isRough});
+      ends.push_back({TopExp::LastVertex(edge), last, wire, isOld, isRough});
     }
   const auto touch = [](const End& iOne, const End& iOther) {
-    return iOne.Wire != iOther.Wire && !(iOne.IsOld && iOther.IsOld) && iOne.Corner.IsSame(iOther.Corner) &&
+    return iOne.Wire != iOther.Wire && !(iOne.IsOld && iOther.IsOld) && (iOne.IsRough || iOther.IsRough) &&
+           iOne.Corner.IsSame(iOther.Corner) &&
            iOne.Way.Crossed(iOther.Way).Magnitude() < leastAngle * iOne.Way.Magnitude() * iOther.Way.Magnitude();
   };
   return std::ranges::any_of(

@@ -7,12 +7,13 @@
 
 #include "system/ZorExport.h"
 
-// Whether the healing of one who reads a file with the face leaves it as it is.
+// Whether the healing of one who reads a file with the face leaves it as it is, or valid at least.
 bool StaysInFile(const TopoDS_Shape& iFace);
+bool IsValidInFile(const TopoDS_Shape& iFace);
 // The same of a face whose edges may be off by more than the width, which a file doesn't tell, or that is turned about an axis,
 // where readers may lose the edge at its pole; others stay. Old edges apart: those did so before.
 ZorPlatformAPI bool HidesGapsFromFile(const TopoDS_Shape& iFace, double iWidth,
                                       const std::function<bool(const TopoDS_Edge&)>& iIsOld);
-// Whether wires of a face meet in a vertex without crossing there, as a bore does that touches a floor. Without tolerances their
-// edges run into each other beside it. Old edges apart.
+// Whether wires of a face meet in a vertex without crossing there, as where a bore touches a floor, and one runs but roughly.
+// Without tolerances their edges run into each other beside it. Old edges apart.
 ZorPlatformAPI bool DoWiresTouchAlong(const TopoDS_Face& iFace, const std::function<bool(const TopoDS_Edge&)>& iIsOld);

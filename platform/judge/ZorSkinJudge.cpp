@@ -220,7 +220,7 @@ ZorSkinFault FindFacesSpoiltByTouch(const ZorBody& iBody, const ZorBody& iOther,
   const auto isOld = [&](const TopoDS_Edge& iEdge) { return old.Contains(iEdge); };
   return FindNewFaces(iBody, iOther, "borders of a face touch", [&](const TopoDS_Face& iFace) {
     return BRepAdaptor_Surface(iFace, false).GetType() == GeomAbs_Plane && MayBordersTouch(iFace, nearest * iSize, isOld) &&
-           (DoWiresTouchAlong(iFace, isOld) || !StaysInFile(iFace) || !HasAnyMesh(iFace, iSize));
+           (DoWiresTouchAlong(iFace, isOld) || !IsValidInFile(iFace) || !HasAnyMesh(iFace, iSize));
   });
 }
 

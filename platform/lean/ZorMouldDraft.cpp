@@ -1,7 +1,10 @@
 #include "lean/ZorMouldDraft.h"
 
+#include <BRepAdaptor_Surface.hxx>
 #include <BRepBndLib.hxx>
+#include <BRepBuilderAPI_Transform.hxx>
 #include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
@@ -9,6 +12,7 @@
 #include <algorithm>
 #include <cmath>
 #include <gp_Ax3.hxx>
+#include <gp_Pln.hxx>
 #include <gp_Trsf.hxx>
 
 #include "engine/PreciseTraces.h"
@@ -25,6 +29,25 @@
 #include "system/ZorNamedErrors.h"
 
 std::shared_ptr<DraftMemory> ZorCreateDraftMemory() { return std::make_shared<DraftMemory>(); }
+
+// A flat parting that passes corners of the part by a hair, as after rounding, goes through them: else slivers would come of it.
+static TopoDS_Shape MoveIntoCorners(const TopoDS_Shape& iParting, const TopoDS_Shape& iSolid) {
+  constexpr double hair = 1e-5;
+  const std::vector<TopoDS_Shape> faces = PartsOfKind(iParting, TopAbs_FACE);
+  if (faces.size() != 1) return iParting;
+  const BRepAdaptor_Surface surface(TopoDS::Face(faces.front()), false);
+  if (surface.GetType() != GeomAbs_Plane) return iParting;
+  const gp_Ax1 axis = surface.Plane().Axis();
+  double nearest = hair;
+  for (const TopoDS_Shape& vertex : PartsOfKind(iSolid, TopAbs_VERTEX)) {
+    const double height = gp_Vec(axis.Location(), BRep_Tool::Pnt(TopoDS::Vertex(vertex))) * axis.Direction();
+    if (std::abs(height) < std::abs(nearest)) nearest = height;
+  }
+  if (nearest == hair || nearest == 0) return iParting;
+  gp_Trsf move;
+  move.SetTranslation(nearest * gp_Vec(axis.Direction()));
+  return BRepBuilderAPI_Transform(iParting, move, true);
+}
 
 static MouldDraftRequest ToEngine(const ZorMouldDraft& iDraft) {
   MouldDraftRequest request{ToEngine(iDraft.PullingDirection), iDraft.Angle * ZorPI / 180, iDraft.IsAdding};
@@ -101,6 +124,7 @@ ZorBody* ZorDraftForMould(ZorTopData* iTopData, ZorBody* iSolid, const ZorMouldD
     request.IsRight = [&](const TopoDS_Shape& drafted, const TopoDS_Shape& solid) {
       return IsSoundDraft(iSolid->GetFactory(), drafted, solid, iDraft);
     };
+    request.Parting = MoveIntoCorners(request.Parting, elementary.GetSolid());
     const PlaneImages images(elementary.GetSolid());
     MouldDraft drafted = DraftEach(elementary.GetSolid(), request);
     elementary.BringBack(drafted);

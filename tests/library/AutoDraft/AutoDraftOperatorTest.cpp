@@ -22,6 +22,7 @@
 #include <BRepPrimAPI_MakeRevol.hxx>
 #include <BRepPrimAPI_MakeWedge.hxx>
 #include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
 #include <GProp_GProps.hxx>
 #include <GeomAPI_Interpolate.hxx>
@@ -32,6 +33,7 @@
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
+#include <TopoDS_Vertex.hxx>
 #include <TopoDS_Wire.hxx>
 #include <cmath>
 #include <ctime>
@@ -660,6 +662,26 @@ TEST_F(AutoDraft, FlushBossesLeanWithTheirWalls) {
   draft->SetWarningMode(701);
   EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, part), plate + boss - VolumeOf(part), 1e-3); }), "");
   EXPECT_EQ(WarningsOf(*draft), "");
+}
+
+// Heights are often rounded, as those in files: the corner of the tunnel lies in the parting all the same.
+TEST_F(AutoDraft, PartingsGoThroughCornersThatTheyPassByAHair) {
+  BRepBuilderAPI_MakePolygon section;
+  for (const gp_Pnt& corner : {gp_Pnt(-1, 5, 10), gp_Pnt(-1, 5, 8), gp_Pnt(-1, 6, 9)}) section.Add(corner);
+  section.Close();
+  const TopoDS_Shape tunnel = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(section.Wire()).Face(), gp_Vec(42, 0, 0));
+  const TopoDS_Shape part = Cut(MakeBox({0, 0, 0}, {40, 30, 20}), tunnel);
+  for (const double off : {0., 1.5e-7, -1.5e-7}) {
+    const auto draft = Create(part, 3, Draft::Add);
+    draft->SetPartingBody(MakePlane(10 + off));
+    EXPECT_EQ(ErrorOf([&] { draft->Run(); }), "") << off;
+    const TopoDS_Shape result = ZorGetShapeOfBody(draft->GetResult());
+    EXPECT_TRUE(IsValid(result));
+    for (TopExp_Explorer vertex(result, TopAbs_VERTEX); vertex.More(); vertex.Next()) {
+      const double height = BRep_Tool::Pnt(TopoDS::Vertex(vertex.Current())).Z();
+      EXPECT_FALSE(std::abs(height - 10) > 1e-9 && std::abs(height - 10) < 1e-5) << off << ": " << height;
+    }
+  }
 }
 
 // However far a parting goes on, only what drafts may reach of it is looked at.

@@ -540,7 +540,7 @@ TEST(SkinJudge, ThinnerWallsBelowAnOpening) {
 
 // A bore whose rim touches the border of its face: a file tells no tolerances, and without these both cross beside the corner.
 TEST(SkinJudge, FindsWiresThatTouchAlong) {
-  const auto makeFace = [](double iCorner) {
+  const auto makeFace = [](double iCorner, double iTolerance) {
     const TopoDS_Vertex corner = BRepBuilderAPI_MakeVertex(gp_Pnt(0, 0, 0));
     const gp_Pnt far[] = {{10, iCorner, 0}, {10, 20, 0}, {-10, 20, 0}, {-10, iCorner, 0}};
     BRepBuilderAPI_MakePolygon border;
@@ -548,14 +548,16 @@ TEST(SkinJudge, FindsWiresThatTouchAlong) {
     for (const gp_Pnt& point : far) border.Add(point);
     border.Close();
     const TopoDS_Edge rim = BRepBuilderAPI_MakeEdge(gp_Circ(gp_Ax2({0, 3, 0}, gp::DZ(), -gp::DY()), 3), corner, corner);
+    BRep_Builder().UpdateEdge(rim, iTolerance);
     BRepBuilderAPI_MakeFace face(gp_Pln(gp::XOY()), border.Wire());
     face.Add(TopoDS::Wire(BRepBuilderAPI_MakeWire(rim).Wire().Reversed()));
     return face.Face();
   };
   const auto isAnyOld = [](bool iIsOld) { return [=](const TopoDS_Edge&) { return iIsOld; }; };
-  EXPECT_TRUE(DoWiresTouchAlong(makeFace(0), isAnyOld(false)));
-  EXPECT_FALSE(DoWiresTouchAlong(makeFace(0), isAnyOld(true)));
-  EXPECT_FALSE(DoWiresTouchAlong(makeFace(-5), isAnyOld(false)));
+  EXPECT_TRUE(DoWiresTouchAlong(makeFace(0, 1e-5), isAnyOld(false)));
+  EXPECT_FALSE(DoWiresTouchAlong(makeFace(0, 1e-5), isAnyOld(true)));
+  EXPECT_FALSE(DoWiresTouchAlong(makeFace(0, 1e-7), isAnyOld(false)));
+  EXPECT_FALSE(DoWiresTouchAlong(makeFace(-5, 1e-5), isAnyOld(false)));
 }
 
 TEST(SkinJudge, Drafts) {
