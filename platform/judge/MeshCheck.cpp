@@ -161,7 +161,7 @@ bool MayBordersTouch(const TopoDS_Face& iFace, double iNearest, const std::funct
   for (const TopoDS_Shape& wire : PartsOfKind(iFace, TopAbs_WIRE))
     for (const TopoDS_Shape& vertex : PartsOfKind(wire, TopAbs_VERTEX))
       if (!met.Add(vertex)) return true;
-  return IsNarrowSomewhere(iFace, iNearest, iIsOld);
+  return !FindNarrowPart(iFace, iNearest, iIsOld).IsNull();
 }
 
 bool CanBeMeshed(const TopoDS_Face& iFace, double iSize, double iNearest, const std::function<bool(const TopoDS_Edge&)>& iIsOld) {
