@@ -2,10 +2,12 @@
 
 #include <BRepBndLib.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
+#include <BRepTopAdaptor_FClass2d.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
 #include <GeomAdaptor_Surface.hxx>
+#include <ShapeAnalysis_Surface.hxx>
 #include <Standard_Failure.hxx>
 #include <TopExp.hxx>
 #include <TopoDS_Compound.hxx>
@@ -16,6 +18,7 @@
 #include <iterator>
 #include <memory>
 #include <numeric>
+#include <optional>
 #include <set>
 #include <span>
 #include <utility>
@@ -920,7 +923,7 @@ class WallLeaner {
               }
           });
       }
-    if (reach < Near) return false;
+    if (reach < Near || (_Sign < 0 && PassHollows(iGroups, surfaces, reach))) return false;
     if (iIsTrial) return Move(surfaces, {}, reach, true);
     const bool wasHidden = std::exchange(_IsHidden, false);
     if (Move(surfaces, {}, reach) || MoveWithRounds(surfaces, reach)) return true;
@@ -930,6 +933,67 @@ class WallLeaner {
     if (!_IsHidden && mayBeBare && MoveBareWalls(surfaces, {}, reach)) return true;
     _IsHidden = _IsHidden || wasHidden;
     return false;
+  }
+
+  // Whether walls go back through the skin of a hollow behind them. In their places they can't: that has to be cut open.
+  bool PassHollows(std::span<const Group> iGroups, const std::vector<NewSurface>& iSurfaces, double iReach) {
+    std::vector<TopoDS_Shape> moving;
+    for (const NewSurface& each : iSurfaces) moving.push_back(each.Face);
+    AddNeighbours(moving);
+    TopTools_MapOfShape changing;
+    for (const TopoDS_Shape& face : moving) changing.Add(face);
+    bool hasAny = false;
+    for (const Group& group : iGroups)
+      for (const int wall : group.Walls)
+        if (!_Walls[wall].Face.IsNull() && PassesHollow(_Walls[wall], group.Pivot, changing, iReach)) {
+          _Blamed.Add(_Walls[wall].Face);
+          hasAny = true;
+        }
+    return hasAny;
+  }
+  bool PassesHollow(const Wall& iWall, double iPivot, const TopTools_MapOfShape& iChanging, double iReach) {
+    constexpr double least = 1e-2;
+    const TopoDS_Face& face = TopoDS::Face(iWall.Face);
+    const auto isPassed = [&](const gp_Pnt& iPoint) {
+      return iWall.Profile.DistanceOf(iPoint) < -least &&
+             iWall.Profile.PivotFor(iPoint) > iPivot + least * _Way.Cosine / _Way.Sine;
+    };
+    Bnd_Box near;
+    BRepBndLib::Add(face, near);
+    near.Enlarge(iReach);
+    std::optional<ShapeAnalysis_Surface> surface;
+    std::optional<BRepTopAdaptor_FClass2d> border;
+    const auto isBehind = [&](const gp_Pnt& iPoint) {
+      if (near.IsOut(iPoint) || !isPassed(iPoint)) return false;
+      if (!border) {
+        surface.emplace(BRep_Tool::Surface(face));
+        border.emplace(face, 1e-7);
+      }
+      return border->Perform(surface->ValueOfUV(iPoint, 1e-7)) == TopAbs_IN;
+    };
+    for (int each = 1; each <= _Maps.Faces.Extent(); ++each)
+      if (const TopoDS_Shape& other = _Maps.Faces(each);
+          !iChanging.Contains(other) && std::ranges::any_of(FindPlacesNear(TopoDS::Face(other), near), isBehind))
+        return true;
+    return false;
+  }
+  // All over a face, if any lie there.
+  std::span<const gp_Pnt> FindPlacesNear(const TopoDS_Face& iFace, const Bnd_Box& iBox) {
+    if (!_Places->IsBound(iFace)) {
+      PlacesOnFace places;
+      BRepBndLib::Add(iFace, places.Box);
+      _Places->Bind(iFace, places);
+    }
+    PlacesOnFace& known = _Places->ChangeFind(iFace);
+    if (known.Box.IsOut(iBox)) return {};
+    if (known.Places.empty()) {
+      VisitEdges(iFace, [&](const TopoDS_Edge& iEdge) { std::ranges::copy(PointsOn(iEdge), std::back_inserter(known.Places)); });
+      AnyPlace(iFace, [&](const gp_Pnt& iPoint, const gp_Vec&) {
+        known.Places.push_back(iPoint);
+        return false;
+      });
+    }
+    return known.Places;
   }
 
   static std::vector<NewSurface> WithRounds(std::vector<NewSurface> iSurfaces, const FollowingRounds& iRounds) {
@@ -1256,8 +1320,14 @@ class WallLeaner {
   std::vector<std::set<int>> _FailedInLine;
   std::vector<KnownMove>& _KnownMoves;
   std::shared_ptr<FacesForLines> _FacesForLines = std::make_shared<FacesForLines>();  // of all copies
-  std::vector<Group> _Groups;                                                         // all
-  std::vector<Group> _Stepped;                                                        // of one plane each
+  struct PlacesOnFace {
+    Bnd_Box Box;
+    std::vector<gp_Pnt> Places;
+  };
+  using PlacesOnFaces = NCollection_DataMap<TopoDS_Shape, PlacesOnFace, TopTools_ShapeMapHasher>;
+  std::shared_ptr<PlacesOnFaces> _Places = std::make_shared<PlacesOnFaces>();  // of all copies
+  std::vector<Group> _Groups;                                                  // all
+  std::vector<Group> _Stepped;                                                 // of one plane each
   struct HiddenGroup {
     Group Walls;
     TopoDS_Shape Solid;  // as it was then

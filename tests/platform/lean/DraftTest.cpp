@@ -1743,6 +1743,22 @@ TEST(MouldDraft, TopsOfThinWallsStay) {
   EXPECT_LT(BRepExtrema_DistShapeShape(top, drafted.Shape).Value(), 1e-6);
 }
 
+// The wall of a cavity goes back through the floor of a pocket on the other side, which opens.
+TEST(MouldDraft, PocketsBehindWallsOpen) {
+  constexpr double foot = 2, top = 32, thick = 4;
+  const TopoDS_Shape tray = Cut(MakeBox({0, 0, 0}, {60, 30, top}), MakeBox({5, thick, foot}, {55, 25, top + 1})),
+                     solid = Cut(tray, MakeBox({20, -1, 20}, {40, 2, 28}));
+  const auto isWall = [](const gp_Pnt& iPoint) { return std::abs(iPoint.Y() - thick) < 1e-6; };
+  MouldDraftRequest request{Up, Angle, false, BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100).Face()};
+  request.Kept = FindWalls(solid, std::not_fn(isWall));
+  const MouldDraft drafted = DraftForMould(solid, request);
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  BRepBuilderAPI_MakePolygon section({5, thick, foot}, {5, thick, top}, {5, thick - (top - foot) * Lean, top}, true);
+  const TopoDS_Shape wedge = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(section.Wire()).Face(), gp_Vec(50, 0, 0)).Shape();
+  EXPECT_NEAR(VolumeOf(drafted.Shape), VolumeOf(Cut(solid, wedge)), 1e-3);
+}
+
 // The end of a lying drum goes back farther than its boss stands out. Both lean together, also where they have to be cut, as they
 // open a pocket in the rim.
 TEST(MouldDraft, LowBossesLeanWithTheirWalls) {
