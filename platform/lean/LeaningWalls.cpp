@@ -695,12 +695,15 @@ class WallLeaner {
       Accept(surfaces, {}, iMoved);
       return true;
     };
-    // Straight ones take a small part of the time, and above a parting they do oftener.
+    // Straight ones take a small part of the time, and above a parting they do oftener. Others may leave less beside the wall
+    // that something covers.
     constexpr double narrow = 0.01;
     StraightWedges wedges;
     const Resurfaced straight =
         _Way.IsAdding() && _IsAboveParting ? MoveOnStraightWedges(surfaces, std::max(mostSteps, narrow), wedges) : Resurfaced();
-    if (straight.Steps <= FewSteps && AreNewFacesOpen(straight) && leanOn(straight)) return true;
+    if (straight.Steps <= FewSteps && !straight.Shape.IsNull() && (AreNewFacesOpen(straight) || LieAmongFreeForms(surfaces)) &&
+        leanOn(straight))
+      return true;
     const Resurfaced moved = MoveOnWedges(surfaces, mostSteps, wedges);
     if ((moved.HasWideSteps || straight.HasWideSteps) && iGroup.Walls.size() == 1) {
       _Stepped.push_back(iGroup);
@@ -769,9 +772,7 @@ class WallLeaner {
     return MoveOnce(MoveKind::OnWedgesToFloor, iMostSteps, iWalls, 0,
                     [&] { return PutOnWedgesToFloor(_Result.Shape, _Maps, iWalls, _Way, iMostSteps); });
   }
-  // Whether the solid is another one than before where wedges at these walls reach. Faces there may have got other borders
-  // farther away.
-  bool HasChangedBeside(const std::vector<NewSurface>& iWalls, const TopoDS_Shape& iBefore) const {
+  Bnd_Box FindPlaceOfWedges(const std::vector<NewSurface>& iWalls) const {
     Bnd_Box place;
     for (const NewSurface& wall : iWalls) {
       const TopoDS_Face& face = TopoDS::Face(wall.Face);
@@ -782,6 +783,26 @@ class WallLeaner {
       });
     }
     place.Enlarge(2 * WedgeBlock::Near * _Way.Sine / _Way.Cosine * std::sqrt(place.SquareExtent()));
+    return place;
+  }
+  // Among many free-form faces the engine takes very long to cut wedges, and mostly in vain.
+  bool LieAmongFreeForms(const std::vector<NewSurface>& iWalls) const {
+    constexpr int many = 8;
+    const Bnd_Box place = FindPlaceOfWedges(iWalls);
+    int count = 0;
+    for (int k = 1; k <= _Maps.Faces.Extent(); ++k) {
+      const GeomAbs_SurfaceType type = BRepAdaptor_Surface(TopoDS::Face(_Maps.Faces(k)), false).GetType();
+      if (type != GeomAbs_BezierSurface && type != GeomAbs_BSplineSurface) continue;
+      Bnd_Box box;
+      BRepBndLib::Add(_Maps.Faces(k), box);
+      count += !place.IsOut(box);
+    }
+    return count >= many;
+  }
+  // Whether the solid is another one than before where wedges at these walls reach. Faces there may have got other borders
+  // farther away.
+  bool HasChangedBeside(const std::vector<NewSurface>& iWalls, const TopoDS_Shape& iBefore) const {
+    const Bnd_Box place = FindPlaceOfWedges(iWalls);
     const auto findBeside = [&](const TopoDS_Shape& iSolid, const TopoDS_Shape& iOther, TopAbs_ShapeEnum iKind) {
       TopTools_IndexedMapOfShape cells, others;
       TopExp::MapShapes(iSolid, iKind, cells);
