@@ -210,16 +210,19 @@ ZorSkinFault FindFacesThatFilesChange(const ZorBody& iBody, const ZorBody& iOthe
 }
 
 // Flat ones whose borders touch, as where a bore in a leaning wall comes down to a floor: many have no mesh then, or come back
-// from a file with other borders.
-ZorSkinFault FindFacesSpoiltByTouch(const ZorBody& iBody, const ZorBody& iOther, double iSize) {
-  constexpr double nearest = 0.05;
+// from a file with other borders. So do curved ones that hide gaps.
+ZorSkinFault FindFacesSpoiltInFiles(const ZorBody& iBody, const ZorBody& iOther, double iSize) {
+  constexpr double nearest = 0.05, widestGap = 1e-4;
   TopTools_MapOfShape old;
   CallEngine("check of a result", [&] {
     for (const ZorEdge* const edge : iOther.GetCells<ZorEdge>()) old.Add(ShapeOf(edge));
   });
   const auto isOld = [&](const TopoDS_Edge& iEdge) { return old.Contains(iEdge); };
-  return FindNewFaces(iBody, iOther, "borders of a face touch", [&](const TopoDS_Face& iFace) {
-    return BRepAdaptor_Surface(iFace, false).GetType() == GeomAbs_Plane && MayBordersTouch(iFace, nearest * iSize, isOld) &&
+  const auto isWide = [&](const TopoDS_Edge& iEdge) { return BRep_Tool::Tolerance(iEdge) > widestGap && !isOld(iEdge); };
+  return FindNewFaces(iBody, iOther, "a file spoils a face", [&](const TopoDS_Face& iFace) {
+    if (BRepAdaptor_Surface(iFace, false).GetType() != GeomAbs_Plane)
+      return std::ranges::any_of(EdgesIn(iFace), isWide) && !IsValidInFile(iFace);
+    return MayBordersTouch(iFace, nearest * iSize, isOld) &&
            (DoWiresTouchAlong(iFace, isOld) || !IsValidInFile(iFace) || !HasAnyMesh(iFace, iSize));
   });
 }
@@ -273,7 +276,7 @@ std::vector<ZorSkinFault> ZorSkinJudge::FindFaults(const ZorBody& iAfter, bool i
     if (ZorSkinFault bare = FindBareFaces(iAfter, _Before->Body, _Before->Unit, _Before->Covered); !bare.Faces.empty())
       return {std::move(bare)};
   const bool isDraft = std::holds_alternative<ZorAskedDraft>(_Before->What);
-  if (ZorSkinFault changing = isDraft ? FindFacesSpoiltByTouch(iAfter, _Before->Body, _Before->Unit)
+  if (ZorSkinFault changing = isDraft ? FindFacesSpoiltInFiles(iAfter, _Before->Body, _Before->Unit)
                                       : FindFacesThatFilesChange(iAfter, _Before->Body, _Before->Unit);
       !changing.Faces.empty())
     return {std::move(changing)};
