@@ -115,7 +115,8 @@ std::unique_ptr<ClosedSlivers> Close(const TopoDS_Shape& iSolid,
   for (const TopoDS_Shape& sliver : iSlivers)
     for (const TopoDS_Edge& edge : EdgesIn(sliver))
       if (!BRep_Tool::Degenerated(edge)) longest = std::max(longest, GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(edge)));
-  if (longest < reach) closed = std::make_unique<ClosedSlivers>(iSolid, iFacesOfVertices, iSlivers, longest / 10);
+  constexpr double part = 0.1;
+  if (part * longest < reach) closed = std::make_unique<ClosedSlivers>(iSolid, iFacesOfVertices, iSlivers, part * longest);
   return closed;
 }
 
@@ -140,6 +141,7 @@ ZorBody* ZorCloseSlivers(ZorTopData* iTopData, ZorBody* iSolid, const ZorBody* i
       });
       if (slivers.empty()) return;
       closed = Close(solid, facesOfVertices, slivers, width);
+      if (!closed->IsSound()) closed = Close(solid, facesOfVertices, {slivers.front()}, width);  // they need another reach each
     }
     if (!closed->IsSound()) return;
     const auto image = [&](const TopoDS_Shape& old, TopTools_ListOfShape& images) { closed->AppendImages(old, images); };

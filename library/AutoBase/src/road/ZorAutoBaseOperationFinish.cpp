@@ -150,12 +150,16 @@ void Operation::RemoveFatVertices() {
 void Operation::CloseSlivers(const std::function<bool(const ZorBody&)>& iIsRight) {
   if (!_ResultBody) return;
   ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
-  const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(Oracle()->GetSoftwareConfiguration()));
-  ZorTopData topData(Oracle()->GetSoftwareConfiguration(), journal);
   try {
     const ZorAutoOpCall call("ZorCloseSlivers");
-    ZorTemporary<ZorBody> closed(ZorCloseSlivers(&topData, _ResultBody->GetBody(context), GetInputBody(false)->GetBody(context)));
-    if (closed && iIsRight(*closed)) ReplaceResult(closed.release(), journal);
+    for (;;) {
+      const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(Oracle()->GetSoftwareConfiguration()));
+      ZorTopData topData(Oracle()->GetSoftwareConfiguration(), journal);
+      ZorTemporary<ZorBody> closed(
+          ZorCloseSlivers(&topData, _ResultBody->GetBody(context), GetInputBody(false)->GetBody(context)));
+      if (!closed || !iIsRight(*closed)) return;
+      ReplaceResult(closed.release(), journal);
+    }
   } catch (ZorXHContext& caught) {
     Trace(caught.what());
   }
