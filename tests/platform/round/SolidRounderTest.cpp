@@ -1840,14 +1840,20 @@ TEST(SolidRounder, TurnsInRoundCornersFarBehindPockets) {
   EXPECT_EQ(CountBalls(rounded.Shape), 4);
 }
 
+// The bore is made in two halves.
+static TopoDS_Shape MakeBoredBlock(double iRadius, double iDepth) {
+  TopoDS_Shape block = MakeBox({0, 0, 0}, {20, 20, 10});
+  for (const double turn : {0.0, M_PI}) {
+    const gp_Ax2 axes({10, 10, 10 - iDepth}, gp::DZ(), {std::cos(turn), std::sin(turn), 0});
+    block = Cut(block, BRepPrimAPI_MakeCylinder(axes, iRadius, 10, M_PI).Shape());
+  }
+  return block;
+}
+
 // A bore as wide as the ball gets a round floor, also where that was made in two parts.
 TEST(SolidRounder, BoresAsWideAsTheBallGetRoundFloors) {
   const double radius = 2, depth = 6;
-  TopoDS_Shape block = MakeBox({0, 0, 0}, {20, 20, 10});
-  for (const double turn : {0.0, M_PI}) {
-    const gp_Ax2 axes({10, 10, 10 - depth}, gp::DZ(), {std::cos(turn), std::sin(turn), 0});
-    block = Cut(block, BRepPrimAPI_MakeCylinder(axes, radius, 10, M_PI).Shape());
-  }
+  const TopoDS_Shape block = MakeBoredBlock(radius, depth);
   const auto isAtFloor = [&](const gp_Pnt& iMiddle) {
     return std::abs(iMiddle.Z() - 10 + depth) < 1e-6 && iMiddle.Distance({10, 10, 10 - depth}) > 0.9 * radius;
   };
@@ -1860,11 +1866,7 @@ TEST(SolidRounder, BoresAsWideAsTheBallGetRoundFloors) {
 // Holes in the wall, below the ring on which the ball rests or across it, go on through the round floor.
 TEST(SolidRounder, HolesGoOnThroughRoundFloorsOfBores) {
   const double radius = 2, depth = 6;
-  TopoDS_Shape bored = MakeBox({0, 0, 0}, {20, 20, 10});
-  for (const double turn : {0.0, M_PI}) {
-    const gp_Ax2 axes({10, 10, 10 - depth}, gp::DZ(), {std::cos(turn), std::sin(turn), 0});
-    bored = Cut(bored, BRepPrimAPI_MakeCylinder(axes, radius, 10, M_PI).Shape());
-  }
+  const TopoDS_Shape bored = MakeBoredBlock(radius, depth);
   const auto isAtFloor = [&](const gp_Pnt& iMiddle) {
     return std::abs(iMiddle.Z() - 10 + depth) < 1e-6 && std::abs(iMiddle.Distance({10, 10, 10 - depth}) - radius) < 1e-3;
   };
