@@ -136,7 +136,8 @@ bool BendsTightly(const TopoDS_Edge& iEdge) {
 // Asked to draw every trace that can be better, or to settle for the tolerance that it needs. True when something has changed.
 enum class Aim { Traces, Tolerance };
 bool Redraw(const TopoDS_Edge& ioEdge, const TopTools_ListOfShape& iFaces, Aim iAim) {
-  constexpr double slack = 1.5;  // the engine measures at other places
+  constexpr double slack = 1.5;      // the engine measures at other places
+  constexpr double farthest = 1e-2;  // feet of an edge that lies farther off run anywhere, also away from its corners
   double from = 0, to = 0, need = Precision::Confusion();
   bool isBetter = false;
   for (const TopoDS_Shape& shape : iFaces) {
@@ -150,7 +151,7 @@ bool Redraw(const TopoDS_Edge& ioEdge, const TopTools_ListOfShape& iFaces, Aim i
     double gap = MeasureGap(ioEdge, face, old);
     if (gap > Precision::Confusion() && !BRep_Tool::Surface(face)->IsKind(STANDARD_TYPE(Geom_Plane)))
       if (const Handle(Geom2d_Curve) trace = DrawTrace(ioEdge, face, old->Value((from + to) / 2)); !trace.IsNull())
-        if (const double left = MeasureGap(ioEdge, face, trace); left < gap / 2) {
+        if (const double left = MeasureGap(ioEdge, face, trace); left < std::min(gap / 2, farthest)) {
           BRep_Builder().UpdateEdge(ioEdge, trace, face, 0);
           BRep_Builder().Range(ioEdge, face, from, to);
           gap = left;

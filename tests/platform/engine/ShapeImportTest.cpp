@@ -25,6 +25,7 @@
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BezierCurve.hxx>
 #include <Geom_CylindricalSurface.hxx>
+#include <Geom_Line.hxx>
 #include <Geom_RectangularTrimmedSurface.hxx>
 #include <ShapeFix_Shape.hxx>
 #include <ShapeFix_ShapeTolerance.hxx>
@@ -42,6 +43,7 @@
 #include <TopoDS_Solid.hxx>
 #include <gp.hxx>
 #include <gp_Circ.hxx>
+#include <gp_Lin.hxx>
 #include <gp_Pln.hxx>
 
 #include "engine/ZorEngineBridge.h"
@@ -393,6 +395,27 @@ TEST(ShapeImport, TightBendsGetTheirShareOfRoughEdges) {
   GProp_GProps quick;
   BRepGProp::VolumeProperties(shape, quick);
   EXPECT_NEAR(quick.Mass(), VolumeOf(shape), 1e-3);
+}
+
+// What an edge that lies far off its faces has below it there no longer ends in its corners.
+TEST(ShapeImport, EdgesFarOffTheirFacesKeepTheirTraces) {
+  constexpr double radius = 5, away = 0.5, beside = 1.5, tolerance = 2;
+  const TopoDS_Shape solid = MakeCylinderOfHalves(radius, 10);
+  const TopoDS_Edge seam = FindEdge(solid, GeomAbs_Line);
+  const gp_Lin old = BRepAdaptor_Curve(seam).Line();
+  const double outwards = (radius + away) / radius;
+  const gp_Pnt start(outwards * old.Location().X(), beside, old.Location().Z());
+  BRep_Builder().UpdateEdge(seam, new Geom_Line(start, old.Direction()), tolerance);
+  for (const TopoDS_Vertex& end : {TopExp::FirstVertex(seam), TopExp::LastVertex(seam)})
+    BRep_Builder().UpdateVertex(end, tolerance);
+  ASSERT_TRUE(IsValid(solid));
+  const TestFactory factory = MakeFactory();
+  const TopoDS_Shape shape = ZorGetShapeOfBody(ZorCreateBodyFromShape(factory.get(), solid));
+  EXPECT_TRUE(IsValid(shape));
+  for (TopExp_Explorer face(shape, TopAbs_FACE); face.More(); face.Next())
+    if (BRepAdaptor_Surface(TopoDS::Face(face.Current())).GetType() == GeomAbs_Cylinder) {
+      EXPECT_NEAR(AreaOf(face.Current()), M_PI * radius * 10, 1e-3);
+    }
 }
 
 // Two halves of a cylinder, with a straight edge between them that is drawn as a free curve whose speed leaps, or that rushes
