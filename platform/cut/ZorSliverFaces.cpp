@@ -1,11 +1,14 @@
 #include "cut/ZorSliverFaces.h"
 
 #include <BRepAdaptor_Curve.hxx>
+#include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_Sewing.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepGProp.hxx>
 #include <BRepTools_ReShape.hxx>
+#include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <Bnd_Box.hxx>
 #include <GCPnts_AbscissaPoint.hxx>
 #include <GProp_GProps.hxx>
 #include <TopExp.hxx>
@@ -15,6 +18,7 @@
 #include <TopoDS.hxx>
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <memory>
 #include <utility>
 
@@ -120,6 +124,28 @@ std::unique_ptr<ClosedSlivers> Close(const TopoDS_Shape& iSolid,
   return closed;
 }
 
+// The solid with one corner in the place of each of these faces, which are no larger than one.
+TopoDS_Shape CloseCrumbs(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Shape>& iCrumbs, BRepTools_ReShape& ioExchange) {
+  for (const TopoDS_Shape& crumb : iCrumbs) {
+    Bnd_Box box;
+    BRepBndLib::Add(crumb, box);
+    TopoDS_Vertex corner;
+    const double reach = std::sqrt(box.SquareExtent()) / 2;
+    BRep_Builder().MakeVertex(corner, gp_Pnt((box.CornerMin().XYZ() + box.CornerMax().XYZ()) / 2), reach);
+    for (const TopoDS_Shape& vertex : PartsOfKind(crumb, TopAbs_VERTEX))
+      ioExchange.Replace(vertex.Oriented(TopAbs_FORWARD), corner);
+    for (const TopoDS_Shape& edge : PartsOfKind(crumb, TopAbs_EDGE)) ioExchange.Remove(edge);
+    ioExchange.Remove(crumb);
+  }
+  return ioExchange.Apply(iSolid);
+}
+
+bool IsCrumb(const TopoDS_Shape& iFace, double iWidth) {
+  Bnd_Box box;
+  BRepBndLib::Add(iFace, box);
+  return box.SquareExtent() < iWidth * iWidth;
+}
+
 }  // namespace
 
 ZorBody* ZorCloseSlivers(ZorTopData* iTopData, ZorBody* iSolid, const ZorBody* iOrigin) {
@@ -131,6 +157,22 @@ ZorBody* ZorCloseSlivers(ZorTopData* iTopData, ZorBody* iSolid, const ZorBody* i
       if (!iOrigin->Contains(face) && IsSliver(TopoDS::Face(ShapeOf(face)), width)) slivers.push_back(ShapeOf(face));
     if (slivers.empty()) return;
     const TopoDS_Shape& solid = ShapeOf(iSolid);
+    const auto take = [&](const TopoDS_Shape& closed, const auto& image) {
+      ZorTemporary<ZorBody> made(ImportResult(iSolid->GetFactory(), closed, {iSolid}, {image, {}}, {}, iTopData->GetJournal()));
+      // Asked of our own cells: what sewing has bent by its tolerance the engine takes as it is, but not always what these make
+      // of it.
+      if (BRepCheck_Analyzer(ShapeOf(made.get())).IsValid()) result = made.release();
+    };
+    std::vector<TopoDS_Shape> crumbs;
+    std::ranges::copy_if(slivers, std::back_inserter(crumbs), [&](const TopoDS_Shape& face) { return IsCrumb(face, width); });
+    if (!crumbs.empty()) {
+      const Handle(BRepTools_ReShape) exchange = new BRepTools_ReShape;
+      if (const TopoDS_Shape closed = CloseCrumbs(solid, crumbs, *exchange); !closed.IsNull() && !HasFreeEdges(closed))
+        take(closed, [&](const TopoDS_Shape& old, TopTools_ListOfShape& images) {
+          if (const TopoDS_Shape now = exchange->Value(old); !now.IsNull() && !now.IsSame(old)) images.Append(now);
+        });
+      if (result) return;
+    }
     TopTools_IndexedDataMapOfShapeListOfShape facesOfVertices;
     TopExp::MapShapesAndAncestors(solid, TopAbs_VERTEX, TopAbs_FACE, facesOfVertices);
     std::unique_ptr<ClosedSlivers> closed = Close(solid, facesOfVertices, slivers, width);
@@ -144,12 +186,7 @@ ZorBody* ZorCloseSlivers(ZorTopData* iTopData, ZorBody* iSolid, const ZorBody* i
       if (!closed->IsSound()) closed = Close(solid, facesOfVertices, {slivers.front()}, width);  // they need another reach each
     }
     if (!closed->IsSound()) return;
-    const auto image = [&](const TopoDS_Shape& old, TopTools_ListOfShape& images) { closed->AppendImages(old, images); };
-    ZorTemporary<ZorBody> made(
-        ImportResult(iSolid->GetFactory(), closed->Solid, {iSolid}, {image, {}}, {}, iTopData->GetJournal()));
-    // Asked of our own cells: what sewing has bent by its tolerance the engine takes as it is, but not always what these make of
-    // it.
-    if (BRepCheck_Analyzer(ShapeOf(made.get())).IsValid()) result = made.release();
+    take(closed->Solid, [&](const TopoDS_Shape& old, TopTools_ListOfShape& images) { closed->AppendImages(old, images); });
   });
   return result;
 }

@@ -4,6 +4,7 @@
 #include "AutoBase/ZorAUTOOPDEBUG.h"
 #include "AutoBase/ZorAutoBaseOperation.h"
 #include "AutoBase/ZorAutoBaseSharpEdgeTreatment.h"
+#include "cut/ZorCrossingBorders.h"
 #include "cut/ZorGenericHealing.h"
 #include "cut/ZorSliverFaces.h"
 #include "cut/ZorTopSimplify.h"
@@ -150,16 +151,18 @@ void Operation::RemoveFatVertices() {
 void Operation::CloseSlivers(const std::function<bool(const ZorBody&)>& iIsRight) {
   if (!_ResultBody) return;
   ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
+  const auto change = [&](const char* iName, auto iChange) {
+    const ZorAutoOpCall call(iName);
+    const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(Oracle()->GetSoftwareConfiguration()));
+    ZorTopData topData(Oracle()->GetSoftwareConfiguration(), journal);
+    ZorTemporary<ZorBody> changed(iChange(&topData, _ResultBody->GetBody(context), GetInputBody(false)->GetBody(context)));
+    if (!changed || !iIsRight(*changed)) return false;
+    ReplaceResult(changed.release(), journal);
+    return true;
+  };
   try {
-    const ZorAutoOpCall call("ZorCloseSlivers");
-    for (;;) {
-      const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(Oracle()->GetSoftwareConfiguration()));
-      ZorTopData topData(Oracle()->GetSoftwareConfiguration(), journal);
-      ZorTemporary<ZorBody> closed(
-          ZorCloseSlivers(&topData, _ResultBody->GetBody(context), GetInputBody(false)->GetBody(context)));
-      if (!closed || !iIsRight(*closed)) return;
-      ReplaceResult(closed.release(), journal);
-    }
+    while (change("ZorCloseSlivers", ZorCloseSlivers)) continue;
+    change("ZorEndCrossingBorders", ZorEndCrossingBorders);
   } catch (ZorXHContext& caught) {
     Trace(caught.what());
   }

@@ -275,8 +275,9 @@ std::vector<ZorSkinFault> ZorTopSingleAutoFilletImpl::Run::FinishSkin() {
   const auto close = [&]() -> std::vector<ZorSkinFault> {
     const ZorBody* sound = nullptr;  // without slivers
     _Body.CloseSlivers([&](const ZorBody& iBody) {
-      if (_Judge.IsSound(iBody, true)) sound = &iBody;
-      return sound != nullptr;
+      const bool isSound = _Judge.IsSound(iBody, true);
+      if (isSound) sound = &iBody;
+      return isSound;
     });
     _Body.DivideAtPartings(_Journal);
     if (ZorAUTOOPDEBUG::IsDumpZonesDebugEnabled()) _Body.DumpZones(ZorQelOutput::GetOut());

@@ -1,0 +1,60 @@
+#include <gtest/gtest.h>
+
+#include <BRepBuilderAPI_MakeEdge.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakeVertex.hxx>
+#include <BRepBuilderAPI_MakeWire.hxx>
+#include <BRepPrimAPI_MakePrism.hxx>
+#include <BRep_Builder.hxx>
+#include <Geom_BezierCurve.hxx>
+#include <TColgp_Array1OfPnt.hxx>
+#include <algorithm>
+
+#include "cut/ZorCrossingBorders.h"
+#include "engine/ZorEngineBridge.h"
+#include "support/Operators.h"
+#include "support/Solids.h"
+
+namespace {
+
+class CrossingBorders : public Operators {
+ protected:
+  const ZorBody* End(const TopoDS_Shape& iSolid) {
+    ZorTopData topData(ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration));
+    return ZorEndCrossingBorders(&topData, ZorCreateBodyFromShape(Factory, iSolid),
+                                 ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {1, 1, 1})));
+  }
+  // Two parabolas leave the origin nearly side by side, and cross once more that far from it.
+  static TopoDS_Shape MakeHorn(double iCrossing) {
+    constexpr double length = 10, bend = 0.05, wide = 1e-3;
+    const double slope = 2 * bend * iCrossing;
+    const TopoDS_Vertex tip = BRepBuilderAPI_MakeVertex(gp_Pnt());
+    BRep_Builder().UpdateVertex(tip, wide);
+    const auto draw = [&](double iSlope, double iBend, const TopoDS_Vertex& iEnd) {
+      TColgp_Array1OfPnt poles(1, 3);
+      poles(2) = gp_Pnt(length / 2, iSlope * length / 2, 0);
+      poles(3) = gp_Pnt(length, iSlope * length + iBend * length * length, 0);
+      return BRepBuilderAPI_MakeEdge(new Geom_BezierCurve(poles), tip, iEnd).Edge();
+    };
+    const TopoDS_Vertex low = BRepBuilderAPI_MakeVertex(gp_Pnt(length, slope * length - bend * length * length, 0));
+    const TopoDS_Vertex high = BRepBuilderAPI_MakeVertex(gp_Pnt(length, bend * length * length, 0));
+    BRepBuilderAPI_MakeWire outline(draw(slope, -bend, low), BRepBuilderAPI_MakeEdge(low, high), draw(0, bend, high));
+    return BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire(), true), gp_Vec(0, 0, 5)).Shape();
+  }
+};
+
+TEST_F(CrossingBorders, EndWhereTheyCross) {
+  constexpr double crossing = 1e-4;
+  const TopoDS_Shape horn = MakeHorn(crossing);
+  ASSERT_TRUE(IsValid(horn));
+  const ZorBody* const ended = End(horn);
+  ASSERT_TRUE(ended);
+  EXPECT_TRUE(IsValid(ZorGetShapeOfBody(ended)));
+  EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(ended)), VolumeOf(horn), 1e-6);
+  double tip = 1;
+  for (const ZorVertex* const vertex : ended->GetCells<ZorVertex>()) tip = std::min(tip, vertex->GetMathPoint().X);
+  EXPECT_NEAR(tip, crossing, 1e-9);
+  EXPECT_FALSE(End(MakeHorn(0))) << "borders that only touch stay";
+}
+
+}  // namespace
