@@ -1,7 +1,14 @@
 #include "round/PlaceBoxes.h"
 
+#include <BRepAdaptor_Curve.hxx>
 #include <BRepBndLib.hxx>
+#include <BRep_Tool.hxx>
 #include <algorithm>
+#include <cmath>
+#include <iterator>
+
+#include "engine/ZorEngineAccess.h"
+#include "mesh/ZorPolyTriangleTests.h"
 
 Bnd_Box BoxOf(const std::vector<TopoDS_Face>& iFaces) {
   Bnd_Box box;
@@ -35,7 +42,7 @@ int CountRows(const BRepAdaptor_Surface& iSurface) {
   return CountParts(isSpline, isSpline ? iSurface.NbVKnots() : 0);
 }
 
-std::vector<Bnd_Box> BoxesOver(const TopoDS_Face& iFace) {
+std::vector<FacePart> PartsOver(const TopoDS_Face& iFace) {
   const BRepAdaptor_Surface surface(iFace);
   const bool isSpline = surface.GetType() == GeomAbs_BSplineSurface;
   const int across = CountParts(isSpline, isSpline ? surface.NbUKnots() : 0), along = CountRows(surface);
@@ -45,18 +52,60 @@ std::vector<Bnd_Box> BoxesOver(const TopoDS_Face& iFace) {
   for (int i = 0; i <= across; ++i)
     for (int j = 0; j <= along; ++j) points.push_back(surface.Value(from[0] + i * step[0], from[1] + j * step[1]).XYZ());
   const auto at = [&](int i, int j) -> const gp_XYZ& { return points[std::size_t(i * (along + 1) + j)]; };
-  std::vector<Bnd_Box> boxes;
+  std::vector<FacePart> parts;
   for (int i = 0; i < across; ++i)
     for (int j = 0; j < along; ++j) {
-      Bnd_Box& box = boxes.emplace_back();
       double bends[2] = {0, 0};  // more than the surface leaves the corners' hull by
       for (const int k : {i, i + 1})
         for (const int l : {j, j + 1}) {
-          box.Add(gp_Pnt(at(k, l)));
           if (k > 0 && k < across) bends[0] = std::max(bends[0], (at(k - 1, l) - at(k, l) * 2 + at(k + 1, l)).Modulus());
           if (l > 0 && l < along) bends[1] = std::max(bends[1], (at(k, l - 1) - at(k, l) * 2 + at(k, l + 1)).Modulus());
         }
-      box.Enlarge((bends[0] + bends[1]) / 4);
+      parts.push_back({{at(i, j), at(i, j + 1), at(i + 1, j + 1), at(i + 1, j)}, (bends[0] + bends[1]) / 4});
     }
+  return parts;
+}
+
+std::vector<Bnd_Box> BoxesOver(const TopoDS_Face& iFace) {
+  std::vector<Bnd_Box> boxes;
+  std::ranges::transform(PartsOver(iFace), std::back_inserter(boxes), &FacePart::Box);
   return boxes;
+}
+
+std::vector<Bnd_Box> BoxesAlong(const TopoDS_Edge& iEdge) {
+  std::vector<Bnd_Box> boxes;
+  if (BRep_Tool::Degenerated(iEdge)) return boxes;
+  const BRepAdaptor_Curve curve(iEdge);
+  const bool isSpline = curve.GetType() == GeomAbs_BSplineCurve;
+  const int count = CountParts(isSpline, isSpline ? curve.NbKnots() : 0);
+  const double from = curve.FirstParameter(), step = (curve.LastParameter() - from) / count;
+  std::vector<gp_XYZ> points;
+  for (int i = 0; i <= count; ++i) points.push_back(curve.Value(from + i * step).XYZ());
+  const auto bendAt = [&](int i) { return i > 0 && i < count ? (points[i - 1] - points[i] * 2 + points[i + 1]).Modulus() : 0; };
+  for (int i = 0; i < count; ++i) {
+    Bnd_Box& box = boxes.emplace_back();
+    for (const int end : {i, i + 1}) box.Add(gp_Pnt(points[end]));
+    box.Enlarge(std::max(bendAt(i), bendAt(i + 1)) / 4 + BRep_Tool::Tolerance(iEdge));
+  }
+  return boxes;
+}
+
+Bnd_Box FacePart::Box() const {
+  Bnd_Box box;
+  for (const gp_Pnt& corner : Corners) box.Add(corner);
+  box.Enlarge(Slack);
+  return box;
+}
+
+// By the two triangles that the square is nearly made of.
+double FacePart::LeastDistanceTo(const gp_Pnt& iPoint) const {
+  const auto at = [&](int iCorner) { return FromEngine(Corners[iCorner]); };
+  const double twist = (Corners[0].XYZ() - Corners[1].XYZ() + Corners[2].XYZ() - Corners[3].XYZ()).Modulus() / 4;
+  double least = 1e300;
+  for (const int last : {1, 3}) {
+    ZorPolyTriangleFoot foot;
+    if (ZorPolyPointTriangleDistance().Run(FromEngine(iPoint), at(0), at(2), at(last), foot) != 0) return 0;
+    least = std::min(least, std::sqrt(foot.SquareDistance));
+  }
+  return least - twist - Slack;
 }

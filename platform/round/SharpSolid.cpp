@@ -109,14 +109,12 @@ const Bnd_Box& SharpSolid::BoxOfFace(const TopoDS_Shape& iFace) const {
 // Feet are looked for from each part of the face that comes near enough, and not all over it. Whether one lies within the face
 // takes longest to tell: only where it would matter.
 bool SharpSolid::FaceBalls::ReachesInto(const gp_Pnt& iCentre, double iRadius) const {
-  Bnd_Box centre;
-  centre.Set(iCentre);
-  const int rows = CountRows(Surface), columns = int(Places.size()) / rows;
+  const int rows = CountRows(Surface), columns = int(Parts.size()) / rows;
   const double from[2] = {Surface.FirstUParameter(), Surface.FirstVParameter()};
   const double step[2] = {(Surface.LastUParameter() - from[0]) / columns, (Surface.LastVParameter() - from[1]) / rows};
   Extrema_GenLocateExtPS foot(Surface);
-  for (int k = 0; k < int(Places.size()); ++k) {
-    if (Places[k].Distance(centre) >= iRadius) continue;
+  for (int k = 0; k < int(Parts.size()); ++k) {
+    if (Parts[k].LeastDistanceTo(iCentre) >= iRadius) continue;
     foot.Perform(iCentre, from[0] + (k / rows + 0.5) * step[0], from[1] + (k % rows + 0.5) * step[1]);
     if (!foot.IsDone() || foot.SquareDistance() >= iRadius * iRadius) continue;
     double u = 0, v = 0;

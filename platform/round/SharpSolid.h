@@ -59,12 +59,12 @@ class SharpSolid {
   mutable NCollection_DataMap<TopoDS_Shape, Bnd_Box, TopTools_ShapeMapHasher> _BoxesOfSewn;  // of faces that came since
   // The balls that were looked at, and whether the face reaches into them: most come again in the next round.
   struct FaceBalls {
-    explicit FaceBalls(const TopoDS_Face& iFace) : Face(iFace), Surface(iFace), Places(BoxesOver(iFace)) {}
+    explicit FaceBalls(const TopoDS_Face& iFace) : Face(iFace), Surface(iFace), Parts(PartsOver(iFace)) {}
     bool ReachesInto(const gp_Pnt& iCentre, double iRadius) const;
 
     TopoDS_Face Face;
     BRepAdaptor_Surface Surface;
-    std::vector<Bnd_Box> Places;  // of its parts, row by row in each column
+    std::vector<FacePart> Parts;
     std::map<std::array<double, 4>, bool> Known;
   };
   mutable NCollection_DataMap<TopoDS_Shape, std::shared_ptr<FaceBalls>, TopTools_ShapeMapHasher> _Balls;

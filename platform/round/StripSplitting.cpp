@@ -66,6 +66,26 @@ std::vector<TopoDS_Face> FindNear(const std::vector<TopoDS_Face>& iTools, const 
   return near;
 }
 
+// The engine looks for common points of cells whose boxes meet, which for free ones takes long. Most of them lie apart.
+class ReachOfCells {
+ public:
+  explicit ReachOfCells(double iReach) : _Reach(iReach) {}
+  bool AreApart(const TopoDS_Shape& iEdge, const TopoDS_Shape& iFace) { return !IsAnyMeeting(BoxesOf(iEdge), BoxesOf(iFace)); }
+
+ private:
+  const std::vector<Bnd_Box>& BoxesOf(const TopoDS_Shape& iCell) {
+    if (!_Boxes.IsBound(iCell)) {
+      const bool isFace = iCell.ShapeType() == TopAbs_FACE;
+      std::vector<Bnd_Box> boxes = isFace ? BoxesOver(TopoDS::Face(iCell)) : BoxesAlong(TopoDS::Edge(iCell));
+      for (Bnd_Box& box : boxes) box.Enlarge(_Reach / 2);
+      _Boxes.Bind(iCell, boxes);
+    }
+    return _Boxes.Find(iCell);
+  }
+  const double _Reach;
+  NCollection_DataMap<TopoDS_Shape, std::vector<Bnd_Box>, TopTools_ShapeMapHasher> _Boxes;
+};
+
 }  // namespace
 
 StripSplitting::StripSplitting(const StripFaces& iStrip, const Tools& iTools, double iTolerance) : _Tolerance(iTolerance) {
@@ -105,8 +125,9 @@ std::unique_ptr<ShapeSplitting> StripSplitting::Split(const std::vector<TopoDS_F
   if (!cut.empty()) arguments.Append(AsOne(cut).First());
   TopTools_MapOfShape strip;
   for (const TopoDS_Face& face : iStrip) strip.Add(face);
+  ReachOfCells reach(1e3 * _Tolerance);
   const auto meetAtTracks = [&](const TopoDS_Shape& iEdge, const TopoDS_Shape& iFace) {
-    return strip.Contains(iFace) && _CurvesOnSupports.contains(CurveOf(TopoDS::Edge(iEdge)));
+    return (strip.Contains(iFace) && _CurvesOnSupports.contains(CurveOf(TopoDS::Edge(iEdge)))) || reach.AreApart(iEdge, iFace);
   };
   return std::make_unique<ShapeSplitting>(arguments, others.empty() ? TopTools_ListOfShape() : AsOne(others), _Tolerance,
                                           meetAtTracks);
