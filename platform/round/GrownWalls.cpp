@@ -7,6 +7,8 @@
 #include <TopExp.hxx>
 #include <algorithm>
 #include <cmath>
+#include <deque>
+#include <utility>
 
 #include "cut/ShapeSplitting.h"
 
@@ -90,6 +92,59 @@ std::vector<TopoDS_Face> MakeGrownWalls(const FaceNet& iNet, const BallStrip::Op
   return MakeGrownWalls(iNet, FindRims(iNet, iOpening, iSign), iOpening.Place, iSign);
 }
 
+static std::vector<TopoDS_Face> GrowAll(const FaceNet& iNet, const std::vector<int>& iWalls, const Bnd_Box& iPlace) {
+  std::vector<TopoDS_Face> grown;
+  for (const int wall : iWalls) grown.push_back(MakeGrownWall(iNet, wall, iPlace));
+  return grown;
+}
+
+// What of each lies in front of the others.
+static std::vector<TopoDS_Face> CutGrownWalls(const FaceNet& iNet, const std::vector<int>& iWalls, const Bnd_Box& iPlace,
+                                              double iSign, double iHair) {
+  const std::vector<TopoDS_Face> grown = GrowAll(iNet, iWalls, iPlace);
+  TopTools_ListOfShape arguments;
+  for (const TopoDS_Face& face : grown) arguments.Append(face);
+  ShapeSplitting splitting(arguments, {}, iHair);
+  if (!splitting.IsDone()) return {};
+  const Handle(IntTools_Context) context = new IntTools_Context;
+  std::vector<TopoDS_Face> pieces;
+  for (std::size_t k = 0; k < iWalls.size(); ++k)
+    for (const TopoDS_Shape& piece : splitting.PiecesOf(grown[k])) {
+      gp_Pnt inside;
+      gp_Pnt2d params;
+      if (BOPTools_AlgoTools3D::PointInFace(TopoDS::Face(piece), inside, params, context) != 0) continue;
+      const auto isInFront = [&](int iWall) {  // or within what stands there
+        return iWall == iWalls[k] || HeightOverWall(iNet, iWall, gp_Vec(inside.XYZ())) * iSign > -iHair;
+      };
+      if (std::ranges::all_of(iWalls, isInFront)) pieces.push_back(TopoDS::Face(piece));
+    }
+  return pieces;
+}
+
+// Strips come to the same opening round after round, and to cut its walls takes long: each thread keeps the last ones.
+static std::vector<TopoDS_Face> PartGrownWalls(const FaceNet& iNet, const std::vector<int>& iWalls, const Bnd_Box& iPlace,
+                                               double iSign, double iHair) {
+  struct Opening {
+    std::vector<std::pair<Handle(Geom_Surface), double>> Walls;  // with their sides
+    gp_Pnt Low, High;
+    std::vector<TopoDS_Face> Pieces = {};
+    bool IsSame(const Opening& iOther) const {
+      return Walls == iOther.Walls && Low.IsEqual(iOther.Low, 0) && High.IsEqual(iOther.High, 0);
+    }
+  };
+  constexpr std::size_t mostKept = 64;
+  thread_local std::deque<Opening> kept;
+  Opening opening{{}, iPlace.CornerMin(), iPlace.CornerMax()};
+  for (const int wall : iWalls)
+    opening.Walls.emplace_back(BRep_Tool::Surface(iNet.GetFace(wall).Face), iNet.GetFace(wall).Sign * iSign);
+  const auto known = std::ranges::find_if(kept, [&](const Opening& iKept) { return iKept.IsSame(opening); });
+  if (known != kept.end()) return known->Pieces;
+  opening.Pieces = CutGrownWalls(iNet, iWalls, iPlace, iSign, iHair);
+  kept.push_back(opening);
+  if (kept.size() > mostKept) kept.pop_front();
+  return opening.Pieces;
+}
+
 std::vector<TopoDS_Face> MakeGrownWalls(const FaceNet& iNet, const std::vector<int>& iRims, const Bnd_Box& iPlace, double iSign) {
   const double hair = 1e-5 * std::sqrt(iPlace.SquareExtent());
   std::vector<int> walls;  // one of each surface
@@ -103,24 +158,5 @@ std::vector<TopoDS_Face> MakeGrownWalls(const FaceNet& iNet, const std::vector<i
     };
     if (std::ranges::none_of(walls, liesOn)) walls.push_back(own.Face);
   }
-  std::vector<TopoDS_Face> grown;
-  for (const int wall : walls) grown.push_back(MakeGrownWall(iNet, wall, iPlace));
-  if (walls.size() < 2) return grown;
-  TopTools_ListOfShape arguments;
-  for (const TopoDS_Face& face : grown) arguments.Append(face);
-  ShapeSplitting splitting(arguments, {}, hair);
-  if (!splitting.IsDone()) return {};
-  const Handle(IntTools_Context) context = new IntTools_Context;
-  std::vector<TopoDS_Face> pieces;
-  for (std::size_t k = 0; k < walls.size(); ++k)
-    for (const TopoDS_Shape& piece : splitting.PiecesOf(grown[k])) {
-      gp_Pnt inside;
-      gp_Pnt2d params;
-      if (BOPTools_AlgoTools3D::PointInFace(TopoDS::Face(piece), inside, params, context) != 0) continue;
-      const auto isInFront = [&](int iWall) {  // or within what stands there
-        return iWall == walls[k] || HeightOverWall(iNet, iWall, gp_Vec(inside.XYZ())) * iSign > -hair;
-      };
-      if (std::ranges::all_of(walls, isInFront)) pieces.push_back(TopoDS::Face(piece));
-    }
-  return pieces;
+  return walls.size() < 2 ? GrowAll(iNet, walls, iPlace) : PartGrownWalls(iNet, walls, iPlace, iSign, hair);
 }
