@@ -220,11 +220,29 @@ void MouldSkin::CollectFaces() {
     BRepTools::UVBounds(face, box.LowU, box.HighU, box.LowV, box.HighV);
     const Handle(Geom_Surface) surface = BRep_Tool::Surface(face), plain = RecogniseSurface(surface, box);
     _Faces.push_back({{}, BRepAdaptor_Surface(face, false), GeomAdaptor_Surface(plain.IsNull() ? surface : plain)});
+    if (_Faces.back().Surface.GetType() >= GeomAbs_BezierSurface) _Faces.back().AtBorder = FindLooksAtBorder(face);
     BRepBndLib::Add(each.Current(), _Faces.back().Box);
     all.Add(_Faces.back().Box);
     _Faces.back().Box.Enlarge(BesideSkin);
   }
   _Reach = 2 * std::tan(_Request.Angle) * std::sqrt(all.SquareExtent());
+}
+
+std::vector<MouldSkin::Face::Look> MouldSkin::FindLooksAtBorder(const TopoDS_Face& iFace) {
+  constexpr int steps = 16;
+  std::vector<Face::Look> looks;
+  VisitEdges(iFace, [&](const TopoDS_Edge& iEdge) {
+    std::optional<WallBorder> last;
+    for (int step = 0; step <= steps; ++step) {
+      const auto border = BorderAt(iEdge, iFace, double(step) / steps);
+      if (last && border)
+        looks.push_back({last->Normal, (border->Normal - last->Normal).Magnitude()});
+      else if (step > 0)
+        looks.push_back({{}, 1});  // at a tip it may look anywhere
+      last = border;
+    }
+  });
+  return looks;
 }
 
 bool MouldSkin::PassesThrough(const gp_Pnt& iPoint, const gp_Vec& iNormal, bool iLeansEnough) const {
@@ -242,6 +260,11 @@ bool MouldSkin::GoesOnStraight(const Face& iFace, const gp_Pnt& iPoint, const gp
   Bnd_Box box = iFace.Box;
   box.Enlarge(_Reach);
   if (box.IsOut(iPoint)) return false;
+  // Away from the face the border is nearest, and to measure the distance takes long.
+  const auto looksAlong = [&](const Face::Look& iLook) { return (iNormal ^ iLook.Normal).Magnitude() < smooth + iLook.Turn; };
+  Bnd_Box near = iFace.Box;
+  near.Enlarge(10 * BesideSkin);
+  if (near.IsOut(iPoint) && std::ranges::none_of(iFace.AtBorder, looksAlong)) return false;
   const BRepExtrema_DistShapeShape distance(BRepBuilderAPI_MakeVertex(iPoint).Vertex(), iFace.Surface.Face());
   if (!distance.IsDone() || distance.Value() > _Reach) return false;
   const gp_Pnt border = distance.PointOnShape2(1);

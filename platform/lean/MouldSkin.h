@@ -128,8 +128,15 @@ class MouldSkin {
     Bnd_Box Box;
     BRepAdaptor_Surface Surface;
     GeomAdaptor_Surface Plain;  // what a spline stands for, if anything
+    // Of a spline, from place to place along each edge: where it looks on its border, and how far it turns up to the next one.
+    struct Look {
+      gp_Vec Normal;
+      double Turn;
+    };
+    std::vector<Look> AtBorder = {};
   };
   void CollectFaces();
+  static std::vector<Face::Look> FindLooksAtBorder(const TopoDS_Face& iFace);
   bool PassesThrough(const gp_Pnt& iPoint, const gp_Vec& iNormal, bool iLeansEnough) const;
   bool GoesOnStraight(const Face& iFace, const gp_Pnt& iPoint, const gp_Vec& iNormal) const;
 

@@ -23,6 +23,7 @@
 
 #include "engine/ZorShapeParts.h"
 #include "offset/MovedSheet.h"
+#include "offset/PlainBorders.h"
 
 FaceMaps::FaceMaps(const TopoDS_Shape& iShape) {
   TopExp::MapShapes(iShape, TopAbs_FACE, Faces);
@@ -31,6 +32,7 @@ FaceMaps::FaceMaps(const TopoDS_Shape& iShape) {
 }
 
 bool IsSoundFace(const TopoDS_Shape& iFace) {
+  if (HasPlainBorders(TopoDS::Face(iFace))) return true;
   if (!BRepCheck_Analyzer(iFace).IsValid()) return false;
   GProp_GProps properties;
   BRepGProp::SurfaceProperties(iFace, properties);

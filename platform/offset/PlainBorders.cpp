@@ -1,0 +1,228 @@
+#include "offset/PlainBorders.h"
+
+#include <BRepAdaptor_Curve.hxx>
+#include <BRep_Tool.hxx>
+#include <ElSLib.hxx>
+#include <Geom2d_Curve.hxx>
+#include <GeomAdaptor_Surface.hxx>
+#include <TopExp.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Iterator.hxx>
+#include <TopoDS_Vertex.hxx>
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <optional>
+#include <vector>
+
+namespace {
+
+// An edge as a line through places on the face, which is laid flat.
+struct BorderLine {
+  TopoDS_Vertex Start, End;
+  std::vector<gp_XY> Places;
+  double Width = 0;     // within which the edge lies, with its tolerance
+  double MostTurn = 0;  // from one piece to the next
+  gp_XY Low, High;
+};
+
+double DistanceToPiece(const gp_XY& iPlace, const gp_XY& iFrom, const gp_XY& iTo) {
+  const gp_XY way = iTo - iFrom, gone = iPlace - iFrom;
+  const double share = std::clamp(gone * way / std::max(way.SquareModulus(), 1e-30), 0., 1.);
+  return (gone - way * share).Modulus();
+}
+
+double DistanceOfPieces(const gp_XY& iFrom, const gp_XY& iTo, const gp_XY& iOtherFrom, const gp_XY& iOtherTo) {
+  const gp_XY way = iTo - iFrom, other = iOtherTo - iOtherFrom;
+  if ((way ^ (iOtherFrom - iFrom)) * (way ^ (iOtherTo - iFrom)) < 0 &&
+      (other ^ (iFrom - iOtherFrom)) * (other ^ (iTo - iOtherFrom)) < 0)
+    return 0;
+  return std::min({DistanceToPiece(iFrom, iOtherFrom, iOtherTo), DistanceToPiece(iTo, iOtherFrom, iOtherTo),
+                   DistanceToPiece(iOtherFrom, iFrom, iTo), DistanceToPiece(iOtherTo, iFrom, iTo)});
+}
+
+class PlainBorders {
+ public:
+  explicit PlainBorders(const TopoDS_Face& iFace)
+      : _Face(TopoDS::Face(iFace.Oriented(TopAbs_FORWARD))), _Surface(BRep_Tool::Surface(iFace)) {}
+
+  bool AreSound() {
+    if (_Surface.GetType() > GeomAbs_Cylinder) return false;
+    for (TopoDS_Iterator wire(_Face); wire.More(); wire.Next())
+      if (wire.Value().ShapeType() != TopAbs_WIRE || !AddLoop(wire.Value())) return false;
+    return !_Loops.empty() && StayApart() && EncloseFace();
+  }
+
+ private:
+  using Loop = std::vector<BorderLine>;
+
+  // Edges one after the other, each from the end of the last one.
+  bool AddLoop(const TopoDS_Shape& iWire) {
+    Loop open, loop;
+    for (TopoDS_Iterator edge(iWire); edge.More(); edge.Next())
+      if (auto line = Read(TopoDS::Edge(edge.Value())))
+        open.push_back(std::move(*line));
+      else
+        return false;
+    while (!open.empty()) {
+      const auto goesOn = [&](const BorderLine& iLine) { return loop.empty() || iLine.Start.IsSame(loop.back().End); };
+      const auto next = std::ranges::find_if(open, goesOn);
+      if (next == open.end()) return false;
+      loop.push_back(std::move(*next));
+      open.erase(next);
+      if (!open.empty() && loop.back().End.IsSame(loop.front().Start)) return false;
+    }
+    if (loop.size() < 2 || !loop.back().End.IsSame(loop.front().Start)) return false;
+    for (std::size_t k = 0; k < loop.size(); ++k) {  // round a cylinder they may lie a turn apart
+      const BorderLine &line = loop[k], &next = loop[(k + 1) % loop.size()];
+      if ((line.Places.back() - next.Places.front()).Modulus() > line.Width + next.Width + BRep_Tool::Tolerance(line.End))
+        return false;
+    }
+    _Loops.push_back(std::move(loop));
+    return true;
+  }
+
+  // None where the edge doesn't lie on the face, or may meet itself.
+  std::optional<BorderLine> Read(const TopoDS_Edge& iEdge) const {
+    constexpr double sharpest = 0.5;
+    const bool isReversed = iEdge.Orientation() == TopAbs_REVERSED;
+    if (iEdge.Orientation() > TopAbs_REVERSED || BRep_Tool::Degenerated(iEdge) || !BRep_Tool::SameParameter(iEdge) ||
+        !BRep_Tool::SameRange(iEdge) || !BRep_Tool::IsGeometric(iEdge))
+      return {};
+    BorderLine line;
+    TopExp::Vertices(iEdge, line.Start, line.End, true);
+    if (line.Start.IsNull() || line.End.IsNull() || line.Start.IsSame(line.End)) return {};
+    if (!ReadPlaces(iEdge, line)) return {};
+    if (isReversed) std::ranges::reverse(line.Places);
+    std::vector<double> turns{0};  // up to each piece
+    for (std::size_t k = 2; k < line.Places.size(); ++k) {
+      const gp_XY before = line.Places[k - 1] - line.Places[k - 2], after = line.Places[k] - line.Places[k - 1];
+      const double turn = std::abs(std::atan2(before ^ after, before * after));
+      turns.push_back(turns.back() + turn);
+      line.MostTurn = std::max(line.MostTurn, turn);
+      // As far as a corner lies beside the line that leaves it out: the edge lies four times nearer.
+      line.Width = std::max(line.Width, DistanceToPiece(line.Places[k - 1], line.Places[k - 2], line.Places[k]));
+    }
+    if (line.MostTurn > sharpest) return {};
+    line.Width += BRep_Tool::Tolerance(iEdge);
+    if (MeetsItself(line, turns)) return {};
+    line.Low = line.High = line.Places.front();
+    for (const gp_XY& place : line.Places) {
+      line.Low = {std::min(line.Low.X(), place.X()), std::min(line.Low.Y(), place.Y())};
+      line.High = {std::max(line.High.X(), place.X()), std::max(line.High.Y(), place.Y())};
+    }
+    const gp_XY margin(line.Width, line.Width);
+    line.Low -= margin;
+    line.High += margin;
+    return line;
+  }
+
+  // Only what has turned far can come back.
+  static bool MeetsItself(const BorderLine& iLine, const std::vector<double>& iTurns) {
+    constexpr double far = 0.75 * std::numbers::pi;
+    for (std::size_t first = 0; first < iTurns.size(); ++first)
+      for (std::size_t other = iTurns.size(); --other > first && iTurns[other] - iTurns[first] > far;)
+        if (DistanceOfPieces(iLine.Places[first], iLine.Places[first + 1], iLine.Places[other], iLine.Places[other + 1]) <=
+            2 * iLine.Width)
+          return true;
+    return false;
+  }
+
+  bool ReadPlaces(const TopoDS_Edge& iEdge, BorderLine& ioLine) const {
+    constexpr int steps = 32;
+    constexpr double most = 0.5;  // of the tolerance
+    const BRepAdaptor_Curve curve(iEdge);
+    const bool isFlat = _Surface.GetType() == GeomAbs_Plane;
+    double first = curve.FirstParameter(), last = curve.LastParameter();
+    const Handle(Geom2d_Curve) image = isFlat ? Handle(Geom2d_Curve)() : BRep_Tool::CurveOnSurface(iEdge, _Face, first, last);
+    if (!isFlat && image.IsNull()) return false;
+    const double tolerance = BRep_Tool::Tolerance(iEdge);
+    const int count = curve.GetType() == GeomAbs_Line ? 1 : steps;
+    for (int k = 0; k <= count; ++k) {
+      const double param = first + (last - first) * k / count;
+      const gp_Pnt point = curve.Value(param);
+      double u = 0, v = 0;
+      if (isFlat)
+        ElSLib::Parameters(_Surface.Plane(), point, u, v);
+      else
+        image->Value(param).Coord(u, v);
+      if (_Surface.Value(u, v).Distance(point) > most * tolerance) return false;
+      ioLine.Places.emplace_back(isFlat ? u : u * _Surface.Cylinder().Radius(), v);
+      if (k > 0 && k < count) continue;
+      const TopoDS_Vertex& end = (k == 0) == (iEdge.Orientation() == TopAbs_FORWARD) ? ioLine.Start : ioLine.End;
+      if (BRep_Tool::Pnt(end).Distance(point) > most * BRep_Tool::Tolerance(end)) return false;
+    }
+    return true;
+  }
+
+  bool StayApart() const {
+    std::vector<const BorderLine*> lines;
+    for (const Loop& loop : _Loops)
+      for (const BorderLine& line : loop) {
+        for (const BorderLine* const other : lines)
+          if (!StayApart(line, *other)) return false;
+        lines.push_back(&line);
+      }
+    return true;
+  }
+  static bool StayApart(const BorderLine& iLine, const BorderLine& iOther) {
+    if (iLine.High.X() < iOther.Low.X() || iOther.High.X() < iLine.Low.X() || iLine.High.Y() < iOther.Low.Y() ||
+        iOther.High.Y() < iLine.Low.Y())
+      return true;
+    constexpr double narrow = 0.1;
+    const std::size_t last = iLine.Places.size() - 1, lastOfOther = iOther.Places.size() - 1;
+    const double least = iLine.Width + iOther.Width;
+    for (std::size_t k = 0; k < last; ++k)
+      for (std::size_t other = 0; other < lastOfOther; ++other) {
+        const gp_XY &from = iLine.Places[k], &to = iLine.Places[k + 1], &otherFrom = iOther.Places[other],
+                    &otherTo = iOther.Places[other + 1];
+        const bool goesOn = k + 1 == last && other == 0 && iLine.End.IsSame(iOther.Start),
+                   comesFrom = k == 0 && other + 1 == lastOfOther && iLine.Start.IsSame(iOther.End);
+        if (goesOn && comesFrom) return false;
+        if (goesOn || comesFrom) {  // they only mustn't run back along each other
+          const gp_XY before = goesOn ? to - from : otherTo - otherFrom, after = goesOn ? otherTo - otherFrom : to - from;
+          const double turn = std::abs(std::atan2(before ^ after, before * after));
+          if (turn > std::numbers::pi - narrow - 2 * (iLine.MostTurn + iOther.MostTurn)) return false;
+        } else if (DistanceOfPieces(from, to, otherFrom, otherTo) <= least) {
+          return false;
+        }
+      }
+    return true;
+  }
+
+  static double AreaWithin(const Loop& iLoop) {
+    double area = 0;
+    const gp_XY origin = iLoop[0].Places[0];
+    for (const BorderLine& line : iLoop)
+      for (std::size_t k = 1; k < line.Places.size(); ++k) area += (line.Places[k - 1] - origin) ^ (line.Places[k] - origin);
+    return area / 2;
+  }
+  static bool Encloses(const Loop& iLoop, const gp_XY& iPlace) {
+    bool isWithin = false;
+    for (const BorderLine& line : iLoop)
+      for (std::size_t k = 1; k < line.Places.size(); ++k) {
+        const gp_XY from = line.Places[k - 1] - iPlace, to = line.Places[k] - iPlace;
+        if ((from.Y() > 0) != (to.Y() > 0) && ((from ^ to) > 0) == (to.Y() > from.Y())) isWithin = !isWithin;
+      }
+    return isWithin;
+  }
+  // One loop runs round the face, and the others lie within it, side by side.
+  bool EncloseFace() const {
+    const auto runsRound = [](const Loop& iLoop) { return AreaWithin(iLoop) > 0; };
+    const auto outer = std::ranges::find_if(_Loops, runsRound);
+    if (outer == _Loops.end() || std::ranges::count_if(_Loops, runsRound) != 1) return false;
+    return std::ranges::all_of(_Loops, [&](const Loop& iLoop) {
+      return &iLoop == &*outer || std::ranges::all_of(_Loops, [&](const Loop& iOther) {
+        return &iOther == &iLoop || Encloses(iOther, iLoop[0].Places[0]) == (&iOther == &*outer);
+      });
+    });
+  }
+
+  const TopoDS_Face _Face;
+  const GeomAdaptor_Surface _Surface;
+  std::vector<Loop> _Loops;
+};
+
+}  // namespace
+
+bool HasPlainBorders(const TopoDS_Face& iFace) { return PlainBorders(iFace).AreSound(); }
