@@ -60,8 +60,8 @@ bool BallKind::RollAnew(StripChain& ioChain, const std::vector<RadiusPlace>& iPl
       at = ratio;
     }
   // A long edge may have room elsewhere.
-  constexpr double longEdge = 5, step = 1.5;  // in radii
-  constexpr int mostTries = 12;
+  constexpr double longEdge = 5, step = 0.5;  // in radii: between flutes it hasn't much
+  constexpr int mostTries = 36;
   const auto& [length, longest] = edges[0];
   const int tries = start.IsGood() || -length < longEdge * size ? 0 : std::min(mostTries, int(-length / (step * size)));
   for (int k = 0; k < tries && !start.IsGood(); ++k) {
@@ -84,6 +84,7 @@ bool BallKind::RollAnew(StripChain& ioChain, const std::vector<RadiusPlace>& iPl
     return iPlaces.empty() ? roller.Roll(start) : RollThrough(roller, startWith, iPlaces, _View.FindVarying(ioChain)->IsLinear);
   };
   ioChain.Way = roll();
+  if (!ioChain.IsClosed && !ioChain.Way.Patches.empty()) AlignTips(_Solid, ioChain);
   if (roller.LongestOpening > 0 && !roller.IsPastAnyWall && IsHeldUp(ioChain)) {
     roller.IsPastAnyWall = true;
     const BallStrip held = std::exchange(ioChain.Way, roll());
@@ -99,7 +100,7 @@ bool BallKind::RollAnew(StripChain& ioChain, const std::vector<RadiusPlace>& iPl
     roller.LongestOpening = 0;
     ioChain.Way = roll();
   }
-  if (ioChain.Way.IsClosed && !ioChain.IsClosed && !_View.Task.IsGainWanted) {  // the rest of the rim stays sharp
+  if (ioChain.Way.IsClosed && !ioChain.IsClosed && (!_View.Task.IsGainWanted || IsPartOfEdge(ioChain))) {  // the rest stays sharp
     double whole = 0;
     for (const BallPatch& patch : ioChain.Way.Patches) whole += patch.Length.back();
     roller.StaysOpen = true;
@@ -107,6 +108,17 @@ bool BallKind::RollAnew(StripChain& ioChain, const std::vector<RadiusPlace>& iPl
     ioChain.Way = roll();
   }
   return !ioChain.Way.Patches.empty();
+}
+
+// Whether it ends where an edge was divided, the rest of which is refused.
+bool BallKind::IsPartOfEdge(const StripChain& iChain) const {
+  return std::ranges::any_of(iChain.Tips, [&](const StripTip& iTip) {
+    return std::ranges::any_of(_Solid.EdgesAt(iTip.Vertex), [&](int iEdge) {
+      return iEdge != iTip.Edge && _View.IsRefused(iEdge) && std::ranges::all_of(_Solid.Net().BordersOf(iEdge), [&](int iBorder) {
+               return _Solid.BorderOn(iTip.Edge, _Solid.Net().GetBorder(iBorder).Face) >= 0;
+             });
+    });
+  });
 }
 
 // The others that a ball can turn between there, in one kind of corner.
@@ -128,10 +140,11 @@ bool BallKind::IsHeldUp(const StripChain& iChain) const {
   if (iChain.Way.IsClosed || iChain.Way.Patches.empty()) return false;
   const double away = 6 * iChain.Radius;  // farther than it overruns its ends
   return std::ranges::any_of(std::array{0, 1}, [&](int iEnd) {
-    const gp_Vec& last = iChain.BallAt(iEnd).Centre;
-    return iChain.Way.Ends[iEnd] == BallEnd::Border && std::ranges::all_of(iChain.Tips, [&](const StripTip& iTip) {
-             return iChain.IsClosed || (last - _Solid.PointOf(iTip.Vertex)).Magnitude() > away;
-           });
+    if (iChain.Way.Ends[iEnd] != BallEnd::Border) return false;
+    if (iChain.IsClosed) return true;
+    const BallStation& last = iChain.BallAt(iEnd);
+    const gp_Vec toTip = _Solid.PointOf(iChain.Tips[iEnd].Vertex) - last.Centre;
+    return toTip.Magnitude() > away || toTip * last.Along * (iEnd == 1 ? 1 : -1) > iChain.Radius;
   });
 }
 

@@ -16,6 +16,7 @@ class BallKind : public StripKind {
  private:
   bool RollAnew(StripChain& ioChain, const std::vector<RadiusPlace>& iPlaces) const;
   std::vector<int> FindCornerEdges(int iVertex, const SharpChain& iOf) const;
+  bool IsPartOfEdge(const StripChain& iChain) const;
   bool IsHeldUp(const StripChain& iChain) const;
   BallRoller MakeRoller(const StripChain& iChain, double iRadius) const;
   BallStation StartAtStep(const StripChain& iChain) const;

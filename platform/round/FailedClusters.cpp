@@ -121,7 +121,8 @@ void FailedClusters::LearnFrom(const StripCluster& iCluster, std::vector<Bnd_Box
   WidenToStrips(_View.Plan, iCluster, iBadPlaces);
   // To cut a strip at its openings takes longer than all else: not twice in vain.
   if (StopAtCuts(iCluster, iBadPlaces)) return;
-  if (StopPastOpenings(iCluster, iBadPlaces) || ShutOpenings(iCluster, iBadPlaces)) return;
+  if (StopPastOpenings(iCluster, iBadPlaces) || PartAtOpenings(iCluster, iBadPlaces) || ShutOpenings(iCluster, iBadPlaces))
+    return;
   if (iCluster.IsTrial) return;
   for (const int chain : iCluster.Chains) _Solid.AddEdges(_View.Plan.Chains[chain].Of, _Progress.Failed);
   // The others have changed the solid: it may fit later.
@@ -291,6 +292,13 @@ bool FailedClusters::StopAtCuts(const StripCluster& iCluster, const std::vector<
   for (const int index : iCluster.Chains)
     for (const StripTip& tip : _View.Plan.Chains[index].Tips)
       if (tip.IsCut && IsAtAny(_View.Plan.Chains[index], iBadPlaces)) isAny = LetStop(_View.Plan.Chains[index], tip) || isAny;
+  return isAny;
+}
+
+// Where trouble lies at one of several openings the strip is made in parts, which run past the others.
+bool FailedClusters::PartAtOpenings(const StripCluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces) {
+  bool isAny = false;
+  for (const int chain : iCluster.Chains) isAny = _HoldUps.FindAtOpenings(_View.Plan.Chains[chain], iBadPlaces) || isAny;
   return isAny;
 }
 

@@ -35,6 +35,7 @@ class FailedClusters {
   bool RunOnPastGaps(const StripCluster& iCluster);
   bool ShutOpenings(const StripCluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces);
   bool StopPastOpenings(const StripCluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces);
+  bool PartAtOpenings(const StripCluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces);
   bool StopAtCuts(const StripCluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces);
   bool StopAtCorner(const StripCluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces);
   bool ChangeStops(const StripCluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces);

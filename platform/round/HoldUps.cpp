@@ -4,6 +4,7 @@
 #include <TopExp.hxx>
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <utility>
 
 #include "round/ChainStrips.h"
@@ -66,6 +67,64 @@ bool HoldUps::FindAlong(const StripChain& iChain, const std::vector<Bnd_Box>& iB
     }
     if (!isBad) continue;
     AddStretches(_Solid, edge, stretches, _Found);
+    isAny = true;
+  }
+  return isAny;
+}
+
+// Shares of the edge beside which none of the places lies.
+static std::vector<Stretch> FindStretchesApart(const SharpSolid& iSolid, int iEdge, const std::vector<Bnd_Box>& iPlaces,
+                                               double iRadius) {
+  constexpr double step = 0.25, beside = 0.5, reach = 2;  // in radii: along the edge, and from it
+  const BRepAdaptor_Curve curve(iSolid.Net().GetEdge(iEdge));
+  const auto isBesideAny = [&](double iRatio) {
+    gp_Pnt at;
+    gp_Vec along;
+    curve.D1((1 - iRatio) * curve.FirstParameter() + iRatio * curve.LastParameter(), at, along);
+    Bnd_Box near;
+    near.Set(at);
+    near.Enlarge(reach * iRadius);
+    return std::ranges::any_of(iPlaces, [&](const Bnd_Box& iPlace) {
+      if (near.IsOut(iPlace)) return false;
+      if (iPlace.IsWhole() || along.Magnitude() < gp::Resolution()) return true;
+      const gp_XYZ low = iPlace.CornerMin().XYZ(), high = iPlace.CornerMax().XYZ(), way = along.Normalized().XYZ();
+      const gp_XYZ size(std::abs(way.X()), std::abs(way.Y()), std::abs(way.Z()));
+      return std::abs(((low + high) / 2 - at.XYZ()) * way) < (high - low) / 2 * size + beside * iRadius;
+    });
+  };
+  const int samples = std::max(1, int(iSolid.LengthOf(iEdge) / (step * iRadius)));
+  std::vector<Stretch> apart;
+  bool isApart = false;
+  for (int k = 0; k <= samples; ++k) {
+    const double ratio = double(k) / samples;
+    const bool wasApart = std::exchange(isApart, !isBesideAny(ratio));
+    if (!isApart) continue;
+    if (!wasApart) apart.push_back({ratio, ratio});
+    apart.back().To = ratio;
+  }
+  return apart;
+}
+
+bool HoldUps::FindAtOpenings(const StripChain& iChain, const std::vector<Bnd_Box>& iBadPlaces) {
+  constexpr double worthIt = BallRoller::UsualOpening;  // in radii: a shorter part passes no other one
+  if (!IsWanted() || iChain.Way.Openings.size() < 2) return false;
+  bool isAny = false;
+  for (const int edge : iChain.Of.Edges) {
+    if (_Tried.Contains(_Solid.Net().GetEdge(edge))) continue;
+    std::vector<Stretch> parts = FindStretchesApart(_Solid, edge, iBadPlaces, iChain.Radius);
+    if (parts.empty() || (parts[0].From == 0 && parts[0].To == 1)) continue;
+    std::vector<double> rests;  // where the ball does
+    for (const Stretch& stretch : FindStretches(_Solid, edge, iChain.Radius, {false, false}))
+      rests.push_back((stretch.From + stretch.To) / 2);
+    std::erase_if(parts, [&](Stretch& ioPart) {
+      const auto first = std::ranges::lower_bound(rests, ioPart.From), last = std::ranges::upper_bound(rests, ioPart.To);
+      if (first >= last) return true;
+      if (ioPart.From > 0) ioPart.From = *first;
+      if (ioPart.To < 1) ioPart.To = *std::prev(last);
+      return (ioPart.To - ioPart.From) * _Solid.LengthOf(edge) < worthIt * iChain.Radius;
+    });
+    if (parts.empty()) continue;
+    AddStretches(_Solid, edge, parts, _Found);
     isAny = true;
   }
   return isAny;

@@ -14,6 +14,10 @@ class HoldUps {
   // others.
   bool FindAlong(const StripChain& iChain, const std::vector<Bnd_Box>& iBadPlaces);
 
+  // Of a strip that runs past openings and can't be sewn at one of them, the parts on both sides of that. They stop where the
+  // ball rests between two openings.
+  bool FindAtOpenings(const StripChain& iChain, const std::vector<Bnd_Box>& iBadPlaces);
+
   // Of a ring that runs past openings and is held up within one edge: there both of its ends stop before a new vertex.
   bool FindInRing(const StripChain& iChain);
 

@@ -46,14 +46,15 @@ static bool PassesCorner(const StripChain& iChain) {
 }
 
 bool ComesBy(const StripChain& iChain, const gp_Vec& iPoint) {
-  const double reach = 2 * iChain.Radius;
+  const double reach = 2 * iChain.Radius, slack = 1e-3 * iChain.Radius;  // it may lie just where one patch ends
   return std::ranges::any_of(iChain.Way.Patches, [&](const BallPatch& iPatch) {
     for (std::size_t k = 0; k + 1 < iPatch.Stations.size(); ++k) {
       const BallStation &from = iPatch.Stations[k], &to = iPatch.Stations[k + 1];
       const double before = (iPoint - from.Centre) * from.Along, after = (to.Centre - iPoint) * to.Along;
-      if (before < 0 || after < 0) continue;
+      if (before < -slack || after < -slack) continue;
       const double length = iPatch.Length[k + 1] - iPatch.Length[k];
-      if ((CentreBetween(from, to, length, before / (before + after)) - iPoint).Magnitude() < reach) return true;
+      const double share = before <= 0 ? 0 : after <= 0 ? 1 : before / (before + after);
+      if ((CentreBetween(from, to, length, share) - iPoint).Magnitude() < reach) return true;
     }
     return false;
   });

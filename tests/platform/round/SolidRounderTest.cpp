@@ -1427,20 +1427,17 @@ TEST(SolidRounder, EachEndOfAStripStopsAsNearAsItCan) {
   EXPECT_NEAR(findLeft(true, true), findLeft(true, false) + findLeft(false, true) - findLeft(false, false), 0.1 * radius);
 }
 
-// Between a hole and a slot that stopped another strip there is room for one. It ends as near to the hole as that on the other
-// side. Of two posts the second one is narrow enough to be passed, also by a strip that comes after another one stopped there.
+// Of a hole and two slots only the last one can't be passed: strips end just beside it, on both sides. Of two posts the second
+// one is narrow enough to be passed, also by a strip that comes after another one stopped there.
 TEST(SolidRounder, StripsEndBeforeWhatStoppedOthers) {
-  const double radius = 2, hole = 13.3;
+  const double radius = 2, lastSlot = 1;
   const TopoDS_Shape corner = Fuse(MakeBox({0, 0, 0}, {40, 20, 5}), MakeBox({0, -5, 0}, {40, 0, 20}));
   const auto isInCorner = [](const gp_Pnt& iMiddle) { return std::hypot(iMiddle.Y(), iMiddle.Z() - 5) < 1e-6; };
   const TopoDS_Shape slot = Cut(corner, MakeBox({19.9, 1.4, 2.4}, {21.7, 9.9, 6}));
-  const TopoDS_Shape slots = Cut(slot, MakeBox({25, 1.3, 4.2}, {26, 2, 6}));
-  const RoundedSolid beside = Round(Divide(Cut(slots, MakeCylinder({hole, 3.6, -1}, 2.1, 10))), radius, isInCorner, true);
+  const TopoDS_Shape slots = Cut(slot, MakeBox({25, 1.3, 4.2}, {25 + lastSlot, 2, 6}));
+  const RoundedSolid beside = Round(Divide(Cut(slots, MakeCylinder({13.3, 3.6, -1}, 2.1, 10))), radius, isInCorner, true);
   EXPECT_TRUE(IsValid(beside.Shape));
-  const auto isAtHole = [&](const gp_Pnt& iMiddle) {
-    return isInCorner(iMiddle) && std::abs(iMiddle.X() - hole) < 0.01 * radius;
-  };
-  EXPECT_GT(MeasureEdges(beside.Shape, isAtHole), 0);
+  EXPECT_LT(MeasureEdges(beside.Shape, isInCorner), lastSlot);
 
   const TopoDS_Shape posts = Fuse(MakeBox({9.4, 0.5, 5}, {10, 10, 12}), MakeBox({17.2, 0.9, 5}, {18.5, 10, 12}));
   const RoundedSolid past = Round(Divide(Fuse(corner, posts)), radius, isInCorner, true);
@@ -2410,6 +2407,29 @@ TEST(SolidRounder, FeetRunPastFlutesUpToASlotBelowOne) {
   const TopoDS_Shape rounded = RoundSharpEdges(solid, 2, isFoot, true).Shape;
   EXPECT_TRUE(IsValid(rounded));
   EXPECT_LT(MeasureSharpEdges(rounded, isFoot), 0.02 * MeasureEdges(solid, isFoot));
+}
+
+// What cuts into one of the flutes keeps the strip from its place there. All others are passed, also where the ball could roll on
+// round all of the knob.
+TEST(SolidRounder, FeetRunPastFlutesBesideOneThatIsCut) {
+  const double floor = 2.2, wall = 12.6;
+  const int flutes = 9;
+  const TopoDS_Shape hub = BRepPrimAPI_MakeCone(gp_Ax2({0, 0, 1}, gp::DZ()), wall + 0.2, wall - 1.2, 9).Shape();
+  TopoDS_Shape knob = Fuse(MakeCylinder({0, 0, 0}, 18, floor), hub);
+  for (int flute = 0; flute < flutes; ++flute) {
+    const double angle = (flute + 0.5) * 2 * M_PI / flutes;
+    knob = Cut(knob, MakeCylinder({13.6 * std::cos(angle), 13.6 * std::sin(angle), floor + 0.9}, 2, 20));
+  }
+  const auto isFoot = [&](const gp_Pnt& iMiddle) {
+    return std::abs(iMiddle.Z() - floor) < 1e-6 && std::abs(std::hypot(iMiddle.X(), iMiddle.Y()) - wall) < 0.1;
+  };
+  for (const TopoDS_Shape& pocket :
+       {MakeBox({-3, 8, floor + 0.3}, {0.5, 16, floor + 1.3}), MakeCylinder({-2, 12, floor + 0.5}, 0.8, 1)}) {
+    const TopoDS_Shape solid = Divide(Cut(knob, pocket));
+    const TopoDS_Shape rounded = RoundSharpEdges(solid, 2, isFoot, true).Shape;
+    EXPECT_TRUE(IsValid(rounded));
+    EXPECT_LT(MeasureSharpEdges(rounded, isFoot), 0.2 * MeasureEdges(solid, isFoot));
+  }
 }
 
 // Two corners of a box are cut off down to the middle of the edge between them.
