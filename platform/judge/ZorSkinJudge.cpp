@@ -197,15 +197,18 @@ ZorSkinFault FindBareFaces(const ZorBody& iBody, const ZorBody& iOther, double i
   });
 }
 
-// Those that come back from a file as others, as their edges hide gaps.
-ZorSkinFault FindFacesThatFilesChange(const ZorBody& iBody, const ZorBody& iOther, double iSize) {
+// Those that come back from a file as others, as their edges hide gaps. What it keeps comes again with the next body, too.
+ZorSkinFault FindFacesThatFilesChange(const ZorBody& iBody, const ZorBody& iOther, double iSize, TopTools_MapOfShape& ioKept) {
   constexpr double widestGap = 5e-3;
   TopTools_MapOfShape old;
   CallEngine("check of a result", [&] {
     for (const ZorEdge* const edge : iOther.GetCells<ZorEdge>()) old.Add(ShapeOf(edge));
   });
   return FindNewFaces(iBody, iOther, "a file doesn't keep a face", [&](const TopoDS_Face& iFace) {
-    return HidesGapsFromFile(iFace, widestGap * iSize, [&](const TopoDS_Edge& iEdge) { return old.Contains(iEdge); });
+    if (ioKept.Contains(iFace)) return false;
+    if (HidesGapsFromFile(iFace, widestGap * iSize, [&](const TopoDS_Edge& iEdge) { return old.Contains(iEdge); })) return true;
+    ioKept.Add(iFace);
+    return false;
   });
 }
 
@@ -234,7 +237,7 @@ struct ZorSkinJudge::Before {
   Asked What;
   double Unit = 0;
   std::optional<MeshedSkin> Skin = std::nullopt;
-  TopTools_MapOfShape Valid = {}, Covered = {};  // faces of bodies that were judged
+  TopTools_MapOfShape Valid = {}, Covered = {}, Kept = {};  // faces of bodies that were judged
   FilletMemory Rounded = {};
   const MeshedSkin& GetSkin() {
     if (!Skin) {
@@ -277,7 +280,7 @@ std::vector<ZorSkinFault> ZorSkinJudge::FindFaults(const ZorBody& iAfter, bool i
       return {std::move(bare)};
   const bool isDraft = std::holds_alternative<ZorAskedDraft>(_Before->What);
   if (ZorSkinFault changing = isDraft ? FindFacesSpoiltInFiles(iAfter, _Before->Body, _Before->Unit)
-                                      : FindFacesThatFilesChange(iAfter, _Before->Body, _Before->Unit);
+                                      : FindFacesThatFilesChange(iAfter, _Before->Body, _Before->Unit, _Before->Kept);
       !changing.Faces.empty())
     return {std::move(changing)};
   SkinComparison comparison(skin, _Before->Body, iAfter, _Before->Unit);
