@@ -2432,6 +2432,26 @@ TEST(SolidRounder, FeetRunPastFlutesBesideOneThatIsCut) {
   }
 }
 
+// The floor beside the foot is so narrow that the ball rests on the round rim beyond it. A flute that parts the wall at its seam
+// is passed like the others.
+TEST(SolidRounder, FeetRunPastFlutesAtTheSeamOfTheWall) {
+  const double floor = 4, wall = 12.6, ledge = 1, rim = 3;
+  const int flutes = 9;
+  const auto isTop = [&](const gp_Pnt& iMiddle) { return std::abs(iMiddle.Z() - floor) < 1e-6; };
+  const TopoDS_Shape plate = RoundSharpEdges(Divide(MakeCylinder({0, 0, 0}, wall + ledge + rim, floor)), rim, isTop).Shape;
+  TopoDS_Shape knob = Fuse(plate, BRepPrimAPI_MakeCone(gp_Ax2({0, 0, 1}, gp::DZ()), wall + 0.3, wall - 0.6, 12).Shape());
+  for (int flute = 0; flute < flutes; ++flute) {
+    const double angle = flute * 2 * M_PI / flutes;
+    knob = Cut(knob, MakeCylinder({13.6 * std::cos(angle), 13.6 * std::sin(angle), floor + 0.9}, 2, 20));
+  }
+  const auto isFoot = [&](const gp_Pnt& iMiddle) {
+    return std::abs(iMiddle.Z() - floor) < 1e-6 && std::abs(std::hypot(iMiddle.X(), iMiddle.Y()) - wall) < 0.3;
+  };
+  const TopoDS_Shape solid = Divide(knob), rounded = RoundSharpEdges(solid, 2, isFoot, true).Shape;
+  EXPECT_TRUE(IsValid(rounded));
+  EXPECT_EQ(MeasureSharpEdges(rounded, isFoot), 0);
+}
+
 // Two corners of a box are cut off down to the middle of the edge between them.
 TEST(DividedEdges, OutlinesThatTouchInAPointShareTheVertex) {
   TopoDS_Compound corners;
