@@ -229,3 +229,21 @@ bool AreApart(CellBounds& ioBounds, CellBounds& ioOthers, double iGap, const std
   }
   return true;
 }
+
+bool IsApart(CellBounds& ioBounds, const gp_XYZ& iPoint, double iGap) {
+  constexpr int mostSteps = 200;
+  std::vector<int> open{0};
+  for (int step = 0; !open.empty(); ++step) {
+    const int part = open.back();
+    open.pop_back();
+    bool isApart = false;
+    for (int k = 0; k < 3; ++k)
+      isApart =
+          isApart || iPoint.Coord(k + 1) < ioBounds[part].Low[k] - iGap || iPoint.Coord(k + 1) > ioBounds[part].High[k] + iGap;
+    if (isApart) continue;
+    if (step >= mostSteps || ioBounds[part].Size() < iGap) return false;
+    const int half = ioBounds.Halve(part);
+    open.insert(open.end(), {half, half + 1});
+  }
+  return true;
+}

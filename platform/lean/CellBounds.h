@@ -55,3 +55,5 @@ struct CommonVertex {
   double Reach;  // what meets within it does so in the vertex
 };
 bool AreApart(CellBounds& ioBounds, CellBounds& ioOthers, double iGap, const std::vector<CommonVertex>& iCommon, int iMostSteps);
+// The same for a point.
+bool IsApart(CellBounds& ioBounds, const gp_XYZ& iPoint, double iGap);

@@ -220,7 +220,10 @@ void MouldSkin::CollectFaces() {
     BRepTools::UVBounds(face, box.LowU, box.HighU, box.LowV, box.HighV);
     const Handle(Geom_Surface) surface = BRep_Tool::Surface(face), plain = RecogniseSurface(surface, box);
     _Faces.push_back({{}, BRepAdaptor_Surface(face, false), GeomAdaptor_Surface(plain.IsNull() ? surface : plain)});
-    if (_Faces.back().Surface.GetType() >= GeomAbs_BezierSurface) _Faces.back().AtBorder = FindLooksAtBorder(face);
+    if (_Faces.back().Surface.GetType() >= GeomAbs_BezierSurface) {
+      _Faces.back().AtBorder = FindLooksAtBorder(face);
+      _Faces.back().Bounds = std::make_shared<CellBounds>(face);
+    }
     BRepBndLib::Add(each.Current(), _Faces.back().Box);
     all.Add(_Faces.back().Box);
     _Faces.back().Box.Enlarge(BesideSkin);
@@ -249,7 +252,11 @@ bool MouldSkin::PassesThrough(const gp_Pnt& iPoint, const gp_Vec& iNormal, bool 
   ZorGoOn();
   return std::ranges::any_of(_Faces,
                              [&](const Face& iFace) { return GoesOnThrough(iFace.Plain, iPoint, iNormal, iLeansEnough); }) ||
-         std::ranges::any_of(_Faces, [&](const Face& iFace) { return IsBeside(iPoint, iFace.Surface, iFace.Box, BesideSkin); }) ||
+         std::ranges::any_of(_Faces,
+                             [&](const Face& iFace) {
+                               return !(iFace.Bounds && IsApart(*iFace.Bounds, iPoint.XYZ(), BesideSkin)) &&
+                                      IsBeside(iPoint, iFace.Surface, iFace.Box, BesideSkin);
+                             }) ||
          std::ranges::any_of(_Faces, [&](const Face& iFace) { return GoesOnStraight(iFace, iPoint, iNormal); });
 }
 

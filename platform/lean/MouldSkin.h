@@ -14,6 +14,7 @@
 #include <memory>
 #include <vector>
 
+#include "lean/CellBounds.h"
 #include "lean/FlatBorder.h"
 #include "lean/MouldDraft.h"
 
@@ -134,6 +135,7 @@ class MouldSkin {
       double Turn;
     };
     std::vector<Look> AtBorder = {};
+    std::shared_ptr<CellBounds> Bounds = nullptr;  // of a spline, too
   };
   void CollectFaces();
   static std::vector<Face::Look> FindLooksAtBorder(const TopoDS_Face& iFace);

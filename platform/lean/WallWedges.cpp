@@ -74,7 +74,7 @@ class WallsOnWedges {
         if (outcome.IsRight) return best;
         if (_HasFeatures && !std::exchange(hasEndedAtFeatures, true) && put(WedgeEnding::AtFeatures, WedgeBlock::Near).IsRight)
           return best;
-        if (!outcome.IsOpen || !outcome.IsNearlyRight || std::abs(outcome.Steps - steps) <= same * steps) break;
+        if (!outcome.IsOpen || !outcome.IsNearlyRight || _HasFreeEnds || std::abs(outcome.Steps - steps) <= same * steps) break;
         steps = outcome.Steps;
       }
     }
@@ -131,6 +131,7 @@ class WallsOnWedges {
       if (iEnding == WedgeEnding::OnFloor) EndAtFloor(*block, ends.Faces);
       _HasFeatures = _HasFeatures || ends.HasFeatures;
       _NarrowFeatures.Unite(ends.NarrowFeatures);
+      _HasFreeEnds = _HasFreeEnds || std::any_of(ends.Faces.begin(), ends.Faces.end(), HasFreeForm);
       if (!CutBlock(pieces, *block, ends.Faces)) return {};
       if (iEnding == WedgeEnding::OnFloor && !_Floor && _AreOpen) return {};
     }
@@ -223,6 +224,14 @@ class WallsOnWedges {
     for (TopoDS_Iterator wire(iBottom); wire.More(); wire.Next())
       if (!wire.Value().IsSame(outer))
         ioEnds.Append(BRepBuilderAPI_MakeFace(surface.Plane(), TopoDS::Wire(wire.Value()), true).Face());
+  }
+
+  static bool HasFreeForm(const TopoDS_Shape& iFaces) {
+    for (TopExp_Explorer face(iFaces, TopAbs_FACE); face.More(); face.Next()) {
+      const GeomAbs_SurfaceType type = BRepAdaptor_Surface(TopoDS::Face(face.Current()), false).GetType();
+      if (type == GeomAbs_BezierSurface || type == GeomAbs_BSplineSurface) return true;
+    }
+    return false;
   }
 
   const WedgeBlock* FindBlockOf(const NewSurface& iWall) const {
@@ -820,6 +829,7 @@ class WallsOnWedges {
   bool _AreOpen = false;                                             // some go on to the far end of their block
   bool _IsNearlyRight = false;                                       // but for narrow steps
   double _Steps = 0;                                                 // their area
+  bool _HasFreeEnds = false;                                         // which tell nothing far beyond their faces
   bool _HasFeatures = false;                                         // that stand on the walls
 };
 
