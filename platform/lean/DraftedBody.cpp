@@ -499,19 +499,15 @@ void CoverGaps(const TopoDS_Face& ioFace) {
   });
 }
 
-}  // namespace
-
-JoinedPieces JoinAcross(const TopoDS_Shape& iShape, const TopTools_MapOfShape& iEdges) {
-  ZorGoOn();
-  const TopTools_MapOfShape between = FindEdgesToJoin(iShape, iEdges);
+// The shape as it is when the engine can't do it.
+JoinedPieces JoinAtOnce(const TopoDS_Shape& iShape, const TopTools_MapOfShape& iBetween) {
   const JoinedPieces failed{iShape, {}};
-  if (between.IsEmpty()) return failed;
   TopTools_IndexedDataMapOfShapeListOfShape owners;
   TopExp::MapShapesAndAncestors(iShape, TopAbs_EDGE, TopAbs_FACE, owners);
   // The class changes the edges of its input. So the faces get copies of those round what is joined.
   TopTools_MapOfShape ends, joined, patch;
   TopTools_IndexedMapOfShape renewed;
-  for (TopTools_MapOfShape::Iterator edge(between); edge.More(); edge.Next()) {
+  for (TopTools_MapOfShape::Iterator edge(iBetween); edge.More(); edge.Next()) {
     for (TopoDS_Iterator end(edge.Value()); end.More(); end.Next()) ends.Add(end.Value());
     if (const TopTools_ListOfShape* const faces = owners.Seek(edge.Value()))
       for (const TopoDS_Shape& face : *faces)
@@ -544,7 +540,7 @@ JoinedPieces JoinAcross(const TopoDS_Shape& iShape, const TopTools_MapOfShape& i
   TopTools_MapOfShape kept;
   for (TopTools_MapOfShape::Iterator face(patch); face.More(); face.Next()) {
     for (TopExp_Explorer edge(face.Value(), TopAbs_EDGE); edge.More(); edge.Next())
-      if (!between.Contains(edge.Current())) kept.Add(copies.Value(edge.Current()));
+      if (!iBetween.Contains(edge.Current())) kept.Add(copies.Value(edge.Current()));
     for (TopExp_Explorer vertex(face.Value(), TopAbs_VERTEX); vertex.More(); vertex.Next())
       if (!ends.Contains(vertex.Current())) kept.Add(vertex.Current());
   }
@@ -604,5 +600,57 @@ JoinedPieces JoinAcross(const TopoDS_Shape& iShape, const TopTools_MapOfShape& i
     if (images.IsEmpty() || !images.First().IsSame(cells(k))) result.Images.Bind(cells(k), images);
   }
   result.Shape = WithPatch(iShape, patch, whole, result.Images);
+  return result;
+}
+
+// Those that lie within one face each when they have gone.
+std::vector<TopTools_MapOfShape> GroupByWhole(const TopoDS_Shape& iShape, const TopTools_MapOfShape& iEdges) {
+  TopTools_IndexedDataMapOfShapeListOfShape owners;
+  TopExp::MapShapesAndAncestors(iShape, TopAbs_EDGE, TopAbs_FACE, owners);
+  struct Whole {
+    TopTools_MapOfShape Pieces, Edges;
+  };
+  std::vector<Whole> wholes;
+  for (int k = 1; k <= owners.Extent(); ++k) {
+    if (!iEdges.Contains(owners.FindKey(k))) continue;
+    Whole own;
+    own.Edges.Add(owners.FindKey(k));
+    for (const TopoDS_Shape& face : owners(k)) own.Pieces.Add(face);
+    std::erase_if(wholes, [&](const Whole& iOther) {
+      if (!own.Pieces.HasIntersection(iOther.Pieces)) return false;
+      own.Pieces.Unite(iOther.Pieces);
+      own.Edges.Unite(iOther.Edges);
+      return true;
+    });
+    wholes.push_back(own);
+  }
+  std::vector<TopTools_MapOfShape> groups;
+  for (const Whole& whole : wholes) groups.push_back(whole.Edges);
+  return groups;
+}
+
+}  // namespace
+
+JoinedPieces JoinAcross(const TopoDS_Shape& iShape, const TopTools_MapOfShape& iEdges) {
+  ZorGoOn();
+  const TopTools_MapOfShape between = FindEdgesToJoin(iShape, iEdges);
+  if (between.IsEmpty()) return {iShape, {}};
+  JoinedPieces result = JoinAtOnce(iShape, between);
+  if (!result.Shape.IsSame(iShape)) return result;
+  // One face that the engine can't make keeps no others apart.
+  const std::vector<TopTools_MapOfShape> groups = GroupByWhole(iShape, between);
+  for (const TopTools_MapOfShape& group : groups) {
+    if (groups.size() == 1) break;
+    TopTools_MapOfShape edges;
+    for (TopTools_MapOfShape::Iterator edge(group); edge.More(); edge.Next())
+      if (const TopTools_ListOfShape* const images = result.Images.Seek(edge.Value()))
+        for (const TopoDS_Shape& image : *images) edges.Add(image);
+      else
+        edges.Add(edge.Value());
+    const JoinedPieces next = JoinAtOnce(result.Shape, edges);
+    if (next.Shape.IsSame(result.Shape)) continue;
+    FollowImages(result.Images, next.Images);
+    result.Shape = next.Shape;
+  }
   return result;
 }
