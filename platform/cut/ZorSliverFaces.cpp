@@ -58,13 +58,13 @@ bool IsSliver(const TopoDS_Face& iFace, double iWidth) {
 
 // The solid without these faces, as their neighbours have been sewn together. Null where these don't meet.
 struct ClosedSlivers {
-  ClosedSlivers(const TopoDS_Shape& iSolid, const TopTools_IndexedDataMapOfShapeListOfShape& iFacesOfVertices,
+  ClosedSlivers(const TopoDS_Shape& iSolid, const TopTools_IndexedDataMapOfShapeListOfShape& iNeighbours,
                 const std::vector<TopoDS_Shape>& iSlivers, double iReach)
       : Sewing(iReach) {
     TopTools_IndexedMapOfShape beside;
     for (const TopoDS_Shape& sliver : iSlivers)
-      for (TopExp_Explorer vertex(sliver, TopAbs_VERTEX); vertex.More(); vertex.Next())
-        for (const TopoDS_Shape& face : iFacesOfVertices.FindFromKey(vertex.Current()))
+      for (TopExp_Explorer cell(sliver, iNeighbours.FindKey(1).ShapeType()); cell.More(); cell.Next())
+        for (const TopoDS_Shape& face : iNeighbours.FindFromKey(cell.Current()))
           if (std::ranges::none_of(iSlivers, [&](const TopoDS_Shape& other) { return other.IsSame(face); })) beside.Add(face);
     Around.assign(beside.cbegin(), beside.cend());
     for (const TopoDS_Shape& face : Around) Sewing.Add(face);
@@ -109,18 +109,17 @@ struct ClosedSlivers {
 };
 
 // Sewing loses edges that are shorter than its reach. Where it has to keep some, it reaches no farther than a part of them.
-std::unique_ptr<ClosedSlivers> Close(const TopoDS_Shape& iSolid,
-                                     const TopTools_IndexedDataMapOfShapeListOfShape& iFacesOfVertices,
+std::unique_ptr<ClosedSlivers> Close(const TopoDS_Shape& iSolid, const TopTools_IndexedDataMapOfShapeListOfShape& iNeighbours,
                                      const std::vector<TopoDS_Shape>& iSlivers, double iWidth) {
   const double reach = 2 * iWidth;  // a triangle is twice as wide at its foot
-  auto closed = std::make_unique<ClosedSlivers>(iSolid, iFacesOfVertices, iSlivers, reach);
+  auto closed = std::make_unique<ClosedSlivers>(iSolid, iNeighbours, iSlivers, reach);
   if (closed->IsSound()) return closed;
   double longest = 0;
   for (const TopoDS_Shape& sliver : iSlivers)
     for (const TopoDS_Edge& edge : EdgesIn(sliver))
       if (!BRep_Tool::Degenerated(edge)) longest = std::max(longest, GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(edge)));
   constexpr double part = 0.1;
-  if (part * longest < reach) closed = std::make_unique<ClosedSlivers>(iSolid, iFacesOfVertices, iSlivers, part * longest);
+  if (part * longest < reach) closed = std::make_unique<ClosedSlivers>(iSolid, iNeighbours, iSlivers, part * longest);
   return closed;
 }
 
@@ -173,17 +172,23 @@ ZorBody* ZorCloseSlivers(ZorTopData* iTopData, ZorBody* iSolid, const ZorBody* i
         });
       if (result) return;
     }
-    TopTools_IndexedDataMapOfShapeListOfShape facesOfVertices;
+    // Where slivers end in points others meet there, too, and sewing may find no pairs among them all.
+    TopTools_IndexedDataMapOfShapeListOfShape facesOfVertices, facesOfEdges;
     TopExp::MapShapesAndAncestors(solid, TopAbs_VERTEX, TopAbs_FACE, facesOfVertices);
-    std::unique_ptr<ClosedSlivers> closed = Close(solid, facesOfVertices, slivers, width);
+    TopExp::MapShapesAndAncestors(solid, TopAbs_EDGE, TopAbs_FACE, facesOfEdges);
+    const auto close = [&](const std::vector<TopoDS_Shape>& iSlivers) {
+      std::unique_ptr<ClosedSlivers> closed = Close(solid, facesOfVertices, iSlivers, width);
+      return closed->IsSound() ? std::move(closed) : Close(solid, facesOfEdges, iSlivers, width);
+    };
+    std::unique_ptr<ClosedSlivers> closed = close(slivers);
     if (!closed->IsSound() && slivers.size() > 1) {
       std::erase_if(slivers, [&](const TopoDS_Shape& sliver) {
-        const std::unique_ptr<ClosedSlivers> alone = Close(solid, facesOfVertices, {sliver}, width);
+        const std::unique_ptr<ClosedSlivers> alone = close({sliver});
         return !alone->IsSound() || !alone->AreNeighboursValid();
       });
       if (slivers.empty()) return;
-      closed = Close(solid, facesOfVertices, slivers, width);
-      if (!closed->IsSound()) closed = Close(solid, facesOfVertices, {slivers.front()}, width);  // they need another reach each
+      closed = close(slivers);
+      if (!closed->IsSound()) closed = close({slivers.front()});  // they need another reach each
     }
     if (!closed->IsSound()) return;
     take(closed->Solid, [&](const TopoDS_Shape& old, TopTools_ListOfShape& images) { closed->AppendImages(old, images); });
