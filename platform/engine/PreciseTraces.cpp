@@ -22,6 +22,7 @@
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_Circle.hxx>
 #include <Geom_Ellipse.hxx>
+#include <Geom_Line.hxx>
 #include <Geom_Plane.hxx>
 #include <IntAna_QuadQuadGeo.hxx>
 #include <Precision.hxx>
@@ -552,6 +553,30 @@ void TakeBackUnfit(std::vector<OldEdge> iDrawn, const TopTools_IndexedMapOfShape
   }
 }
 
+// An edge that runs on beyond a corner, or ends before it, by what tolerances hide, ends beside it: there readers of a file let
+// it end, too.
+void EndBesideCorners(const TopoDS_Edge& ioEdge) {
+  constexpr double rough = 1e-5;
+  double ends[2];
+  const Handle(Geom_Curve) curve = BRep_Tool::Curve(ioEdge, ends[0], ends[1]);
+  if (curve.IsNull() || BRep_Tool::IsClosed(ioEdge)) return;
+  const bool isLine = curve->IsKind(STANDARD_TYPE(Geom_Line));
+  const double from = isLine ? -Precision::Infinite() : ends[0], to = isLine ? Precision::Infinite() : ends[1];
+  bool isMoved = false;
+  for (const int end : {0, 1}) {
+    const TopoDS_Vertex corner = end == 0 ? TopExp::FirstVertex(ioEdge) : TopExp::LastVertex(ioEdge);
+    if (corner.IsNull()) return;
+    const gp_Pnt point = BRep_Tool::Pnt(corner);
+    const double away = point.Distance(curve->Value(ends[end]));
+    if (away < rough) continue;
+    const GeomAPI_ProjectPointOnCurve foot(point, curve, from, to);
+    if (foot.NbPoints() == 0 || foot.LowerDistance() > away / 2) continue;
+    ends[end] = foot.LowerDistanceParameter();
+    isMoved = true;
+  }
+  if (isMoved && ends[0] < ends[1]) BRep_Builder().Range(ioEdge, ends[0], ends[1]);
+}
+
 }  // namespace
 
 TopoDS_Shape DrawTracesPrecisely(const TopoDS_Shape& iShape) {
@@ -629,6 +654,9 @@ void DrawMeetingsPrecisely(const TopoDS_Shape& ioNew, const TopoDS_Shape& iOld) 
       drawn.pop_back();
   }
   TakeBackUnfit(std::move(drawn), old, faces, edges);
+  for (int i = 1; i <= faces.Extent(); ++i)
+    if (const TopoDS_Edge& edge = TopoDS::Edge(faces.FindKey(i)); !old.Contains(edge) && BRep_Tool::SameRange(edge))
+      EndBesideCorners(TopoDS::Edge(edge.Oriented(TopAbs_FORWARD)));
 }
 
 FormerCells::FormerCells(const TopoDS_Shape& iShape, const TopoDS_Shape& iOther) {

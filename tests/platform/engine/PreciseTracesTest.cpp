@@ -170,3 +170,23 @@ TEST(PreciseTraces, PlanesCutCylindersInEllipses) {
     EXPECT_EQ(BRep_Tool::Tolerance(edge), rough);
   }
 }
+
+// A straight edge runs past one of its corners and ends before the other one, within their tolerances.
+TEST(PreciseTraces, NewEdgesEndBesideTheirCorners) {
+  constexpr double wide = 0.01, beyond = 0.003;
+  const TopoDS_Face face = BRepBuilderAPI_MakeFace(gp_Pln(gp::XOY()), 0, 10, 0, 5);
+  const TopoDS_Edge edge = TopoDS::Edge(TopExp_Explorer(face, TopAbs_EDGE).Current().Oriented(TopAbs_FORWARD));
+  double from = 0, to = 0;
+  BRep_Tool::Range(edge, from, to);
+  for (const TopoDS_Vertex& end : {TopExp::FirstVertex(edge), TopExp::LastVertex(edge)}) BRep_Builder().UpdateVertex(end, wide);
+  TopoDS_Compound none;
+  BRep_Builder().MakeCompound(none);
+  for (const bool isOld : {true, false}) {
+    BRep_Builder().Range(edge, from + beyond, to + beyond);
+    DrawMeetingsPrecisely(face, isOld ? TopoDS_Shape(face) : none);
+    double first = 0, last = 0;
+    BRep_Tool::Range(edge, first, last);
+    EXPECT_NEAR(first, isOld ? from + beyond : from, 1e-9);
+    EXPECT_NEAR(last, isOld ? to + beyond : to, 1e-9);
+  }
+}
