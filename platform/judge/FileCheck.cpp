@@ -9,6 +9,7 @@
 #include <ShapeBuild_Edge.hxx>
 #include <ShapeFix_Shape.hxx>
 #include <ShapeFix_ShapeTolerance.hxx>
+#include <Standard_Failure.hxx>
 #include <TopExp.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Face.hxx>
@@ -20,6 +21,7 @@
 
 namespace {
 
+// Null where the engine's healing fails, as it then does in readers, too.
 TopoDS_Shape HealAsReaders(const TopoDS_Shape& iFace) {
   constexpr double precise = 1e-5;
   const TopoDS_Shape copy = BRepBuilderAPI_Copy(iFace, true, false);  // healing moves curves by whole turns
@@ -32,17 +34,24 @@ TopoDS_Shape HealAsReaders(const TopoDS_Shape& iFace) {
   ShapeFix_Shape healing(copy);
   healing.SetPrecision(Precision::Confusion());
   healing.SetMaxTolerance(1);
-  healing.Perform();
+  try {
+    healing.Perform();
+  } catch (const Standard_Failure&) {
+    return {};
+  }
   return healing.Shape();
 }
 
 }  // namespace
 
-bool IsValidInFile(const TopoDS_Shape& iFace) { return BRepCheck_Analyzer(HealAsReaders(iFace)).IsValid(); }
+bool IsValidInFile(const TopoDS_Shape& iFace) {
+  const TopoDS_Shape healed = HealAsReaders(iFace);
+  return !healed.IsNull() && BRepCheck_Analyzer(healed).IsValid();
+}
 
 bool StaysInFile(const TopoDS_Shape& iFace) {
   const TopoDS_Shape healed = HealAsReaders(iFace);
-  return EdgesIn(healed).size() == EdgesIn(iFace).size() && BRepCheck_Analyzer(healed).IsValid();
+  return !healed.IsNull() && EdgesIn(healed).size() == EdgesIn(iFace).size() && BRepCheck_Analyzer(healed).IsValid();
 }
 
 bool DoWiresTouchAlong(const TopoDS_Face& iFace, const std::function<bool(const TopoDS_Edge&)>& iIsOld) {
