@@ -1,4 +1,4 @@
-#include "offset/PlainBorders.h"
+#include "judge/PlainBorders.h"
 
 #include <gtest/gtest.h>
 #include <BRepBuilderAPI_MakeEdge.hxx>
