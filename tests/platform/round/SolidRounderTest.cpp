@@ -2363,15 +2363,22 @@ TEST(SolidRounder, FeetRunPastFlutesBetweenTheirStops) {
   EXPECT_LT(MeasureSharpEdges(rounded, isFoot), 0.1 * MeasureEdges(solid, isFoot));
 }
 
+// Nine upright ones round a knob, that far from its middle and down to that height.
+static TopoDS_Shape CutFlutes(const TopoDS_Shape& iKnob, double iAway, double iRadius, double iFoot, double iFirst = 0) {
+  constexpr int count = 9;
+  TopoDS_Shape knob = iKnob;
+  for (int flute = 0; flute < count; ++flute) {
+    const double angle = iFirst + flute * 2 * M_PI / count;
+    knob = Cut(knob, MakeCylinder({iAway * std::cos(angle), iAway * std::sin(angle), iFoot}, iRadius, 20));
+  }
+  return knob;
+}
+
 // The foot of a knob runs past its flutes, up to a rib that stands in one of them, or to where the wall is cut away too far.
 TEST(SolidRounder, FeetRunPastFlutesUpToWhatEndsThem) {
   const double floor = 3, wall = 11, top = 14;
-  const int flutes = 9;
-  TopoDS_Shape knob = Fuse(MakeCylinder({0, 0, 0}, 20, floor), MakeCylinder({0, 0, floor - 1}, wall, top - floor + 1));
-  for (int flute = 0; flute < flutes; ++flute) {
-    const double angle = flute * 2 * M_PI / flutes;
-    knob = Cut(knob, MakeCylinder({11.8 * std::cos(angle), 11.8 * std::sin(angle), 4.3}, 1.6, 20));
-  }
+  TopoDS_Shape knob =
+      CutFlutes(Fuse(MakeCylinder({0, 0, 0}, 20, floor), MakeCylinder({0, 0, floor - 1}, wall, top - floor + 1)), 11.8, 1.6, 4.3);
   std::vector<TopoDS_Shape> solids{Fuse(knob, MakeBox({-14, 5.2, 1}, {-5, 6.2, top}))};
   for (const double angle : {5 * M_PI / 6, 7 * M_PI / 6}) {
     gp_Trsf turn;
@@ -2392,13 +2399,8 @@ TEST(SolidRounder, FeetRunPastFlutesUpToWhatEndsThem) {
 // A slot below one of the flutes opens the wall wider than that flute is. The foot runs past all others, up to the slot.
 TEST(SolidRounder, FeetRunPastFlutesUpToASlotBelowOne) {
   const double floor = 2.2, wall = 12.6;
-  const int flutes = 9;
   const TopoDS_Shape hub = BRepPrimAPI_MakeCone(gp_Ax2({0, 0, 1}, gp::DZ()), wall + 0.2, wall - 1.2, 9).Shape();
-  TopoDS_Shape knob = Fuse(MakeCylinder({0, 0, 0}, 18, floor), hub);
-  for (int flute = 0; flute < flutes; ++flute) {
-    const double angle = flute * 2 * M_PI / flutes;
-    knob = Cut(knob, MakeCylinder({13.6 * std::cos(angle), 13.6 * std::sin(angle), floor + 0.3}, 2, 20));
-  }
+  const TopoDS_Shape knob = CutFlutes(Fuse(MakeCylinder({0, 0, 0}, 18, floor), hub), 13.6, 2, floor + 0.3);
   const TopoDS_Shape slot = Fuse(MakeBox({4, -2.75, 0.8}, {10.75, 2.75, 3.55}), MakeCylinder({10.75, 0, 0.8}, 2.75, 2.75));
   const TopoDS_Shape solid = Divide(Cut(knob, slot));
   const auto isFoot = [&](const gp_Pnt& iMiddle) {
@@ -2413,13 +2415,8 @@ TEST(SolidRounder, FeetRunPastFlutesUpToASlotBelowOne) {
 // round all of the knob.
 TEST(SolidRounder, FeetRunPastFlutesBesideOneThatIsCut) {
   const double floor = 2.2, wall = 12.6;
-  const int flutes = 9;
   const TopoDS_Shape hub = BRepPrimAPI_MakeCone(gp_Ax2({0, 0, 1}, gp::DZ()), wall + 0.2, wall - 1.2, 9).Shape();
-  TopoDS_Shape knob = Fuse(MakeCylinder({0, 0, 0}, 18, floor), hub);
-  for (int flute = 0; flute < flutes; ++flute) {
-    const double angle = (flute + 0.5) * 2 * M_PI / flutes;
-    knob = Cut(knob, MakeCylinder({13.6 * std::cos(angle), 13.6 * std::sin(angle), floor + 0.9}, 2, 20));
-  }
+  const TopoDS_Shape knob = CutFlutes(Fuse(MakeCylinder({0, 0, 0}, 18, floor), hub), 13.6, 2, floor + 0.9, M_PI / 9);
   const auto isFoot = [&](const gp_Pnt& iMiddle) {
     return std::abs(iMiddle.Z() - floor) < 1e-6 && std::abs(std::hypot(iMiddle.X(), iMiddle.Y()) - wall) < 0.1;
   };
@@ -2436,14 +2433,10 @@ TEST(SolidRounder, FeetRunPastFlutesBesideOneThatIsCut) {
 // is passed like the others.
 TEST(SolidRounder, FeetRunPastFlutesAtTheSeamOfTheWall) {
   const double floor = 4, wall = 12.6, ledge = 1, rim = 3;
-  const int flutes = 9;
   const auto isTop = [&](const gp_Pnt& iMiddle) { return std::abs(iMiddle.Z() - floor) < 1e-6; };
   const TopoDS_Shape plate = RoundSharpEdges(Divide(MakeCylinder({0, 0, 0}, wall + ledge + rim, floor)), rim, isTop).Shape;
-  TopoDS_Shape knob = Fuse(plate, BRepPrimAPI_MakeCone(gp_Ax2({0, 0, 1}, gp::DZ()), wall + 0.3, wall - 0.6, 12).Shape());
-  for (int flute = 0; flute < flutes; ++flute) {
-    const double angle = flute * 2 * M_PI / flutes;
-    knob = Cut(knob, MakeCylinder({13.6 * std::cos(angle), 13.6 * std::sin(angle), floor + 0.9}, 2, 20));
-  }
+  const TopoDS_Shape knob = CutFlutes(
+      Fuse(plate, BRepPrimAPI_MakeCone(gp_Ax2({0, 0, 1}, gp::DZ()), wall + 0.3, wall - 0.6, 12).Shape()), 13.6, 2, floor + 0.9);
   const auto isFoot = [&](const gp_Pnt& iMiddle) {
     return std::abs(iMiddle.Z() - floor) < 1e-6 && std::abs(std::hypot(iMiddle.X(), iMiddle.Y()) - wall) < 0.3;
   };
