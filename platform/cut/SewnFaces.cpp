@@ -2,7 +2,6 @@
 
 #include "cut/FaceCheck.h"
 #include "engine/ZorShapeParts.h"
-#include "judge/PlainBorders.h"
 #include "stream/ZorWatchedRun.h"
 
 #include <BRepAdaptor_Surface.hxx>
@@ -349,7 +348,6 @@ std::vector<TopoDS_Shape> FindInvalidCells(const std::vector<TopoDS_Shape>& iFac
   std::vector<TopoDS_Shape> invalid;
   const auto add = [&](const std::vector<TopoDS_Shape>& iCells) { invalid.insert(invalid.end(), iCells.begin(), iCells.end()); };
   for (const TopoDS_Shape& face : iFaces) {
-    if (HasPlainBorders(TopoDS::Face(face))) continue;
     add(FindHolesThatCross(TopoDS::Face(face), iOldEdges));
     std::vector<TopoDS_Shape> parts;  // the engine takes the square of the number of a face's outlines
     DivideOutlines(WithoutOldHoles(face, iOldEdges), parts);

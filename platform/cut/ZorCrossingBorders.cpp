@@ -2,6 +2,7 @@
 
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
+#include <BRepCheck_Analyzer.hxx>
 #include <BRepTools_ReShape.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
@@ -18,7 +19,6 @@
 #include <optional>
 #include <utility>
 
-#include "cut/SewnFaces.h"
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
 
@@ -131,7 +131,7 @@ ZorBody* ZorEndCrossingBorders(ZorTopData* iTopData, ZorBody* iSolid, const ZorB
     for (const ZorFace* const face : iSolid->GetCells<ZorFace>())
       if (!iOrigin->Contains(face)) EndCrossingBorders(TopoDS::Face(ShapeOf(face)), old, *exchange);
     const TopoDS_Shape changed = exchange->Apply(solid);
-    if (changed.IsNull() || changed.IsSame(solid) || !AreFacesValid(FindFacesOnlyIn(changed, solid))) return;
+    if (changed.IsNull() || changed.IsSame(solid) || !BRepCheck_Analyzer(changed).IsValid()) return;
     const auto image = [&](const TopoDS_Shape& iOld, TopTools_ListOfShape& ioImages) {
       if (const TopoDS_Shape now = exchange->Value(iOld); !now.IsNull() && !now.IsSame(iOld)) ioImages.Append(now);
     };

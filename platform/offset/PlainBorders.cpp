@@ -1,4 +1,4 @@
-#include "judge/PlainBorders.h"
+#include "offset/PlainBorders.h"
 
 #include <BRepAdaptor_Curve.hxx>
 #include <BRep_Tool.hxx>

@@ -1,4 +1,4 @@
-#include "judge/PlainBorders.h"
+#include "offset/PlainBorders.h"
 
 #include <gtest/gtest.h>
 #include <BRepBuilderAPI_MakeEdge.hxx>
