@@ -131,11 +131,13 @@ ZorBody* ZorEndCrossingBorders(ZorTopData* iTopData, ZorBody* iSolid, const ZorB
     for (const ZorFace* const face : iSolid->GetCells<ZorFace>())
       if (!iOrigin->Contains(face)) EndCrossingBorders(TopoDS::Face(ShapeOf(face)), old, *exchange);
     const TopoDS_Shape changed = exchange->Apply(solid);
-    if (changed.IsNull() || changed.IsSame(solid) || !BRepCheck_Analyzer(changed).IsValid()) return;
+    if (changed.IsNull() || changed.IsSame(solid)) return;
     const auto image = [&](const TopoDS_Shape& iOld, TopTools_ListOfShape& ioImages) {
       if (const TopoDS_Shape now = exchange->Value(iOld); !now.IsNull() && !now.IsSame(iOld)) ioImages.Append(now);
     };
-    result = ImportResult(iSolid->GetFactory(), changed, {iSolid}, {image, {}}, {}, iTopData->GetJournal());
+    ZorTemporary<ZorBody> made(ImportResult(iSolid->GetFactory(), changed, {iSolid}, {image, {}}, {}, iTopData->GetJournal()));
+    // Asked of our own cells, which needn't be what the engine made.
+    if (BRepCheck_Analyzer(ShapeOf(made.get())).IsValid()) result = made.release();
   });
   return result;
 }
