@@ -35,6 +35,14 @@ double SurfaceLattice::Map(const std::vector<double>& iFrom, const std::vector<d
 void SurfaceLattice::ChoosePlaces(int iAxis, double iLow, double iHigh) {
   std::vector<double> breaks;
   if (!_Surface.IsFlat()) _Surface.FindBreaks(iAxis, iLow, iHigh, breaks);
+  // Files have knots so near to each other that the surface turns between them at once: no lattice is fine enough for that.
+  const double shortest = 1e-4 * (iHigh - iLow);
+  double last = iLow;
+  std::erase_if(breaks, [&](double iBreak) {
+    if (iBreak - last < shortest || iHigh - iBreak < shortest) return true;
+    last = iBreak;
+    return false;
+  });
   constexpr std::size_t MostIntervals = 16;
   if (breaks.size() >= MostIntervals) {
     breaks.clear();

@@ -21,6 +21,7 @@
 #include <GProp_GProps.hxx>
 #include <Geom2d_Line.hxx>
 #include <Geom_BSplineCurve.hxx>
+#include <Geom_BSplineSurface.hxx>
 #include <Geom_BezierSurface.hxx>
 #include <Geom_CylindricalSurface.hxx>
 #include <Geom_Line.hxx>
@@ -28,6 +29,7 @@
 #include <TColStd_Array1OfInteger.hxx>
 #include <TColStd_Array1OfReal.hxx>
 #include <TColgp_Array1OfPnt.hxx>
+#include <TColgp_Array2OfPnt.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Vertex.hxx>
@@ -462,6 +464,22 @@ TEST_F(Tessellation, MeshesFlatFacesPastHooks) {
     EXPECT_EQ(Mesh(face, {sag, ZorMathInfinite, 1}), 0) << sag;
     EXPECT_GT(_Mesh->GetNumberOfTriangles(), 0);
   }
+}
+
+// A twisted and arched strip that turns by some degrees between two knots some nanometres apart, as files have them.
+TEST_F(Tessellation, IsNoFinerWhereKnotsNearlyMeet) {
+  TColgp_Array2OfPnt poles(1, 3, 1, 5);
+  for (int u = 1; u <= 3; u++)
+    for (int v = 1; v <= 5; v++) poles(u, v) = {10.0 * u, 5.0 * v, 0.2 * u * v + 0.5 * std::abs(v - 3) + (u == 2 ? 5 : 0)};
+  TColStd_Array1OfReal across(1, 2), along(1, 4);
+  across(1) = 0, across(2) = 1;
+  along(1) = 0, along(2) = 0.5, along(3) = 0.5 + 1e-8, along(4) = 1;
+  TColStd_Array1OfInteger ends(1, 2), knots(1, 4);
+  ends.Init(3), knots.Init(1);
+  knots(1) = knots(4) = 3;
+  const Handle(Geom_BSplineSurface) strip = new Geom_BSplineSurface(poles, across, along, ends, knots, 2, 2);
+  ASSERT_EQ(Mesh(BodyOf(BRepBuilderAPI_MakeFace(strip, 1e-7)), {0.05, ZorMathInfinite, 0.8}), 0);
+  EXPECT_LT(_Mesh->GetNumberOfTriangles(), 1000);
 }
 
 TEST_F(Tessellation, LeavesOutFacesWhoseBordersCross) {
