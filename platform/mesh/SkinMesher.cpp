@@ -14,6 +14,7 @@
 #include <TopoDS.hxx>
 #include <TopoDS_Vertex.hxx>
 #include <algorithm>
+#include <chrono>
 #include <optional>
 
 #include "engine/EngineSampling.h"
@@ -21,19 +22,23 @@
 
 namespace {
 
-// Runs the calls on several threads when that pays, and answers the numbers of those that failed. Engine errors are failures.
+// Runs the calls and answers the numbers of those that failed. Engine errors are failures. What takes longer goes on on several
+// threads: most skins are done before these would have woken up.
 template <class Call>
 std::vector<std::size_t> RunAll(std::size_t iCount, const Call& iCall) {
   std::vector<char> isGood(iCount);
-  OSD_Parallel::For(
-      0, static_cast<int>(iCount),
-      [&](int number) {
-        try {
-          isGood[At(number)] = iCall(At(number));
-        } catch (const Standard_Failure&) {
-        }
-      },
-      iCount < 8);
+  const auto call = [&](int iNumber) {
+    try {
+      isGood[At(iNumber)] = iCall(At(iNumber));
+    } catch (const Standard_Failure&) {
+    }
+  };
+  using Clock = std::chrono::steady_clock;
+  constexpr std::chrono::milliseconds alone(20);
+  const Clock::time_point start = Clock::now();
+  int next = 0;
+  while (next < static_cast<int>(iCount) && Clock::now() - start < alone) call(next++);
+  OSD_Parallel::For(next, static_cast<int>(iCount), call, iCount - At(next) < 8);
   std::vector<std::size_t> failed;
   for (std::size_t number = 0; number < iCount; number++)
     if (!isGood[number]) failed.push_back(number);
