@@ -22,6 +22,7 @@
 #include <memory>
 #include <utility>
 
+#include "cut/SliverFaces.h"
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
 
@@ -145,7 +146,51 @@ bool IsCrumb(const TopoDS_Shape& iFace, double iWidth) {
   return box.SquareExtent() < iWidth * iWidth;
 }
 
+// Where slivers end in points others meet there, too, and sewing may find no pairs among them all.
+std::unique_ptr<ClosedSlivers> CloseAll(const TopoDS_Shape& iSolid, std::vector<TopoDS_Shape> iSlivers, double iWidth) {
+  TopTools_IndexedDataMapOfShapeListOfShape facesOfVertices, facesOfEdges;
+  TopExp::MapShapesAndAncestors(iSolid, TopAbs_VERTEX, TopAbs_FACE, facesOfVertices);
+  TopExp::MapShapesAndAncestors(iSolid, TopAbs_EDGE, TopAbs_FACE, facesOfEdges);
+  const auto close = [&](const std::vector<TopoDS_Shape>& iTogether) {
+    std::unique_ptr<ClosedSlivers> closed = Close(iSolid, facesOfVertices, iTogether, iWidth);
+    return closed->IsSound() ? std::move(closed) : Close(iSolid, facesOfEdges, iTogether, iWidth);
+  };
+  std::unique_ptr<ClosedSlivers> closed = close(iSlivers);
+  if (!closed->IsSound() && iSlivers.size() > 1) {
+    std::erase_if(iSlivers, [&](const TopoDS_Shape& sliver) {
+      const std::unique_ptr<ClosedSlivers> alone = close({sliver});
+      return !alone->IsSound() || !alone->AreNeighboursValid();
+    });
+    if (iSlivers.empty()) return nullptr;
+    closed = close(iSlivers);
+    if (!closed->IsSound()) closed = close({iSlivers.front()});  // they need another reach each
+  }
+  return closed->IsSound() ? std::move(closed) : nullptr;
+}
+
 }  // namespace
+
+TrimSewResult CloseSliversAmong(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Shape>& iFaces, double iWidth) {
+  TrimSewResult result;
+  std::vector<TopoDS_Shape> slivers;
+  std::ranges::copy_if(iFaces, std::back_inserter(slivers),
+                       [&](const TopoDS_Shape& face) { return IsSliver(TopoDS::Face(face), iWidth); });
+  const std::unique_ptr<ClosedSlivers> closed = slivers.empty() ? nullptr : CloseAll(iSolid, slivers, iWidth);
+  if (!closed || !closed->AreNeighboursValid()) return result;
+  result.Shape = closed->Solid;
+  for (const TopAbs_ShapeEnum kind : {TopAbs_FACE, TopAbs_EDGE}) {
+    TopTools_IndexedMapOfShape before, after;
+    TopExp::MapShapes(iSolid, kind, before);
+    TopExp::MapShapes(result.Shape, kind, after);
+    for (int i = 1; i <= before.Extent(); i++) {
+      const TopoDS_Shape& old = before(i);
+      if (after.Contains(old)) continue;
+      result.Images.Bind(old, {});
+      closed->AppendImages(old, result.Images.ChangeFind(old));
+    }
+  }
+  return result;
+}
 
 ZorBody* ZorCloseSlivers(ZorTopData* iTopData, ZorBody* iSolid, const ZorBody* iOrigin) {
   const double width = iSolid->GetFactory()->GetResolution();
@@ -172,26 +217,8 @@ ZorBody* ZorCloseSlivers(ZorTopData* iTopData, ZorBody* iSolid, const ZorBody* i
         });
       if (result) return;
     }
-    // Where slivers end in points others meet there, too, and sewing may find no pairs among them all.
-    TopTools_IndexedDataMapOfShapeListOfShape facesOfVertices, facesOfEdges;
-    TopExp::MapShapesAndAncestors(solid, TopAbs_VERTEX, TopAbs_FACE, facesOfVertices);
-    TopExp::MapShapesAndAncestors(solid, TopAbs_EDGE, TopAbs_FACE, facesOfEdges);
-    const auto close = [&](const std::vector<TopoDS_Shape>& iSlivers) {
-      std::unique_ptr<ClosedSlivers> closed = Close(solid, facesOfVertices, iSlivers, width);
-      return closed->IsSound() ? std::move(closed) : Close(solid, facesOfEdges, iSlivers, width);
-    };
-    std::unique_ptr<ClosedSlivers> closed = close(slivers);
-    if (!closed->IsSound() && slivers.size() > 1) {
-      std::erase_if(slivers, [&](const TopoDS_Shape& sliver) {
-        const std::unique_ptr<ClosedSlivers> alone = close({sliver});
-        return !alone->IsSound() || !alone->AreNeighboursValid();
-      });
-      if (slivers.empty()) return;
-      closed = close(slivers);
-      if (!closed->IsSound()) closed = close({slivers.front()});  // they need another reach each
-    }
-    if (!closed->IsSound()) return;
-    take(closed->Solid, [&](const TopoDS_Shape& old, TopTools_ListOfShape& images) { closed->AppendImages(old, images); });
+    if (const std::unique_ptr<ClosedSlivers> closed = CloseAll(solid, slivers, width))
+      take(closed->Solid, [&](const TopoDS_Shape& old, TopTools_ListOfShape& images) { closed->AppendImages(old, images); });
   });
   return result;
 }

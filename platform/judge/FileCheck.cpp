@@ -5,6 +5,7 @@
 #include <BRepBuilderAPI_Copy.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRep_Tool.hxx>
+#include <GCPnts_AbscissaPoint.hxx>
 #include <Precision.hxx>
 #include <ShapeBuild_Edge.hxx>
 #include <ShapeFix_Shape.hxx>
@@ -21,15 +22,16 @@
 
 namespace {
 
+constexpr double Precise = 1e-5;  // for readers
+
 // Null where the engine's healing fails, as it then does in readers, too.
 TopoDS_Shape HealAsReaders(const TopoDS_Shape& iFace) {
-  constexpr double precise = 1e-5;
   const TopoDS_Shape copy = BRepBuilderAPI_Copy(iFace, true, false);  // healing moves curves by whole turns
   // A file tells neither tolerances nor how edges run on a plane. On other faces they are drawn anew where they miss the edge.
   const TopoDS_Face& face = TopoDS::Face(copy);
   const bool isPlane = BRepAdaptor_Surface(face, false).GetType() == GeomAbs_Plane;
   for (const TopoDS_Edge& edge : EdgesIn(face))
-    if (isPlane || BRep_Tool::Tolerance(edge) > precise) ShapeBuild_Edge().RemovePCurve(edge, face);
+    if (isPlane || BRep_Tool::Tolerance(edge) > Precise) ShapeBuild_Edge().RemovePCurve(edge, face);
   ShapeFix_ShapeTolerance().SetTolerance(copy, Precision::Confusion());
   ShapeFix_Shape healing(copy);
   healing.SetPrecision(Precision::Confusion());
@@ -86,7 +88,13 @@ bool DoWiresTouchAlong(const TopoDS_Face& iFace, const std::function<bool(const 
 }
 
 bool HidesGapsFromFile(const TopoDS_Shape& iFace, double iWidth, const std::function<bool(const TopoDS_Edge&)>& iIsOld) {
-  const auto isWide = [&](const TopoDS_Edge& iEdge) { return BRep_Tool::Tolerance(iEdge) > iWidth && !iIsOld(iEdge); };
+  constexpr double leastSlimness = 20;  // how many times as long as off
+  const auto isWide = [&](const TopoDS_Edge& iEdge) {
+    const double width = BRep_Tool::Tolerance(iEdge);
+    return (width > iWidth ||
+            (width > Precise && GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(iEdge)) < leastSlimness * width)) &&
+           !iIsOld(iEdge);
+  };
   const bool isTurned = BRepAdaptor_Surface(TopoDS::Face(iFace), false).GetType() == GeomAbs_SurfaceOfRevolution;
   return (isTurned || std::ranges::any_of(EdgesIn(iFace), isWide)) && !StaysInFile(iFace);
 }

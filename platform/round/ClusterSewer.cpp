@@ -11,6 +11,7 @@
 #include <algorithm>
 
 #include "cut/SewnFaces.h"
+#include "engine/CleanOutlines.h"
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
 #include "round/PlaceBoxes.h"
@@ -66,6 +67,32 @@ double ClusterSewer::FindShortestEdge(const StripCluster& iCluster) const {
   return shortest;
 }
 
+// Where a strip passes narrow faces near a corner, edges may be left that have vanished. Their ends become one.
+static void DropVanishedEdges(const TopoDS_Shape& iTarget, const FaceNet& iBefore, TrimSewResult& ioResult) {
+  if (ioResult.Shape.IsNull()) return;
+  std::vector<TopoDS_Edge> vanished;
+  for (const TopoDS_Edge& edge : EdgesIn(GatherShapes(FindFacesOnlyIn(ioResult.Shape, iTarget))))
+    if (HasVanished(edge, iBefore)) vanished.push_back(edge);
+  if (vanished.empty()) return;
+  ShapeBuild_ReShape exchange;
+  DrawTogether(vanished, exchange);
+  ioResult.Shape = exchange.Apply(ioResult.Shape);
+  for (TopTools_DataMapOfShapeListOfShape::Iterator cell(ioResult.Images); cell.More(); cell.Next()) {
+    TopTools_ListOfShape images;
+    for (const TopoDS_Shape& image : cell.Value())
+      if (const TopoDS_Shape now = exchange.Apply(image); !now.IsNull()) images.Append(now);
+    cell.ChangeValue() = images;
+  }
+  for (const TopAbs_ShapeEnum kind : {TopAbs_FACE, TopAbs_EDGE}) {
+    TopTools_IndexedMapOfShape old, after;
+    TopExp::MapShapes(iTarget, kind, old);
+    TopExp::MapShapes(ioResult.Shape, kind, after);
+    for (int i = 1; i <= old.Extent(); ++i)
+      if (!after.Contains(old(i)) && ioResult.Images.Bind(old(i), {}))
+        ioResult.Images.ChangeFind(old(i)).Append(exchange.Apply(old(i)));
+  }
+}
+
 // The clusters' faces in place of what they cut off, sound or not. Kinks are worth finer tolerances.
 bool ClusterSewer::SewInto(const TopoDS_Shape& iTarget, const std::vector<StripCluster>& iClusters, TrimSewResult& oResult,
                            std::vector<Bnd_Box>& oBadPlaces) {
@@ -87,6 +114,7 @@ bool ClusterSewer::SewInto(const TopoDS_Shape& iTarget, const std::vector<StripC
     if (iTolerance != usualTolerance) options.Cuts = nullptr;
     try {
       oResult = TrimAndSew(iTarget, GatherShapes(faces), iTolerance * smallest, options);
+      DropVanishedEdges(iTarget, _Solid.Net(), oResult);
       return _Judge.IsSound(oResult, iTarget, iClusters, oBadPlaces);
     } catch (const Standard_Failure&) {  // as if refused
       return false;

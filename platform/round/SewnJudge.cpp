@@ -73,17 +73,8 @@ bool HasBrokenLoop(const TopoDS_Shape& iFace) {
   return false;
 }
 
-// A new edge that has shrunk into one place, or into what it may be off by, from which it may still come back in a tiny loop: the
-// solid couldn't be handed over with it.
 bool HasVanishedEdge(const TopoDS_Shape& iFace, const FaceNet& iBefore) {
-  constexpr double onePlace = 1e-6;
-  return std::ranges::any_of(EdgesIn(iFace), [&](const TopoDS_Edge& iEdge) {
-    TopoDS_Vertex ends[2];
-    TopExp::Vertices(iEdge, ends[0], ends[1]);
-    return !BRep_Tool::Degenerated(iEdge) && !ends[0].IsNull() && !ends[1].IsNull() &&
-           BRep_Tool::Pnt(ends[0]).Distance(BRep_Tool::Pnt(ends[1])) < std::max(onePlace, BRep_Tool::Tolerance(iEdge)) &&
-           iBefore.FindEdge(iEdge) < 0 && GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(iEdge)) < 4 * iBefore.GetDeflection();
-  });
+  return std::ranges::any_of(EdgesIn(iFace), [&](const TopoDS_Edge& iEdge) { return HasVanished(iEdge, iBefore); });
 }
 
 // Where a strip goes on from a stop, nothing may be left of that between both. What is narrower than its edges may be off has no
@@ -181,6 +172,15 @@ std::vector<TopoDS_Shape> FindFolds(const std::vector<TopoDS_Shape>& iFaces) {
 }
 
 }  // namespace
+
+bool HasVanished(const TopoDS_Edge& iEdge, const FaceNet& iBefore) {
+  constexpr double onePlace = 1e-6;
+  TopoDS_Vertex ends[2];
+  TopExp::Vertices(iEdge, ends[0], ends[1]);
+  return !BRep_Tool::Degenerated(iEdge) && !ends[0].IsNull() && !ends[1].IsNull() &&
+         BRep_Tool::Pnt(ends[0]).Distance(BRep_Tool::Pnt(ends[1])) < std::max(onePlace, BRep_Tool::Tolerance(iEdge)) &&
+         iBefore.FindEdge(iEdge) < 0 && GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(iEdge)) < 4 * iBefore.GetDeflection();
+}
 
 // Where a strip doesn't touch what it ends on: two that overlap by little may be sewn together, with a kink between them. Also
 // where one doesn't go on smoothly into the balls at its end.

@@ -3,6 +3,10 @@
 #include "round/RoundingView.h"
 #include "round/VolumeChange.h"
 
+// A new edge that has shrunk into one place, or into what it may be off by, from which it may still come back in a tiny loop: the
+// solid couldn't be handed over with it.
+bool HasVanished(const TopoDS_Edge& iEdge, const FaceNet& iBefore);
+
 // Tells whether clusters were sewn in well.
 class SewnJudge {
  public:

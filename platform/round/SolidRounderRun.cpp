@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "cut/SewnFaces.h"
+#include "cut/SliverFaces.h"
 #include "engine/ZorShapeParts.h"
 #include "judge/MeshCheck.h"
 #include "round/Attempt.h"
@@ -49,6 +50,7 @@ SolidRounderRun::SolidRounderRun(const TopoDS_Shape& iSolid, const RoundingTask&
 
 void SolidRounderRun::Run() {
   CloseSlits();
+  CloseSlivers();
   if (!_Task.PastHoles.empty() && !RoundHoledValleys()) return;
   if (_Task.IsGainWanted && _Kind->IsRolled()) _Divider.DivideMixedEdges();
   RunAllRounds();
@@ -79,6 +81,21 @@ void SolidRounderRun::CloseSlits() {
     if (const TopoDS_Face& face = _Solid.FaceOf(borders[0]); near.Remove(face)) slit.push_back(face);
   }
   _Divider.Exchange(::CloseSlits(_Progress.Shape, slit));
+}
+
+// What is narrower than borders may be off when they are sewn in couldn't end or pass a strip, either.
+void SolidRounderRun::CloseSlivers() {
+  constexpr double width = 2e-3;  // in radii
+  _Sewing.Read();
+  TopTools_MapOfShape ends;
+  for (int edge = 0; edge < _Solid.Net().GetEdgeCount(); ++edge)
+    if (_View.RadiusOf(edge) > 0)
+      for (TopoDS_Iterator end(_Solid.Net().GetEdge(edge)); end.More(); end.Next()) ends.Add(end.Value());
+  std::vector<TopoDS_Shape> near = PartsOfKind(_Progress.Shape, TopAbs_FACE);
+  std::erase_if(near, [&](const TopoDS_Shape& iFace) {
+    return std::ranges::none_of(PartsOfKind(iFace, TopAbs_VERTEX), [&](const TopoDS_Shape& iEnd) { return ends.Contains(iEnd); });
+  });
+  _Divider.Exchange(CloseSliversAmong(_Progress.Shape, near, width * _Task.SmallestRadius()));
 }
 
 void SolidRounderRun::RunAllRounds() {

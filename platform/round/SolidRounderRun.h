@@ -18,6 +18,7 @@ class SolidRounderRun {
 
  private:
   void CloseSlits();
+  void CloseSlivers();
   bool RoundHoledValleys();  // false: none
   void RunAllRounds();
   void RunRounds();

@@ -4,6 +4,7 @@
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepAlgoAPI_Common.hxx>
+#include <BRepAlgoAPI_Cut.hxx>
 #include <BRepAlgoAPI_Fuse.hxx>
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
@@ -340,6 +341,34 @@ TEST(SolidRounder, PassesBendsThatAreHardlyThere) {
   EXPECT_TRUE(IsValid(rounded.Shape));
   for (TopExp_Explorer edge(rounded.Shape, TopAbs_EDGE); edge.More(); edge.Next())
     EXPECT_GT(GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(TopoDS::Edge(edge.Current()))), 1e-3);
+}
+
+// Two walls that meet at less than a ten-thousandth of a degree, with a round between them that is narrower than what sewing
+// moves.
+TEST(SolidRounder, PassesFacesWithoutWidth) {
+  const double turn = 4e-7, wallY = 10;
+  const gp_Ax2 round(gp_Pnt(20, wallY + 1, 0), gp::DZ(), gp_Dir(0, -1, 0));
+  const Handle(Geom_Circle) arc = new Geom_Circle(round, 1);
+  const TopoDS_Edge bend = BRepBuilderAPI_MakeEdge(arc, 0, turn);
+  const gp_Pnt from = arc->Value(0), to = arc->Value(turn), end(40, to.Y() + 20 * std::tan(turn), 0);
+  BRepBuilderAPI_MakeWire foot(BRepBuilderAPI_MakeEdge(gp_Pnt(0, wallY, 0), from));
+  foot.Add(bend);
+  foot.Add(BRepBuilderAPI_MakeEdge(to, end));
+  foot.Add(BRepBuilderAPI_MakeEdge(end, gp_Pnt(40, 20, 0)));
+  foot.Add(BRepBuilderAPI_MakeEdge(gp_Pnt(40, 20, 0), gp_Pnt(0, 20, 0)));
+  foot.Add(BRepBuilderAPI_MakeEdge(gp_Pnt(0, 20, 0), gp_Pnt(0, wallY, 0)));
+  for (const bool isPocket : {false, true}) {
+    const TopoDS_Shape post = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(foot.Wire()), gp_Vec(0, 0, 1.2));
+    const TopoDS_Shape solid = isPocket ? BRepAlgoAPI_Cut(MakeBox({-5, 5, -5}, {45, 25, 1.2}), post).Shape() : post;
+    const RoundedSolid rounded = Round(solid, 1, [&](const gp_Pnt& iMiddle) {
+      const bool isOnRim = iMiddle.X() > -5 && iMiddle.X() < 45 && iMiddle.Y() > 5 && iMiddle.Y() < 25;
+      return isOnRim && std::abs(iMiddle.Z() - (isPocket ? 0 : 1.2)) < 1e-6;
+    });
+    EXPECT_TRUE(rounded.Left.empty()) << isPocket;
+    EXPECT_TRUE(BRepCheck_Analyzer(rounded.Shape).IsValid()) << isPocket;
+    const double change = 100 * (1 - M_PI / 4) - 4 * (5. / 3 - M_PI / 2);  // less where the corners are mitred
+    EXPECT_NEAR(VolumeOf(rounded.Shape) - VolumeOf(solid), isPocket ? change : -change, 1e-3) << isPocket;
+  }
 }
 
 // Where the corner of a post stands on a ridge. The flat face at the end of such a strip would be narrower than what sewing
