@@ -102,8 +102,12 @@ CellBounds::Part CellBounds::Bound(const std::array<double, 4>& iParams) const {
 
 std::array<std::array<double, 4>, 2> CellBounds::HalvesOf(const std::array<double, 4>& iParams) const {
   const double middleU = (iParams[0] + iParams[1]) / 2, middleV = (iParams[2] + iParams[3]) / 2;
-  const bool isAcross = !_Curve && PlaceAt(middleU, iParams[2]).SquareDistance(PlaceAt(middleU, iParams[3])) >
-                                       PlaceAt(iParams[0], middleV).SquareDistance(PlaceAt(iParams[1], middleV));
+  const gp_Pnt middle = PlaceAt(middleU, middleV);
+  const auto lengthBetween = [&](const gp_Pnt& iFrom, const gp_Pnt& iTo) {  // which may lie together, a turn apart
+    return std::max(iFrom.SquareDistance(iTo), iFrom.SquareDistance(middle));
+  };
+  const bool isAcross = !_Curve && lengthBetween(PlaceAt(middleU, iParams[2]), PlaceAt(middleU, iParams[3])) >
+                                       lengthBetween(PlaceAt(iParams[0], middleV), PlaceAt(iParams[1], middleV));
   std::array<std::array<double, 4>, 2> halves{iParams, iParams};
   halves[0][isAcross ? 3 : 1] = halves[1][isAcross ? 2 : 0] = isAcross ? middleV : middleU;
   return halves;

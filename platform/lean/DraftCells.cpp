@@ -1,8 +1,10 @@
 #include "lean/DraftCells.h"
 
 #include <BRepAdaptor_Surface.hxx>
+#include <BRepAlgoAPI_BooleanOperation.hxx>
 #include <BRepBndLib.hxx>
 #include <BRepCheck_Analyzer.hxx>
+#include <BRepCheck_Shell.hxx>
 #include <BRepClass3d.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
 #include <BRepGProp.hxx>
@@ -60,11 +62,30 @@ double AreaOf(const TopoDS_Shape& iFace) {
     for (TopExp_Explorer face(iFace, TopAbs_FACE); face.More(); face.Next()) area += AreaOf(face.Current());
     return area;
   }
-  if (BRep_Tool::Surface(TopoDS::Face(iFace))->IsInstance(STANDARD_TYPE(Geom_Plane)))
-    return std::abs(AreaOfFlat(TopoDS::Face(iFace.Oriented(TopAbs_FORWARD))));
+  const TopoDS_Face forward = TopoDS::Face(iFace.Oriented(TopAbs_FORWARD));
+  if (BRep_Tool::Surface(forward)->IsInstance(STANDARD_TYPE(Geom_Plane))) return std::abs(AreaOfFlat(forward));
+  if (const auto area = AreaOfTurned(forward)) return std::abs(*area);
   GProp_GProps properties;
   BRepGProp::SurfaceProperties(iFace, properties);
   return std::abs(properties.Mass());
+}
+
+bool HasSoundNews(const TopoDS_Shape& iShape, const TopTools_IndexedMapOfShape& iOldFaces, bool iIsClosed) {
+  for (TopExp_Explorer face(iShape, TopAbs_FACE); face.More(); face.Next())
+    if (!iOldFaces.Contains(face.Current()) && !BRepCheck_Analyzer(face.Current()).IsValid()) return false;
+  for (TopExp_Explorer each(iShape, TopAbs_SHELL); each.More(); each.Next()) {
+    BRepCheck_Shell shell(TopoDS::Shell(each.Current()));
+    if ((iIsClosed && shell.Closed() != BRepCheck_NoError) || shell.Orientation() != BRepCheck_NoError) return false;
+  }
+  return true;
+}
+
+static TopTools_IndexedMapOfShape FindFacesBefore(const BRepAlgoAPI_BuilderAlgo& iOperation) {
+  TopTools_IndexedMapOfShape faces;
+  for (const TopoDS_Shape& argument : iOperation.Arguments()) TopExp::MapShapes(argument, TopAbs_FACE, faces);
+  if (const auto* const boolean = dynamic_cast<const BRepAlgoAPI_BooleanOperation*>(&iOperation))
+    for (const TopoDS_Shape& tool : boolean->Tools()) TopExp::MapShapes(tool, TopAbs_FACE, faces);
+  return faces;
 }
 
 TopoDS_Shape FindSolid(BRepAlgoAPI_BuilderAlgo& ioOperation, double iMostCrumbs) {
@@ -86,7 +107,7 @@ TopoDS_Shape FindSolid(BRepAlgoAPI_BuilderAlgo& ioOperation, double iMostCrumbs)
     }
     if (all - most > iMostCrumbs) return {};
   }
-  return BRepCheck_Analyzer(largest).IsValid() ? largest : TopoDS_Shape();
+  return HasSoundNews(largest, FindFacesBefore(ioOperation)) ? largest : TopoDS_Shape();
 }
 
 TopoDS_Shape WithoutNewVoids(const TopoDS_Shape& iSolid, const TopoDS_Shape& iFormer) {

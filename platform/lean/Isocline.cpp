@@ -5,7 +5,6 @@
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepCheck_Analyzer.hxx>
-#include <BRepCheck_Shell.hxx>
 #include <BRepTools.hxx>
 #include <BRepTopAdaptor_FClass2d.hxx>
 #include <BRep_Builder.hxx>
@@ -26,6 +25,7 @@
 
 #include "engine/EngineProgress.h"
 #include "engine/TightCorners.h"
+#include "lean/DraftCells.h"
 #include "lean/DraftedBody.h"
 #include "lean/SoundSplitter.h"
 #include "lean/TouchingFiller.h"
@@ -522,18 +522,10 @@ bool IsSpoilt(const TopoDS_Shape& iCut, const TopoDS_Shape& iShape) {
   if (iCut.IsNull()) return true;
   TopTools_IndexedMapOfShape old;
   TopExp::MapShapes(iShape, TopAbs_FACE, old);
-  for (TopExp_Explorer face(iCut, TopAbs_FACE); face.More(); face.Next())
-    if (!old.Contains(face.Current()) && !BRepCheck_Analyzer(face.Current()).IsValid()) return true;
-  if (HasMeltedCorners(iCut, {iShape})) return true;
   bool wasClosed = true;
   for (TopExp_Explorer shell(iShape, TopAbs_SHELL); shell.More(); shell.Next())
     wasClosed = wasClosed && BRep_Tool::IsClosed(shell.Current());
-  for (TopExp_Explorer each(iCut, TopAbs_SHELL); each.More(); each.Next()) {
-    BRepCheck_Shell shell(TopoDS::Shell(each.Current()));
-    if (wasClosed && shell.Closed() != BRepCheck_NoError) return true;
-    if (shell.Orientation() != BRepCheck_NoError) return true;
-  }
-  return false;
+  return !HasSoundNews(iCut, old, wasClosed) || HasMeltedCorners(iCut, {iShape});
 }
 
 // Old faces whose pieces aren't sound, or don't hang together with others.

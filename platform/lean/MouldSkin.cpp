@@ -73,14 +73,19 @@ bool FacesAlong::AnyPlaceOn(Face& ioFace, const gp_Pnt& iPoint, double iLow, dou
   for (const int k : {0, 1})
     if (inFrame.Coord(k + 1) < low[k] || inFrame.Coord(k + 1) > high[k]) return false;
   if (inFrame.Z() + iHigh < low[2] || inFrame.Z() + iLow > high[2]) return false;
-  auto& [box, intersector, border] = *ioFace.ForLines;
-  if (!border && !intersector) {
+  auto& [box, intersector, border, freeBorder] = *ioFace.ForLines;
+  if (!border && !intersector && !freeBorder) {
     border = FlatBorder::Find(ioFace.Shape);
-    if (!border) intersector = std::make_unique<IntCurvesFace_Intersector>(ioFace.Shape, 1e-6, true, false);
+    if (!border && BRepAdaptor_Surface(ioFace.Shape, false).GetType() >= GeomAbs_BezierSurface)
+      freeBorder = std::make_unique<FreeBorder>(ioFace.Shape);
+    else if (!border)
+      intersector = std::make_unique<IntCurvesFace_Intersector>(ioFace.Shape, 1e-6, true, false);
   }
-  if (border) return border->AnyPlaceOn(gp_Lin(iPoint, _Direction), iLow, iHigh, iVisit);
+  const gp_Lin line(iPoint, _Direction);
+  if (border) return border->AnyPlaceOn(line, iLow, iHigh, iVisit);
+  if (freeBorder) return freeBorder->AnyPlaceOn(line, iLow, iHigh, iVisit);
   try {
-    intersector->Perform(gp_Lin(iPoint, _Direction), iLow, iHigh);
+    intersector->Perform(line, iLow, iHigh);
   } catch (const Standard_NullObject&) {  // beside the pole of a ball
     return false;
   }
@@ -105,7 +110,7 @@ double MeasureStanding(const TopoDS_Face& iFace, const gp_Vec& iPull, double iSi
 }
 
 Overhangs::Overhangs(const TopoDS_Shape& iSolid, const gp_Dir& iPull, FacesForLines& ioKnown)
-    : _Solid(iSolid, iPull, ioKnown), _Pull(iPull) {
+    : _Known(ioKnown), _Solid(iSolid, iPull, ioKnown), _Pull(iPull) {
   constexpr double inside = 1e-2;
   for (TopExp_Explorer face(iSolid, TopAbs_FACE); face.More(); face.Next())
     VisitBorders(TopoDS::Face(face.Current()), [&](const WallBorder& iBorder) {
@@ -148,7 +153,7 @@ bool Overhangs::LeaveOpen(const TopoDS_Face& iFace, double iMost, double iLip) {
 
 bool Overhangs::Cover(const TopoDS_Face& iFace) {
   constexpr double apart = 1e-3, far = 1e6;
-  FacesAlong alone(iFace, _Pull);
+  FacesAlong alone(iFace, _Pull, _Known);
   return AnyPlace(iFace, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) { return IsCovered(iPoint, iNormal); }) ||
          std::ranges::any_of(_Places, [&](const gp_Pnt& iPoint) { return alone.Meet(iPoint, -far, -apart); });
 }

@@ -12,13 +12,30 @@
 #include <gp_Trsf.hxx>
 #include <gp_Vec.hxx>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "lean/CellBounds.h"
 #include "lean/FlatBorder.h"
+#include "lean/FreeBorder.h"
 #include "lean/MouldDraft.h"
 
 constexpr double LeastRise = 1.745e-4;  // a hundredth of a degree, by which faces may miss the angle
+
+// Tells places within a face from others, by their parameters.
+class PlacesInFace {
+ public:
+  explicit PlacesInFace(const TopoDS_Face& iFace) : _Flat(FlatBorder::Find(iFace)) {
+    if (!_Flat) _Other.emplace(iFace, 1e-7);
+  }
+  bool IsInside(const gp_Pnt2d& iPlace) const {
+    return _Flat ? _Flat->IsInside(iPlace.XY()) : _Other->Perform(iPlace) == TopAbs_IN;
+  }
+
+ private:
+  std::unique_ptr<FlatBorder> _Flat;
+  std::optional<BRepTopAdaptor_FClass2d> _Other;
+};
 
 // Calls iVisit(point, outward normal) for places on a grid within the face, until that answers true. A narrow face may need a
 // finer grid to have any.
@@ -26,7 +43,7 @@ template <class Visit>
 bool AnyPlace(const TopoDS_Face& iFace, const Visit& iVisit, bool iIsThorough = false, int iLeastSteps = 6) {
   const int finest = iIsThorough ? 96 : iLeastSteps;
   const BRepAdaptor_Surface surface(iFace, true);
-  const BRepTopAdaptor_FClass2d classifier(iFace, 1e-7);
+  const PlacesInFace border(iFace);
   const double u = surface.FirstUParameter(), v = surface.FirstVParameter(), width = surface.LastUParameter() - u,
                height = surface.LastVParameter() - v;
   bool isWithin = false;
@@ -34,7 +51,7 @@ bool AnyPlace(const TopoDS_Face& iFace, const Visit& iVisit, bool iIsThorough = 
     for (int i = 1; i < steps; ++i)
       for (int j = 1; j < steps; ++j) {
         const gp_Pnt2d params(u + width * i / steps, v + height * j / steps);
-        if (classifier.Perform(params) != TopAbs_IN) continue;
+        if (!border.IsInside(params)) continue;
         isWithin = true;
         gp_Pnt point;
         gp_Vec along, across;
@@ -55,6 +72,7 @@ struct FaceForLines {
   Bnd_Box Box;
   std::unique_ptr<IntCurvesFace_Intersector> Intersector;
   std::unique_ptr<FlatBorder> Border;  // of a face that needs no more
+  std::unique_ptr<FreeBorder> OfFreeForm;
 };
 // Kept where solids are looked at one after the other that have most faces in common.
 using FacesForLines = NCollection_DataMap<TopoDS_Shape, std::shared_ptr<FaceForLines>, TopTools_ShapeMapHasher>;
@@ -106,6 +124,7 @@ class Overhangs {
  private:
   static constexpr int Fine = 24;
   bool IsCovered(const gp_Pnt& iPoint, const gp_Vec& iNormal, double iLip = 0);
+  FacesForLines& _Known;
   FacesAlong _Solid;
   gp_Dir _Pull;
   std::vector<gp_Pnt> _Places;  // at the borders of what looks down, which is easily missed from a wide wall below

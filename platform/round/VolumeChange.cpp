@@ -4,12 +4,14 @@
 #include <BRepBndLib.hxx>
 #include <BRep_Tool.hxx>
 #include <Geom2dAdaptor_Curve.hxx>
+#include <GeomAdaptor_Surface.hxx>
 #include <Geom_Plane.hxx>
 #include <Standard_Failure.hxx>
 #include <TColStd_Array1OfReal.hxx>
 #include <TopExp_Explorer.hxx>
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <limits>
 #include <utility>
 
@@ -183,6 +185,42 @@ double AreaOfFlat(const TopoDS_Face& iForward) {
               gp_Vec2d way;
               iCurve.D1(iParam, point, way);
               return (point.X() * way.Y() - point.Y() * way.X()) / 2;
+            });
+  });
+  return area;
+}
+
+// On surfaces of revolution, strips between the borders and a circle of the surface have areas that add up.
+std::optional<double> AreaOfTurned(const TopoDS_Face& iForward) {
+  const GeomAdaptor_Surface surface(BRep_Tool::Surface(iForward));
+  std::function<double(double)> widthAt;  // of the strip, times the radius
+  switch (surface.GetType()) {
+    case GeomAbs_Cylinder:
+      widthAt = [radius = surface.Cylinder().Radius()](double iV) { return radius * iV; };
+      break;
+    case GeomAbs_Cone:
+      widthAt = [radius = surface.Cone().RefRadius(), slope = std::sin(surface.Cone().SemiAngle())](double iV) {
+        return (radius + slope * iV / 2) * iV;
+      };
+      break;
+    case GeomAbs_Sphere:
+      widthAt = [radius = surface.Sphere().Radius()](double iV) { return radius * radius * std::sin(iV); };
+      break;
+    case GeomAbs_Torus:
+      widthAt = [major = surface.Torus().MajorRadius(), minor = surface.Torus().MinorRadius()](double iV) {
+        return minor * (major * iV + minor * std::sin(iV));
+      };
+      break;
+    default:
+      return {};
+  }
+  double area = 0;
+  VisitBorders(iForward, [&](const Geom2dAdaptor_Curve& iCurve, double iFrom, double iTo, int iSense) {
+    area -= iSense * Integrate(iFrom, iTo, 4, [&](double iParam) {
+              gp_Pnt2d point;
+              gp_Vec2d way;
+              iCurve.D1(iParam, point, way);
+              return widthAt(point.Y()) * way.X();
             });
   });
   return area;

@@ -4,6 +4,7 @@
 #include <TopTools_ShapeMapHasher.hxx>
 #include <TopoDS_Face.hxx>
 #include <gp_XYZ.hxx>
+#include <optional>
 #include <vector>
 
 #include "round/RoundingPlan.h"
@@ -11,6 +12,8 @@
 
 // In the surface's parameters, from the borders alone: exact where these are lines and arcs.
 double AreaOfFlat(const TopoDS_Face& iForward);
+// The same in space for cylinders, cones, balls and rings; none for others.
+ZorPlatformAPI std::optional<double> AreaOfTurned(const TopoDS_Face& iForward);
 
 // Tells what a solid's volume grows by when faces take the place of others. Most faces come again with the next try: what is
 // known of them is kept.

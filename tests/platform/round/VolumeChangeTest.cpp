@@ -1,10 +1,21 @@
 #include "round/VolumeChange.h"
 
 #include <gtest/gtest.h>
+#include <BRepAdaptor_Surface.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepGProp.hxx>
+#include <BRepPrimAPI_MakeCone.hxx>
+#include <BRepPrimAPI_MakeCylinder.hxx>
+#include <BRepPrimAPI_MakeSphere.hxx>
+#include <BRepPrimAPI_MakeTorus.hxx>
+#include <GProp_GProps.hxx>
 #include <GeomFill.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BSplineSurface.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
+
+#include "support/Solids.h"
 
 // A round wall may be one spline of an eighth and three eighths of a turn, as a full round over a bevelled rim is. Where these
 // meet its parameters change their speed at once. Between the wall and its axis lies half a pillar, whichever way has more spans.
@@ -39,5 +50,24 @@ TEST(VolumeMeter, IsExactOnWallsOfUnequalArcs) {
     const TopoDS_Face face = BRepBuilderAPI_MakeFace(wall, 1e-7).Face();
     const double volume = VolumeMeter().FindChange({}, {face}, flat);
     EXPECT_NEAR(volume, half * height, 1e-3) << hasSpans;
+  }
+}
+
+// With a slot through each, whose borders are no lines in the parameters.
+TEST(AreaOfTurned, IsThatOfTheEngine) {
+  for (const TopoDS_Shape& solid : {BRepPrimAPI_MakeCylinder(10, 20).Shape(), BRepPrimAPI_MakeCone(12, 7, 20).Shape(),
+                                    BRepPrimAPI_MakeSphere(10).Shape(), BRepPrimAPI_MakeTorus(10, 4).Shape()}) {
+    int faces = 0;
+    for (TopExp_Explorer each(Cut(solid, MakeBox({-20, 1, 2}, {20, 4, 3})), TopAbs_FACE); each.More(); each.Next()) {
+      const TopoDS_Face face = TopoDS::Face(each.Current().Oriented(TopAbs_FORWARD));
+      const auto area = AreaOfTurned(face);
+      EXPECT_EQ(area.has_value(), BRepAdaptor_Surface(face).GetType() != GeomAbs_Plane);
+      if (!area) continue;
+      GProp_GProps exact;
+      BRepGProp::SurfaceProperties(face, exact, 1e-8);
+      EXPECT_NEAR(*area, exact.Mass(), 1e-5 * exact.Mass());
+      ++faces;
+    }
+    EXPECT_GE(faces, 1);
   }
 }
