@@ -642,11 +642,12 @@ class WallsOnWedges {
     return rise > upright && rise < 2 * _Way.Sine && std::abs(rise - _Way.Sine) > exact;
   }
 
-  // A level plane in the air that was nowhere before, as beside a bevel that ends behind the wall's new place.
+  // A level plane in the air that was nowhere before, as beside a bevel that ends behind the wall's new place. One that looks the
+  // other way doesn't go on into it: the wedge has left a pit over a boss.
   bool IsLedge(const TopoDS_Face& iFace) const {
     constexpr double level = 1 - 1e-6, least = 1.5e-3;  // wide, as a share of the solid's size
-    if (BRepAdaptor_Surface(iFace, false).GetType() != GeomAbs_Plane || std::abs(FindRise(iFace, _Way.Pull)) < level)
-      return false;
+    const double rise = FindRise(iFace, _Way.Pull);
+    if (BRepAdaptor_Surface(iFace, false).GetType() != GeomAbs_Plane || std::abs(rise) < level) return false;
     double width = 0;
     VisitBorders(iFace, [&](const WallBorder& iBorder) {
       for (const auto& [surface, block] : _Blocks) width = std::max(width, std::abs(block.OutwardOf(iBorder.Point)));
@@ -657,7 +658,8 @@ class WallsOnWedges {
     if (width < least * std::sqrt(box.SquareExtent()) || (_Way.Floor && std::abs(height - *_Way.Floor) < Touching)) return false;
     for (TopExp_Explorer face(_Solid, TopAbs_FACE); face.More(); face.Next())
       if (const DraftWay::Span heights = FindHeights(face.Current());
-          heights.Low > height - Touching && heights.High < height + Touching)
+          heights.Low > height - Touching && heights.High < height + Touching &&
+          rise * FindRise(TopoDS::Face(face.Current()), _Way.Pull) > 0)
         return false;
     return true;
   }

@@ -569,6 +569,24 @@ TEST(WallWedges, RoundEdgesGetNoLedges) {
   }
 }
 
+// A low boss goes round the edge of its wall. A wedge that ends beside it would leave a pit over it.
+TEST(WallWedges, BossesAtEdgesGetNoPits) {
+  constexpr double length = 40, width = 20, height = 30, thick = 0.5, from = 30;
+  for (const bool hasBoss : {false, true}) {
+    const TopoDS_Shape block = MakeBox({0, 0, 0}, {length, width, height}), boss = MakeBox({from, -thick, 10}, {length, 1, 20});
+    ShapeUpgrade_UnifySameDomain whole(hasBoss ? Fuse(block, boss) : block);
+    whole.Build();
+    const TopoDS_Shape& solid = whole.Shape();
+    const std::vector<TopoDS_Face> walls = FindWalls(solid, [](const gp_Pnt& iPoint) { return std::abs(iPoint.Y()) < 1e-6; });
+    ASSERT_EQ(walls.size(), 1);
+    const Handle(Geom_Surface) surface = new Geom_Plane(gp_Pnt(0, 0, height), gp_Vec(0, -1, Lean));
+    StraightWedges wedges;
+    const DraftWay way(Up, Angle, true);
+    const Resurfaced leaning = PutOnStraightWedges(solid, FaceMaps(solid), {{walls[0], surface}}, way, WidestSteps, wedges);
+    EXPECT_EQ(leaning.Shape.IsNull(), hasBoss);
+  }
+}
+
 // Raised letters on a wall that comes forward are covered where they are low, and stick out of it elsewhere.
 TEST(WallWedges, StraightOnesGoThroughLetters) {
   constexpr double length = 30, height = 20, wide = 4, thick = 0.5;
