@@ -179,22 +179,37 @@ class PlacesToBlame {
   std::vector<Entry> _Places;
 };
 
-// Where walls have gone back into hollows that lay behind them: seen from a border, old matter has been between the two.
+// Where walls have gone back into hollows that lay behind them: seen from a border, old matter has been between the two, of which
+// nothing is left. Across a narrow pocket there is matter, too; its walls are told only where there are no others.
 std::vector<MeshedSkin::Place> FindOpenedHollows(const MeshedSkin& iOld, const MeshedSkin& iNew, double iFarthest, double iSag) {
   constexpr int steps = 10;
-  const auto wasCovered = [&](const ZorMathPoint& iPoint, const ZorMathVector& iOut) {
-    if (iOld.Look(iPoint, iOut) >= 0) return false;
-    for (int i = 1; i <= steps; i++)
-      if (iOld.IsInside(iPoint + (iFarthest * i / steps) * iOut)) return true;
-    return false;
+  struct Opening {
+    MeshedSkin::Place Place;
+    bool IsThrough;  // nothing is left of what was between
   };
-  std::vector<MeshedSkin::Place> opened;
+  std::vector<Opening> found;
+  const auto look = [&](const MeshedSkin::Place& iPlace, const ZorMathPoint& iFrom) {
+    if (iOld.Look(iFrom, iPlace.Out) >= 0) return;
+    bool wasBehind = false, isLeft = false, isThrough = false;
+    for (int i = 1; i <= steps && !isLeft && !isThrough; i++) {
+      const ZorMathPoint point = iFrom + (iFarthest * i / steps) * iPlace.Out;
+      const bool wasMatter = iOld.IsInside(point);
+      isThrough = wasBehind && !wasMatter;
+      wasBehind = wasBehind || wasMatter;
+      isLeft = wasMatter && iNew.IsInside(point);
+    }
+    if (wasBehind) found.push_back({iPlace, isThrough});
+  };
   for (const MeshedSkin::Ridge& ridge : iNew.FindRidges())
     for (const int side : {0, 1}) {
       const ZorMathPoint middle = ridge.From + (ridge.To - ridge.From) / 2;
-      if (iOld.GetDistance(middle, iSag) < iSag && wasCovered(middle + 2 * iSag * ridge.Normals[1 - side], ridge.Normals[side]))
-        opened.push_back({middle, ridge.Normals[side], ridge.Faces[side], 0});
+      if (iOld.GetDistance(middle, iSag) < iSag)
+        look({middle, ridge.Normals[side], ridge.Faces[side], 0}, middle + 2 * iSag * ridge.Normals[1 - side]);
     }
+  const bool isAnyThrough = std::ranges::any_of(found, &Opening::IsThrough);
+  std::vector<MeshedSkin::Place> opened;
+  for (const auto& [place, isThrough] : found)
+    if (isThrough == isAnyThrough) opened.push_back(place);
   return opened;
 }
 

@@ -656,10 +656,11 @@ TEST(SkinJudge, Drafts) {
         removing,
         {"another number of openings through"}}});
 
-  // The wall that has gone back into a bore is told from those through which that goes.
+  // The wall that has gone back into a bore is told from those through which that goes, and from those of a narrow pocket.
   const TopoDS_Shape channel = BRepPrimAPI_MakeCylinder(gp_Ax2({18.7, -30, 15}, gp::DY()), 1, 60).Shape();
-  const ZorBody* const drilled = ZorCreateBodyFromShape(factory.get(), Cut(plinth, channel));
-  const ZorBody* const opened = ZorCreateBodyFromShape(factory.get(), Cut(less, channel));
+  const TopoDS_Shape pocket = MakeBox({-5, -5, 17}, {-4.2, 5, 21}), alike = MakeBox({-4.99, -4.99, 17}, {-4.21, 4.99, 21});
+  const ZorBody* const drilled = ZorCreateBodyFromShape(factory.get(), Cut(Cut(plinth, channel), pocket));
+  const ZorBody* const opened = ZorCreateBodyFromShape(factory.get(), Cut(Cut(less, channel), alike));
   const std::vector<ZorSkinFault> faults = ZorSkinJudge(*drilled, removing).FindFaults(*opened);
   ASSERT_EQ(faults.size(), 1U);
   ASSERT_FALSE(faults[0].Faces.empty());
