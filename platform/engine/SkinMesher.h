@@ -7,6 +7,8 @@
 
 #include "mesh/FaceMesher.h"
 
+struct SkinMemory;
+
 struct SkinEdge {
   TopoDS_Edge Shape;
   int Ends[2];                 // vertices of the mesh at the low and the high parameter
@@ -50,7 +52,8 @@ struct SkinFace {
 // be meshed is left out.
 class SkinMesher {
  public:
-  SkinMesher(const std::vector<TopoDS_Face>& iFaces, const std::vector<TopoDS_Edge>& iEdges, const MeshLimits& iLimits);
+  SkinMesher(const std::vector<TopoDS_Face>& iFaces, const std::vector<TopoDS_Edge>& iEdges, const MeshLimits& iLimits,
+             SkinMemory* ioMemory = nullptr);
   void Run();
 
   std::vector<SkinFace> Faces;
@@ -62,6 +65,9 @@ class SkinMesher {
   void PartTwins();
   void PlacePoints(SkinEdge& ioEdge);
   bool MeshFace(SkinFace& ioFace, bool iTestsSides) const;
+  std::vector<int> ListBorder(const SkinFace& iFace, std::vector<double>& oPlaces) const;
+  bool Recall(SkinFace& ioFace, bool iTestsSides) const;
+  void Remember(const SkinFace& iFace, bool iTestsSides);
   void Untangle(SkinFace& ioFace);
   void ApplyDivisions(bool iMayStraighten);
   void ForgetUnusedEdges();
@@ -69,5 +75,6 @@ class SkinMesher {
   void SortPoints();
 
   MeshLimits _Limits;
+  SkinMemory* _Memory;
   std::size_t _Vertices;  // places of them in the points
 };

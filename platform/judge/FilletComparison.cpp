@@ -85,8 +85,8 @@ void SkinComparison::Judge(const ZorAskedFillet& iAsked, FilletMemory& ioMemory)
     if (std::exchange(last, place.Face) != place.Face) hasStayed = _NewBody.Contains(place.Face);
     int& coveredBy = ioMemory.CoveredBy[i];
     if (hasStayed || isHere[static_cast<std::size_t>(coveredBy)]) continue;
-    if (const MeshedSkin::Foot near = _New.FindFoot(place.Point, 1.01 * tolerance); near.Distance <= tolerance) {
-      coveredBy = numbers.at(_New.GetFace(near));
+    if (const ZorFace* const near = _New.FindFaceNear(place.Point, tolerance)) {
+      coveredBy = numbers.at(near);
       continue;
     }
     if (iAsked.MayVanish.Locate(place.Face) > 0) continue;
@@ -96,14 +96,12 @@ void SkinComparison::Judge(const ZorAskedFillet& iAsked, FilletMemory& ioMemory)
         hasRoom(place.Point + radii.Outer * place.Out, radii.Outer))
       Blame("skin is lost that a ball touches", place, far);
   }
-  last = nullptr;
-  bool isKnown = false;
-  for (const Place& place : _New.Spread(_Size / 30, 15)) {
-    if (std::exchange(last, place.Face) != place.Face)
-      isKnown = _OldBody.Contains(place.Face) || ioMemory.Sound.Contains(ShapeOf(place.Face));
-    if (isKnown) continue;
+  const auto isUnknown = [&](const ZorFace* iFace) {
+    return !_OldBody.Contains(iFace) && !ioMemory.Sound.Contains(ShapeOf(iFace));
+  };
+  for (const Place& place : _New.Spread(_Size / 30, 15, 10000, isUnknown)) {
+    if (_Old.FindFaceNear(place.Point, tolerance)) continue;
     const double far = _Old.GetDistance(place.Point);
-    if (far <= tolerance) continue;
     if (!edges.Holds(place.Point, far)) Blame("there is new skin away from edges", place, far);
     if (iAsked.IsBlended) continue;
     const bool isInside = _Old.IsInside(place.Point);

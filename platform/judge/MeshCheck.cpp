@@ -6,7 +6,6 @@
 #include <BRepMesh_IncrementalMesh.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
-#include <Bnd_Box.hxx>
 #include <Geom2d_Curve.hxx>
 #include <Geom_Plane.hxx>
 #include <Poly_Triangulation.hxx>
@@ -30,7 +29,7 @@ namespace {
 struct DrawnEdge {
   TopoDS_Vertex Ends[2];
   std::vector<gp_XYZ> Points;
-  Bnd_Box Box;
+  gp_XYZ Low{1e300, 1e300, 1e300}, High{-1e300, -1e300, -1e300};
   int Loop = 0;
   bool IsOld = false;
 };
@@ -43,9 +42,11 @@ DrawnEdge Draw(const TopoDS_Edge& iEdge, bool iIsFineAtEnds) {
   const int pieces = curve.GetType() == GeomAbs_Line ? 1 : 8;
   const double from = curve.FirstParameter(), step = (curve.LastParameter() - from) / pieces;
   const auto add = [&](double iPlace) {
-    const gp_Pnt point = curve.Value(from + iPlace * step);
-    drawn.Points.push_back(point.XYZ());
-    drawn.Box.Add(point);
+    const gp_XYZ& point = drawn.Points.emplace_back(curve.Value(from + iPlace * step).XYZ());
+    for (int axis = 1; axis <= 3; ++axis) {
+      drawn.Low.SetCoord(axis, std::min(drawn.Low.Coord(axis), point.Coord(axis)));
+      drawn.High.SetCoord(axis, std::max(drawn.High.Coord(axis), point.Coord(axis)));
+    }
   };
   const bool isFine = iIsFineAtEnds && pieces > 1;
   constexpr double near = 0.125;  // of a piece
@@ -67,9 +68,9 @@ double SquareDistance(const gp_XYZ& iPoint, const gp_XYZ& iFrom, const gp_XYZ& i
 // Away from common ends, by the width; beside these, by a small part of the way from there.
 bool IsBeside(const DrawnEdge& iFirst, const DrawnEdge& iSecond, double iWidth) {
   constexpr double narrow = 0.02;
-  Bnd_Box reach = iFirst.Box;
-  reach.Enlarge(iWidth);
-  if (reach.IsOut(iSecond.Box)) return false;
+  for (int axis = 1; axis <= 3; ++axis)
+    if (iFirst.Low.Coord(axis) - iWidth > iSecond.High.Coord(axis) || iFirst.High.Coord(axis) + iWidth < iSecond.Low.Coord(axis))
+      return false;
   const auto isCommon = [&](int iEnd) {
     return iFirst.Ends[iEnd].IsSame(iSecond.Ends[0]) || iFirst.Ends[iEnd].IsSame(iSecond.Ends[1]);
   };

@@ -5,12 +5,17 @@
 #include <cmath>
 #include <numeric>
 
+#include "engine/SkinMemory.h"
 #include "mesh/ZorTessPolyMeshTessellator.h"
 
-MeshedSkin::MeshedSkin(const ZorBody& iBody, double iSag) : _Mesh(ZorHandle<ZorIPolyMesh>::Adopt(new ZorIPolyMesh)), _Sag(iSag) {
+MeshedSkin::MeshedSkin(const ZorBody& iBody, double iSag) : MeshedSkin(iBody, iSag, std::make_shared<SkinMemory>()) {}
+MeshedSkin::MeshedSkin(const ZorBody& iBody, const MeshedSkin& iOther) : MeshedSkin(iBody, iOther._Sag, iOther._Memory) {}
+
+MeshedSkin::MeshedSkin(const ZorBody& iBody, double iSag, std::shared_ptr<SkinMemory> iMemory)
+    : _Memory(std::move(iMemory)), _Mesh(ZorHandle<ZorIPolyMesh>::Adopt(new ZorIPolyMesh)), _Sag(iSag) {
   constexpr float anyLength = 1e30F, angle = 1;  // a fine angle costs more than it tells
   const ZorTessSettings settings(static_cast<float>(iSag), anyLength, angle);
-  _IsWhole = ZorTessPolyMeshTessellator::Compute(&iBody, settings, 1, _Mesh, &_Layer) == 0;
+  _IsWhole = ZorTessPolyMeshTessellator::Compute(&iBody, settings, _Mesh, &_Layer, _Memory.get()) == 0;
   _Tree = std::make_unique<ZorPolyMeshTree>(*_Mesh);
   if (_Mesh->GetNumberOfTriangles() > 0) Measure();
 }
@@ -104,11 +109,16 @@ void MeshedSkin::Measure() {
 
 // The same places each time: multiples of two numbers that fill a triangle evenly. All triangles of a face vote on where its
 // normal points, since a thin one may be turned over.
-std::vector<MeshedSkin::Place> MeshedSkin::Spread(double iSpacing, int iLeast, int iMost) const {
+std::vector<MeshedSkin::Place> MeshedSkin::Spread(double iSpacing, int iLeast, int iMost,
+                                                  const std::function<bool(const ZorFace*)>& iIsAsked) const {
   constexpr double evenly[2] = {0.7548776662, 0.5698402910}, margin = 0.03;  // places on the sides belong to two faces
   std::vector<Place> places;
   for (int from = 1, to = 1; from <= _Mesh->GetLargestTriangle(); from = to) {
     ZorFace* const face = _Layer.GetFace(from);
+    if (iIsAsked && !iIsAsked(face)) {
+      while (to <= _Mesh->GetLargestTriangle() && _Layer.GetFace(to) == face) to++;
+      continue;
+    }
     double area = 0, side = 0;
     for (; to <= _Mesh->GetLargestTriangle() && _Layer.GetFace(to) == face; to++) {
       area += Across(to).Norm() / 2;

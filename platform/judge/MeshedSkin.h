@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <span>
 #include <vector>
@@ -8,10 +9,13 @@
 #include "mesh/ZorTessPolyMeshVertexAttribute.h"
 #include "topology/ZorBody.h"
 
+struct SkinMemory;
+
 // The skin of a body as triangles, and what is asked of it over and over. Directions out of the matter are those of a solid.
 class MeshedSkin {
  public:
   MeshedSkin(const ZorBody& iBody, double iSag);
+  MeshedSkin(const ZorBody& iBody, const MeshedSkin& iOther);  // as fine, and faces of both are meshed once
 
   // What holds of the skin as a whole. Without faces all is 0.
   struct Figures {
@@ -32,7 +36,9 @@ class MeshedSkin {
     ZorFace* Face;
     double Area;  // that it stands for
   };
-  std::vector<Place> Spread(double iSpacing, int iLeast, int iMost = 10000) const;
+  // Only on the faces asked for, when there is such a question.
+  std::vector<Place> Spread(double iSpacing, int iLeast, int iMost = 10000,
+                            const std::function<bool(const ZorFace*)>& iIsAsked = {}) const;
 
   double FindFarthest(const ZorMathDirection& iWay) const;  // the level of its last vertex that way
 
@@ -54,6 +60,10 @@ class MeshedSkin {
   Foot FindFoot(const ZorMathPoint& iPoint, double iBound = ZorMathInfinite, const ZorListPtr<ZorFace>& iLeftOut = {}) const;
   double GetDistance(const ZorMathPoint& iPoint, double iBound = ZorMathInfinite) const {
     return FindFoot(iPoint, iBound).Distance;
+  }
+  // Any face within the distance, or null.
+  ZorFace* FindFaceNear(const ZorMathPoint& iPoint, double iDistance) const {
+    return _Layer.GetFace(_Tree->FindNear(iPoint, iDistance * iDistance));
   }
   ZorFace* GetFace(const Foot& iFoot) const { return _Layer.GetFace(iFoot.Triangle); }
   // The faces on which the foot lies: more than one at a border.
@@ -82,6 +92,9 @@ class MeshedSkin {
   double FindBulge(int iTriangle) const;
   void Measure();
 
+  MeshedSkin(const ZorBody& iBody, double iSag, std::shared_ptr<SkinMemory> iMemory);
+
+  std::shared_ptr<SkinMemory> _Memory;
   ZorHandle<ZorIPolyMesh> _Mesh;
   ZorTessPolyMeshVertexAttributeLayer _Layer;
   std::unique_ptr<ZorPolyMeshTree> _Tree;

@@ -16,7 +16,7 @@ SkinComparison::SkinComparison(const MeshedSkin& iOld, const ZorBody& iOldBody, 
       _OldBody(iOldBody),
       _NewBody(iNewBody),
       _Old(iOld),
-      _New(iNewBody, _Sag) {}
+      _New(iNewBody, iOld) {}
 
 void SkinComparison::Blame(const char* iWhat, const Place& iPlace, double iLength) {
   auto fault = std::ranges::find(_Faults, std::string_view(iWhat), &ZorSkinFault::What);
@@ -59,8 +59,10 @@ void SkinComparison::JudgeSolid(const Shells& iShells) {
   constexpr double leastVolume = 1e-6;  // of the one before
   if (!(after.Volume > leastVolume * before.Volume)) Blame("no volume, or inside out", _Size);
   if (!CanSeePlaces()) return;
-  for (const Place& place : _New.Spread(_Size / 20, 3))  // a face that has stayed can be met by new ones alone, which show it
-    if (const int side = _OldBody.Contains(place.Face) ? 0 : FindFold(_New, place); side != 0 && !WasFoldedOrThin(place)) {
+  const auto isNew = [&](const ZorFace* iFace) { return !_OldBody.Contains(iFace); };
+  for (const Place& place :
+       _New.Spread(_Size / 20, 3, 10000, isNew))  // what has stayed can be met by new faces alone, which show it
+    if (const int side = FindFold(_New, place); side != 0 && !WasFoldedOrThin(place)) {
       constexpr const char* what = "the skin runs through itself";
       Blame(what, place, _Unit);
       if (!iShells.BlamesMet) continue;

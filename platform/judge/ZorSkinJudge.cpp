@@ -213,8 +213,8 @@ ZorSkinFault FindFacesThatFilesChange(const ZorBody& iBody, const ZorBody& iOthe
 }
 
 // Flat ones whose borders touch, as where a bore in a leaning wall comes down to a floor: many have no mesh then, or come back
-// from a file with other borders. So do curved ones that hide gaps.
-ZorSkinFault FindFacesSpoiltInFiles(const ZorBody& iBody, const ZorBody& iOther, double iSize) {
+// from a file with other borders. So do curved ones that hide gaps. Others come again with the next body.
+ZorSkinFault FindFacesSpoiltInFiles(const ZorBody& iBody, const ZorBody& iOther, double iSize, TopTools_MapOfShape& ioKept) {
   constexpr double nearest = 0.05, widestGap = 1e-4;
   TopTools_MapOfShape old;
   CallEngine("check of a result", [&] {
@@ -222,11 +222,17 @@ ZorSkinFault FindFacesSpoiltInFiles(const ZorBody& iBody, const ZorBody& iOther,
   });
   const auto isOld = [&](const TopoDS_Edge& iEdge) { return old.Contains(iEdge); };
   const auto isWide = [&](const TopoDS_Edge& iEdge) { return BRep_Tool::Tolerance(iEdge) > widestGap && !isOld(iEdge); };
-  return FindNewFaces(iBody, iOther, "a file spoils a face", [&](const TopoDS_Face& iFace) {
+  const auto isSpoilt = [&](const TopoDS_Face& iFace) {
     if (BRepAdaptor_Surface(iFace, false).GetType() != GeomAbs_Plane)
       return std::ranges::any_of(EdgesIn(iFace), isWide) && !IsValidInFile(iFace);
     return MayBordersTouch(iFace, nearest * iSize, isOld) &&
            (DoWiresTouchAlong(iFace, isOld) || !IsValidInFile(iFace) || !HasAnyMesh(iFace, iSize));
+  };
+  return FindNewFaces(iBody, iOther, "a file spoils a face", [&](const TopoDS_Face& iFace) {
+    if (ioKept.Contains(iFace)) return false;
+    if (isSpoilt(iFace)) return true;
+    ioKept.Add(iFace);
+    return false;
   });
 }
 
@@ -279,7 +285,7 @@ std::vector<ZorSkinFault> ZorSkinJudge::FindFaults(const ZorBody& iAfter, bool i
     if (ZorSkinFault bare = FindBareFaces(iAfter, _Before->Body, _Before->Unit, _Before->Covered); !bare.Faces.empty())
       return {std::move(bare)};
   const bool isDraft = std::holds_alternative<ZorAskedDraft>(_Before->What);
-  if (ZorSkinFault changing = isDraft ? FindFacesSpoiltInFiles(iAfter, _Before->Body, _Before->Unit)
+  if (ZorSkinFault changing = isDraft ? FindFacesSpoiltInFiles(iAfter, _Before->Body, _Before->Unit, _Before->Kept)
                                       : FindFacesThatFilesChange(iAfter, _Before->Body, _Before->Unit, _Before->Kept);
       !changing.Faces.empty())
     return {std::move(changing)};

@@ -18,6 +18,7 @@
 #include <optional>
 
 #include "engine/EngineSampling.h"
+#include "engine/SkinMemory.h"
 #include "mesh/MeshIndex.h"
 
 namespace {
@@ -96,8 +97,22 @@ void HalveSide(SkinFace& ioFace, const FaceMesher::Chord& iSide) {
 
 }  // namespace
 
-SkinMesher::SkinMesher(const std::vector<TopoDS_Face>& iFaces, const std::vector<TopoDS_Edge>& iEdges, const MeshLimits& iLimits)
-    : _Limits(iLimits) {
+void SkinMemory::GoOn() {
+  constexpr int most = 4;  // skins without a shape, until it is forgotten
+  const auto forget = [&](auto& ioKnown, const auto& iFindLast) {
+    std::vector<TopoDS_Shape> old;
+    for (typename std::decay_t<decltype(ioKnown)>::Iterator entry(ioKnown); entry.More(); entry.Next())
+      if (iFindLast(entry.Value()) + most <= Skins) old.push_back(entry.Key());
+    for (const TopoDS_Shape& shape : old) ioKnown.UnBind(shape);
+  };
+  forget(Edges, [](const Edge& edge) { return edge.Met; });
+  forget(Faces, [](const std::vector<Face>& faces) { return std::ranges::max(faces, {}, &Face::Met).Met; });
+  Skins++;
+}
+
+SkinMesher::SkinMesher(const std::vector<TopoDS_Face>& iFaces, const std::vector<TopoDS_Edge>& iEdges, const MeshLimits& iLimits,
+                       SkinMemory* ioMemory)
+    : _Limits(iLimits), _Memory(ioMemory) {
   TopTools_IndexedMapOfShape edges, vertices;
   const auto addEdge = [&](const TopoDS_Edge& shape) {
     const int known = edges.FindIndex(shape);
@@ -135,6 +150,12 @@ void SkinMesher::DivideEdges() {
     if (edge.IsUnused) return true;
     double low, high;
     BRep_Tool::Range(edge.Shape, low, high);
+    if (const SkinMemory::Edge* const known = _Memory ? _Memory->Edges.Seek(edge.Shape) : nullptr;
+        known && known->Params.front() == low && known->Params.back() == high) {
+      edge.Params = known->Params;
+      edge.IsStraight = known->IsStraight;
+      return true;
+    }
     const BRepAdaptor_Curve adaptor(edge.Shape);
     const EngineCurve curve(adaptor);
     edge.Params = DivideCurve(curve, low, high, limits);
@@ -144,6 +165,13 @@ void SkinMesher::DivideEdges() {
       edge.Params = {low, low + (high - low) / 3, high - (high - low) / 3, high};
     return true;
   });
+  if (_Memory)
+    for (const SkinEdge& edge : Edges) {
+      if (SkinMemory::Edge* const known = _Memory->Edges.ChangeSeek(edge.Shape))
+        known->Met = _Memory->Skins;
+      else if (!edge.Params.empty())
+        _Memory->Edges.Bind(edge.Shape, {edge.Params, edge.IsStraight, _Memory->Skins});
+    }
   for (SkinFace& face : Faces)
     if (std::ranges::any_of(face.Lines, [&](const FaceLine& line) {
           return line.Edge >= 0 && std::ranges::binary_search(failed, At(line.Edge));
@@ -246,6 +274,58 @@ bool SkinMesher::MeshFace(SkinFace& ioFace, bool iTestsSides) const {
   ioFace.Divisions = mesher->GetDivisions();
   ioFace.Chords = mesher->GetChords();
   return true;
+}
+
+// The points of its lines one after the other, and where they are.
+std::vector<int> SkinMesher::ListBorder(const SkinFace& iFace, std::vector<double>& oPlaces) const {
+  std::vector<int> points;
+  const auto add = [&](int point, double param) {
+    points.push_back(point);
+    const ZorMathPoint& place = Points[At(point)];
+    oPlaces.insert(oPlaces.end(), {param, place.X, place.Y, place.Z});
+  };
+  for (const FaceLine& line : iFace.Lines) {
+    if (line.Edge < 0) {
+      add(line.Pole, 0);
+      continue;
+    }
+    const SkinEdge& edge = Edges[At(line.Edge)];
+    for (std::size_t place = 0; place < edge.Params.size(); place++) add(edge.PointAt(place), edge.Params[place]);
+  }
+  return points;
+}
+
+bool SkinMesher::Recall(SkinFace& ioFace, bool iTestsSides) const {
+  std::vector<SkinMemory::Face>* const known = _Memory ? _Memory->Faces.ChangeSeek(ioFace.Shape) : nullptr;
+  if (!known || ioFace.IsNarrow || !ioFace.Straightened.empty()) return false;
+  std::vector<double> places;
+  const std::vector<int> border = ListBorder(ioFace, places);
+  for (SkinMemory::Face& face : *known) {
+    if (face.TestsSides != iTestsSides || face.Border != places) continue;
+    face.Met = _Memory->Skins;
+    ioFace.IsNarrow = face.IsNarrow;
+    ioFace.Nodes = face.Nodes;
+    ioFace.Triangles = face.Triangles;
+    ioFace.Divisions = face.Divisions;
+    ioFace.Chords = face.Chords;
+    for (FaceMesher::Node& node : ioFace.Nodes)
+      if (node.Vertex >= 0) node.Vertex = border[At(node.Vertex)];
+    for (FaceMesher::Division& division : ioFace.Divisions) division.Edge = ioFace.Lines[At(division.Edge)].Edge;
+    return true;
+  }
+  return false;
+}
+
+void SkinMesher::Remember(const SkinFace& iFace, bool iTestsSides) {
+  SkinMemory::Face face{{},           iTestsSides,   iFace.IsNarrow, iFace.Nodes, iFace.Triangles, iFace.Divisions,
+                        iFace.Chords, _Memory->Skins};
+  const std::vector<int> border = ListBorder(iFace, face.Border);
+  for (FaceMesher::Node& node : face.Nodes)
+    if (node.Vertex >= 0) node.Vertex = static_cast<int>(std::ranges::find(border, node.Vertex) - border.begin());
+  for (FaceMesher::Division& division : face.Divisions)
+    division.Edge = static_cast<int>(std::ranges::find(iFace.Lines, division.Edge, &FaceLine::Edge) - iFace.Lines.begin());
+  if (!_Memory->Faces.IsBound(iFace.Shape)) _Memory->Faces.Bind(iFace.Shape, {});
+  _Memory->Faces.ChangeFind(iFace.Shape).push_back(std::move(face));
 }
 
 // Lines that still cross when they are fine do so truly: where surfaces touch, the engine's curves can wander by a tenth of a
@@ -396,9 +476,20 @@ void SkinMesher::Run() {
       if (std::any_of(face.Lines.begin(), face.Lines.end(),
                       [this](const FaceLine& line) { return line.Edge >= 0 && Edges[At(line.Edge)].IsChanged; }))
         waiting.push_back(&face);
-    for (const std::size_t failed :
-         RunAll(waiting.size(), [&](std::size_t number) { return MeshFace(*waiting[number], round < FineRounds); }))
+    const bool testsSides = round < FineRounds;
+    std::vector<char> isNew(waiting.size());  // and worth remembering
+    const auto mesh = [&](std::size_t number) {
+      SkinFace& face = *waiting[number];
+      if (Recall(face, testsSides)) return true;
+      isNew[number] = _Memory && !face.IsNarrow && face.Straightened.empty();
+      return MeshFace(face, testsSides);
+    };
+    for (const std::size_t failed : RunAll(waiting.size(), mesh)) {
       LeaveOut(*waiting[failed]);
+      isNew[failed] = false;
+    }
+    for (std::size_t number = 0; number < waiting.size(); number++)
+      if (isNew[number]) Remember(*waiting[number], testsSides);
     for (SkinEdge& edge : Edges) edge.IsChanged = false;
     if (round + 1 == MostRounds)
       for (SkinFace& face : Faces)
@@ -408,6 +499,7 @@ void SkinMesher::Run() {
       for (SkinFace& face : Faces) Untangle(face);
     ApplyDivisions(round < FineRounds);
   }
+  if (_Memory) _Memory->GoOn();
   ForgetUnusedEdges();
   PartChords();
   SortPoints();

@@ -286,13 +286,35 @@ void ZorPolyMeshTree::Approach(const ZorMathPoint& iPoint, double iSquareBound, 
   // Rounding can make a squared distance to a box too large by less than this share.
   const auto limitOf = [](double bound) { return static_cast<float>(std::min(bound * (1 + 1e-6) + 1e-37, 1e38)); };
 
+  const auto distancesTo = [&](const auto& lows, const auto& highs, float margin) {
+    Float4 distances = {};
+    for (int axis = 0; axis < 3; axis++) {
+      const Float4 gap = Greatest(Greatest(lows(axis) - place[axis], place[axis] - highs(axis)) - Spread(margin), Float4{});
+      distances += gap * gap;
+    }
+    return distances;
+  };
+
   double bound = iSquareBound;
   float limit = limitOf(bound);
+  const auto margin = static_cast<float>(_Size * RoundingMargin);
   for (Waiting waiting; waiting.Pop(limit);) {
     if (waiting.IsLeaf()) {
-      for (const Triangle& tested : waiting.GetTriangles(*this)) {
+      const auto& corners = waiting.GetLeaf(*this).Corner;
+      const auto lowest = [&](int axis) {
+        return Least(Least(Load(corners[0][axis]), Load(corners[1][axis])), Load(corners[2][axis]));
+      };
+      const auto highest = [&](int axis) {
+        return Greatest(Greatest(Load(corners[0][axis]), Load(corners[1][axis])), Load(corners[2][axis]));
+      };
+      const Float4 distances = distancesTo(lowest, highest, margin);
+      const std::span<const Triangle> triangles = waiting.GetTriangles(*this);
+      for (std::size_t number = 0; number < triangles.size(); number++) {
+        const Triangle& tested = triangles[number];
         ZorPolyFoot foot;
-        if (!iAccept(tested.Number) || !FootOnTriangle(iPoint, tested.Corner, 0, foot) || foot.SquareDistance > bound) continue;
+        if (distances[number] > limit || !iAccept(tested.Number) || !FootOnTriangle(iPoint, tested.Corner, 0, foot) ||
+            foot.SquareDistance > bound)
+          continue;
         foot.Triangle = tested.Number;
         bound = iTest(foot);
         limit = limitOf(bound);
@@ -300,11 +322,8 @@ void ZorPolyMeshTree::Approach(const ZorMathPoint& iPoint, double iSquareBound, 
       continue;
     }
     const Node& node = waiting.GetNode(*this);
-    Float4 distances = {};
-    for (int axis = 0; axis < 3; axis++) {
-      const Float4 gap = Greatest(Greatest(Load(node.Low[axis]) - place[axis], place[axis] - Load(node.High[axis])), Float4{});
-      distances += gap * gap;
-    }
+    const Float4 distances =
+        distancesTo([&](int axis) { return Load(node.Low[axis]); }, [&](int axis) { return Load(node.High[axis]); }, 0);
     waiting.Push(BitsOf(distances <= Spread(limit)), distances, node.Parts);
   }
 }
@@ -332,6 +351,17 @@ int ZorPolyMeshTree::FindClosest(const ZorMathPoint& iPoint, double iSquareBound
 int ZorPolyMeshTree::FindClosest(const ZorMathPoint& iPoint, double iSquareBound, const std::function<bool(int)>& iAccept,
                                  ZorPolyFoot& oFoot) const {
   return FindClosestOf(iPoint, iSquareBound, iAccept, oFoot);
+}
+
+int ZorPolyMeshTree::FindNear(const ZorMathPoint& iPoint, double iSquareBound) const {
+  int found = 0;
+  Approach(
+      iPoint, iSquareBound, [](int) { return true; },
+      [&](const ZorPolyFoot& foot) {
+        found = foot.Triangle;
+        return -1.0;  // nothing else is near enough
+      });
+  return found;
 }
 
 void ZorPolyMeshTree::VisitNear(const ZorMathPoint& iPoint, double iSquareBound, const std::function<bool(int)>& iAccept,

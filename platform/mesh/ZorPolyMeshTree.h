@@ -37,6 +37,8 @@ class ZorPlatformAPI ZorPolyMeshTree {
   // Of those triangles alone whose numbers are accepted.
   int FindClosest(const ZorMathPoint& iPoint, double iSquareBound, const std::function<bool(int)>& iAccept,
                   ZorPolyFoot& oFoot) const;
+  // Any triangle within the bound, which is found sooner; 0 when there is none.
+  int FindNear(const ZorMathPoint& iPoint, double iSquareBound) const;
   // Calls the visitor for every accepted triangle whose squared distance is not above the bound, in no particular order.
   void VisitNear(const ZorMathPoint& iPoint, double iSquareBound, const std::function<bool(int)>& iAccept,
                  const std::function<void(const ZorPolyFoot&)>& iVisit) const;

@@ -148,6 +148,11 @@ class MeshCollector {
 
 int ZorTessPolyMeshTessellator::Compute(const ZorBody* iBody, const ZorTessSettings& iSettings, int, ZorIPolyMesh* ioMesh,
                                         ZorTessPolyMeshVertexAttributeLayer* ioLayer, ZorSoftwareConfiguration*, const char*) {
+  return Compute(iBody, iSettings, ioMesh, ioLayer, nullptr);
+}
+
+int ZorTessPolyMeshTessellator::Compute(const ZorBody* iBody, const ZorTessSettings& iSettings, ZorIPolyMesh* ioMesh,
+                                        ZorTessPolyMeshVertexAttributeLayer* ioLayer, SkinMemory* ioMemory) {
   if (!ioMesh) return 1;
   ioMesh->Assign({}, {});
   if (ioLayer) ioLayer->Assign({});
@@ -158,7 +163,7 @@ int ZorTessPolyMeshTessellator::Compute(const ZorBody* iBody, const ZorTessSetti
   for (const ZorFace* face : table.Faces()) faces.push_back(TopoDS::Face(ShapeOf(face)));
   for (const ZorEdge* edge : table.Edges()) edges.push_back(TopoDS::Edge(ShapeOf(edge)));
 
-  SkinMesher skin(faces, edges, LimitsOf(iSettings, iBody->GetFactory()->GetResolution()));
+  SkinMesher skin(faces, edges, LimitsOf(iSettings, iBody->GetFactory()->GetResolution()), ioMemory);
   skin.Run();
   const auto missing = static_cast<std::size_t>(std::ranges::count_if(skin.Faces, &SkinFace::IsMissing));
   if (missing > 0 && missing == faces.size()) return 1;

@@ -7,6 +7,7 @@
 class ZorBody;
 class ZorSoftwareConfiguration;
 class ZorTopOperator;
+struct SkinMemory;
 
 // One conforming mesh for all faces of a body: a vertex on an edge is one vertex for all faces around it, and every edge inside
 // the skin has exactly two triangles. Corners run counter-clockwise seen from outside the matter; the oriented normals of the
@@ -21,6 +22,10 @@ class ZorPlatformAPI ZorTessPolyMeshTessellator {
   static int Compute(const ZorBody* iBody, const ZorTessSettings& iSettings, int iMode, ZorIPolyMesh* ioMesh,
                      ZorTessPolyMeshVertexAttributeLayer* ioLayer, ZorSoftwareConfiguration* iConfiguration = nullptr,
                      const char* iCaller = "");
+  // The same for bodies that come one after the other: shapes that one before had aren't meshed again. All have the same
+  // settings.
+  static int Compute(const ZorBody* iBody, const ZorTessSettings& iSettings, ZorIPolyMesh* ioMesh,
+                     ZorTessPolyMeshVertexAttributeLayer* ioLayer, SkinMemory* ioMemory);
 };
 
 // Tells that an operator had to do without these faces: in the trace, and as a warning with a body of them, which stays in their

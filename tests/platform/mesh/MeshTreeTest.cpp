@@ -111,6 +111,8 @@ TEST(MeshTree, FindsTheClosestTriangleOfAll) {
       EXPECT_EQ(found.SquareDistance, best.SquareDistance);
       EXPECT_TRUE(tree.FindClosest(point, best.SquareDistance, found)) << "the bound itself is allowed";
       EXPECT_TRUE(best.SquareDistance == 0 || !tree.FindClosest(point, best.SquareDistance * (1 - 1e-12), found));
+      EXPECT_GT(tree.FindNear(point, best.SquareDistance), 0);
+      EXPECT_EQ(tree.FindNear(point, best.SquareDistance * (1 - 1e-12)) > 0, best.SquareDistance == 0);
     }
   }
 }

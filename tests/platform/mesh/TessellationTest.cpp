@@ -38,6 +38,7 @@
 #include <map>
 #include <thread>
 
+#include "engine/SkinMemory.h"
 #include "engine/ZorEngineBridge.h"
 #include "mesh/ZorCldPolygon.h"
 #include "mesh/ZorPolyMeshTree.h"
@@ -392,6 +393,28 @@ TEST_F(Tessellation, GivesTheSameMeshAgain) {
     });
   for (std::thread& thread : threads) thread.join();
   EXPECT_EQ(same, 4);
+}
+
+// Bodies that come one after the other have most faces in common.
+TEST_F(Tessellation, RemembersFacesOfOtherBodies) {
+  const TopoDS_Shape plate = DrilledPlate();
+  const TopoDS_Shape other = BRepAlgoAPI_Cut(plate, BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(20, 20, -1), gp::DZ()), 3, 9)).Shape();
+  const ZorTessSettings settings(0.01f, 2, static_cast<float>(ZorPIBY4));
+  SkinMemory memory;
+  for (const TopoDS_Shape& shape : {plate, other, plate}) {
+    const ZorBody* const body = BodyOf(shape);
+    ASSERT_EQ(Mesh(body, {0.01, 2, ZorPIBY4}), 0);
+    const auto mesh = ZorHandle<ZorIPolyMesh>::Adopt(new ZorIPolyMesh);
+    ASSERT_EQ(ZorTessPolyMeshTessellator::Compute(body, settings, mesh, nullptr, &memory), 0);
+    EXPECT_TRUE(std::ranges::equal(mesh->GetPoints(), _Mesh->GetPoints()));
+    EXPECT_TRUE(std::ranges::equal(mesh->GetTriangles(), _Mesh->GetTriangles(), [](const auto& iOne, const auto& iOther) {
+      return std::ranges::equal(iOne.Vertex, iOther.Vertex);
+    }));
+  }
+  int again = 0;
+  for (SkinMemory::ByShape<std::vector<SkinMemory::Face>>::Iterator faces(memory.Faces); faces.More(); faces.Next())
+    again += faces.Value().size() == 1 && faces.Value()[0].Met == 2;
+  EXPECT_GE(again, 4) << "the sides, which no hole changes";
 }
 
 // Settings beyond sag, step and angle.
