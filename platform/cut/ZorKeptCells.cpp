@@ -336,7 +336,7 @@ class Exchange {
       const EdgeImage image = Improve(curves[0], ioKnown, iFace);
       curves[0] = image.Curve;
       // Tolerances come from a few places, and a spline may have become the round surface that it stands for.
-      constexpr double slack = 1.02;
+      constexpr double slack = 1.1;
       if (image.Gap > tolerance && image.Gap < slack * tolerance) SetTolerance(ioKnown, slack * tolerance);
     }
     SetCurves(ioKnown, curves, surface, place);

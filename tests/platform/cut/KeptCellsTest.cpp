@@ -180,7 +180,7 @@ TEST_F(KeptCells, EdgesStayBesideARoundFaceThatMissesThemByAHair) {
   const struct {
     double Miss;
     int Kept;
-  } cases[] = {{0.5 * rough, 4}, {1.01 * rough, 4}, {1.5 * rough, 0}};
+  } cases[] = {{0.5 * rough, 4}, {1.08 * rough, 4}, {1.5 * rough, 0}};
   for (const auto& one : cases) {
     ZorBody* const solid = ZorCreateBodyFromShape(Factory, BRepPrimAPI_MakeCylinder(3, 20, M_PI / 2));
     const TopoDS_Shape before = ZorGetShapeOfBody(solid), after = BRepPrimAPI_MakeCylinder(3 + one.Miss, 20, M_PI / 2);
