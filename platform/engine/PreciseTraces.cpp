@@ -38,6 +38,7 @@
 #include <TopTools_MapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <initializer_list>
 #include <optional>
@@ -490,6 +491,188 @@ bool DrawConic(const TopoDS_Edge& ioEdge, const TopoDS_Face& iFlat, const TopoDS
   return false;
 }
 
+// An edge that runs on beyond a corner, or ends before it, by what tolerances hide, ends beside it: there readers of a file let
+// it end, too.
+void EndBesideCorners(const TopoDS_Edge& ioEdge) {
+  constexpr double rough = 1e-5;
+  double ends[2];
+  const Handle(Geom_Curve) curve = BRep_Tool::Curve(ioEdge, ends[0], ends[1]);
+  if (curve.IsNull() || BRep_Tool::IsClosed(ioEdge)) return;
+  const bool isLine = curve->IsKind(STANDARD_TYPE(Geom_Line));
+  const double from = isLine ? -Precision::Infinite() : ends[0], to = isLine ? Precision::Infinite() : ends[1];
+  bool isMoved = false;
+  for (const int end : {0, 1}) {
+    const TopoDS_Vertex corner = end == 0 ? TopExp::FirstVertex(ioEdge) : TopExp::LastVertex(ioEdge);
+    if (corner.IsNull()) return;
+    const gp_Pnt point = BRep_Tool::Pnt(corner);
+    const double away = point.Distance(curve->Value(ends[end]));
+    if (away < rough) continue;
+    const GeomAPI_ProjectPointOnCurve foot(point, curve, from, to);
+    if (foot.NbPoints() == 0 || foot.LowerDistance() > away / 2) continue;
+    ends[end] = foot.LowerDistanceParameter();
+    isMoved = true;
+  }
+  if (isMoved && ends[0] < ends[1]) BRep_Builder().Range(ioEdge, ends[0], ends[1]);
+}
+
+// Whether faces lie on one surface. A spline may have grown beyond its ends.
+bool ShareSurface(const TopoDS_Face& iFace, const TopoDS_Face& iOther) {
+  const Handle(Geom_Surface) surface = BRep_Tool::Surface(iFace), other = BRep_Tool::Surface(iOther);
+  if (surface == other) return true;
+  const BRepAdaptor_Surface one(iFace, false), two(iOther, false);
+  if (one.GetType() != two.GetType()) return false;
+  if (one.GetType() == GeomAbs_Plane)
+    return one.Plane().Axis().IsParallel(two.Plane().Axis(), Precision::Angular()) &&
+           one.Plane().Distance(two.Plane().Location()) < Precision::Confusion();
+  if (one.GetType() != GeomAbs_BSplineSurface) return false;
+  const auto isCommon = [&](double iU, double iV) {
+    const double lowU = std::max(one.FirstUParameter(), two.FirstUParameter()),
+                 highU = std::min(one.LastUParameter(), two.LastUParameter()),
+                 lowV = std::max(one.FirstVParameter(), two.FirstVParameter()),
+                 highV = std::min(one.LastVParameter(), two.LastVParameter());
+    const double u = lowU + iU * (highU - lowU), v = lowV + iV * (highV - lowV);
+    return one.Value(u, v).Distance(two.Value(u, v)) < Precision::Confusion();
+  };
+  return isCommon(0.2, 0.2) && isCommon(0.3, 0.8) && isCommon(0.5, 0.5) && isCommon(0.8, 0.4);
+}
+
+// Edges of a solid whose surfaces don't quite meet in them, as round the free-form corner between chamfers. Where these surfaces
+// meet again, that line is as right as it was, while the crossing of surfaces that all but touch winds about it.
+class RoughMeetings {
+ public:
+  // iEdges: by the corners of the new solid.
+  RoughMeetings(const TopoDS_Shape& iOld, const TopTools_IndexedMapOfShape& iOldCells,
+                const TopTools_IndexedDataMapOfShapeListOfShape& iEdges)
+      : _OldCells(iOldCells), _Edges(iEdges) {
+    TopExp::MapShapesAndUniqueAncestors(iOld, TopAbs_EDGE, TopAbs_FACE, _Faces);
+    for (int i = 1; i <= _Faces.Extent(); ++i) {
+      const TopoDS_Edge& edge = TopoDS::Edge(_Faces.FindKey(i));
+      if (_Faces(i).Extent() == 2 && !BRep_Tool::Degenerated(edge) && BRep_Tool::Tolerance(edge) > 10 * Precision::Confusion())
+        _Rough.push_back(i);
+    }
+  }
+
+  // Lets a new edge that winds run along such an old one, also beyond its end.
+  bool Draw(const TopoDS_Edge& ioEdge, const TopoDS_Face& iFirst, const TopoDS_Face& iSecond) const {
+    if (BRepAdaptor_Curve(ioEdge).GetType() != GeomAbs_BSplineCurve || BRep_Tool::IsClosed(ioEdge)) return false;
+    if (TopExp::FirstVertex(ioEdge).IsNull() || TopExp::LastVertex(ioEdge).IsNull()) return false;
+    return std::ranges::any_of(_Rough, [&](int old) {
+      const TopoDS_Face &one = TopoDS::Face(_Faces(old).First()), &other = TopoDS::Face(_Faces(old).Last());
+      return ((ShareSurface(one, iFirst) && ShareSurface(other, iSecond)) ||
+              (ShareSurface(one, iSecond) && ShareSurface(other, iFirst))) &&
+             DrawAlong(ioEdge, TopoDS::Edge(_Faces.FindKey(old)), {iFirst, iSecond});
+    });
+  }
+
+ private:
+  struct Line {
+    Handle(Geom_Curve) Curve;
+    double First, Last;
+    GeomAPI_ProjectPointOnCurve FootOf(const gp_Pnt& iPoint) const { return {iPoint, Curve, First, Last}; }
+  };
+  struct End {
+    TopoDS_Vertex Corner;
+    gp_Pnt Place;
+    double Parameter;
+  };
+
+  // Beyond their ends where they are straight.
+  static Line LineOf(const TopoDS_Edge& iEdge) {
+    Line line{};
+    line.Curve = BRep_Tool::Curve(iEdge, line.First, line.Last);
+    if (!line.Curve->IsKind(STANDARD_TYPE(Geom_Line))) return line;
+    return {line.Curve, -Precision::Infinite(), Precision::Infinite()};
+  }
+
+  // A new corner follows the edge to where its other edges pass that line.
+  End FindEnd(const TopoDS_Edge& iEdge, const TopoDS_Vertex& iCorner, const Line& iLine) const {
+    constexpr int steps = 4;
+    const gp_Pnt old = BRep_Tool::Pnt(iCorner);
+    GeomAPI_ProjectPointOnCurve foot = iLine.FootOf(old);
+    const End stays{iCorner, old, foot.LowerDistanceParameter()};
+    if (_OldCells.Contains(iCorner)) return stays;
+    const double way = foot.LowerDistance();
+    const TopTools_ListOfShape& edges = _Edges.FindFromKey(iCorner);
+    double off = 0;
+    for (int step = 0; step < steps; ++step) {
+      const gp_Pnt place = foot.NearestPoint();
+      gp_XYZ sum;
+      off = 0;
+      for (const TopoDS_Shape& edge : edges) {
+        if (edge.IsSame(iEdge)) continue;
+        if (BRep_Tool::Degenerated(TopoDS::Edge(edge))) return stays;
+        const GeomAPI_ProjectPointOnCurve beside = LineOf(TopoDS::Edge(edge)).FootOf(place);
+        if (beside.NbPoints() == 0) return stays;
+        sum += beside.NearestPoint().XYZ();
+        off = std::max(off, beside.LowerDistance());
+      }
+      foot = iLine.FootOf(sum / (edges.Extent() - 1));
+      if (foot.NbPoints() == 0) return stays;
+    }
+    if (off > way / 2 || foot.NearestPoint().Distance(old) > 2 * way) return stays;
+    return {iCorner, foot.NearestPoint(), foot.LowerDistanceParameter()};
+  }
+
+  bool DrawAlong(const TopoDS_Edge& ioEdge, const TopoDS_Edge& iOld, const std::array<TopoDS_Face, 2>& iFaces) const {
+    constexpr double slack = 1.5, mostOff = 3, mostWay = 10;  // in tolerances
+    constexpr int pieces = 8;
+    const double tolerance = std::max(BRep_Tool::Tolerance(iOld), BRep_Tool::Tolerance(ioEdge));
+    const BRepAdaptor_Curve winding(ioEdge);
+    const double start = winding.FirstParameter(), length = winding.LastParameter() - start;
+    Line line = LineOf(iOld);
+    double feet[pieces + 1];
+    for (int i = 0; i <= pieces; ++i) {
+      const GeomAPI_ProjectPointOnCurve foot = line.FootOf(winding.Value(start + length * i / pieces));
+      if (foot.NbPoints() == 0 || foot.LowerDistance() > mostWay * tolerance) return false;
+      feet[i] = foot.LowerDistanceParameter();
+    }
+    if (feet[0] > feet[pieces])
+      line = {line.Curve->Reversed(), line.Curve->ReversedParameter(line.Last), line.Curve->ReversedParameter(line.First)};
+    const End ends[] = {FindEnd(ioEdge, TopExp::FirstVertex(ioEdge), line), FindEnd(ioEdge, TopExp::LastVertex(ioEdge), line)};
+    if (ends[0].Parameter >= ends[1].Parameter) return false;
+
+    std::array<gp_Pnt2d, 2> middles;
+    for (const int side : {0, 1}) {
+      double from = 0, to = 0;
+      const Handle(Geom2d_Curve) trace = BRep_Tool::CurveOnSurface(ioEdge, iFaces[side], from, to);
+      if (trace.IsNull()) return false;
+      middles[side] = trace->Value(start + length / 2);
+    }
+    const OldEdge before(ioEdge);
+    const BRep_Builder make;
+    for (const TopoDS_Face& face : iFaces) make.UpdateEdge(ioEdge, Handle(Geom2d_Curve)(), face, 0);
+    make.UpdateEdge(ioEdge, line.Curve, 0);
+    make.Range(ioEdge, ends[0].Parameter, ends[1].Parameter);
+    double gap = 0;
+    for (const int side : {0, 1}) {
+      double from = 0, to = 0;
+      const bool isFlat = BRep_Tool::Surface(iFaces[side])->IsKind(STANDARD_TYPE(Geom_Plane));
+      const Handle(Geom2d_Curve) trace =
+          isFlat ? BRep_Tool::CurveOnSurface(ioEdge, iFaces[side], from, to) : DrawTrace(ioEdge, iFaces[side], middles[side]);
+      gap = trace.IsNull() ? Precision::Infinite() : std::max(gap, MeasureGap(ioEdge, iFaces[side], trace));
+      if (!isFlat && !trace.IsNull()) make.UpdateEdge(ioEdge, trace, iFaces[side], 0);
+    }
+    if (gap > mostOff * tolerance) {
+      before.BringBack();
+      return false;
+    }
+    make.Range(ioEdge, ends[0].Parameter, ends[1].Parameter);
+    Handle(BRep_TEdge)::DownCast(ioEdge.TShape())->Tolerance(std::max(Precision::Confusion(), slack * gap));
+    for (const End& end : ends) {
+      if (_OldCells.Contains(end.Corner)) continue;
+      Handle(BRep_TVertex)::DownCast(end.Corner.TShape())->Pnt(end.Place);
+      for (const TopoDS_Shape& edge : _Edges.FindFromKey(end.Corner))
+        if (!edge.IsSame(ioEdge)) EndBesideCorners(TopoDS::Edge(edge.Oriented(TopAbs_FORWARD)));
+    }
+    return true;
+  }
+
+  const TopTools_IndexedMapOfShape& _OldCells;
+  const TopTools_IndexedDataMapOfShapeListOfShape& _Edges;
+  TopTools_IndexedDataMapOfShapeListOfShape _Faces;
+  std::vector<int> _Rough;
+};
+
 // The edges that make a face invalid: those of the drawn ones that don't lie on it, or else all.
 TopTools_MapOfShape FindUnsound(const TopoDS_Shape& iFace, const TopTools_MapOfShape& iDrawn) {
   const BRepCheck_Analyzer check(iFace);
@@ -553,30 +736,6 @@ void TakeBackUnfit(std::vector<OldEdge> iDrawn, const TopTools_IndexedMapOfShape
   }
 }
 
-// An edge that runs on beyond a corner, or ends before it, by what tolerances hide, ends beside it: there readers of a file let
-// it end, too.
-void EndBesideCorners(const TopoDS_Edge& ioEdge) {
-  constexpr double rough = 1e-5;
-  double ends[2];
-  const Handle(Geom_Curve) curve = BRep_Tool::Curve(ioEdge, ends[0], ends[1]);
-  if (curve.IsNull() || BRep_Tool::IsClosed(ioEdge)) return;
-  const bool isLine = curve->IsKind(STANDARD_TYPE(Geom_Line));
-  const double from = isLine ? -Precision::Infinite() : ends[0], to = isLine ? Precision::Infinite() : ends[1];
-  bool isMoved = false;
-  for (const int end : {0, 1}) {
-    const TopoDS_Vertex corner = end == 0 ? TopExp::FirstVertex(ioEdge) : TopExp::LastVertex(ioEdge);
-    if (corner.IsNull()) return;
-    const gp_Pnt point = BRep_Tool::Pnt(corner);
-    const double away = point.Distance(curve->Value(ends[end]));
-    if (away < rough) continue;
-    const GeomAPI_ProjectPointOnCurve foot(point, curve, from, to);
-    if (foot.NbPoints() == 0 || foot.LowerDistance() > away / 2) continue;
-    ends[end] = foot.LowerDistanceParameter();
-    isMoved = true;
-  }
-  if (isMoved && ends[0] < ends[1]) BRep_Builder().Range(ioEdge, ends[0], ends[1]);
-}
-
 }  // namespace
 
 TopoDS_Shape DrawTracesPrecisely(const TopoDS_Shape& iShape) {
@@ -637,6 +796,7 @@ void DrawMeetingsPrecisely(const TopoDS_Shape& ioNew, const TopoDS_Shape& iOld) 
   TopExp::MapShapesAndUniqueAncestors(ioNew, TopAbs_EDGE, TopAbs_FACE, faces);
   TopExp::MapShapesAndUniqueAncestors(ioNew, TopAbs_VERTEX, TopAbs_EDGE, edges);
   std::vector<OldEdge> drawn;
+  const RoughMeetings former(iOld, old, edges);
   for (int i = 1; i <= faces.Extent(); ++i) {
     const TopoDS_Edge edge = TopoDS::Edge(faces.FindKey(i).Oriented(TopAbs_FORWARD));
     if (old.Contains(edge) || faces(i).Extent() != 2 || BRep_Tool::Degenerated(edge) || !BRep_Tool::SameParameter(edge) ||
@@ -649,8 +809,8 @@ void DrawMeetingsPrecisely(const TopoDS_Shape& ioNew, const TopoDS_Shape& iOld) 
     const TopoDS_Face &one = TopoDS::Face(faces(i).First()), &other = TopoDS::Face(faces(i).Last());
     if (isRough && (DrawConic(edge, one, other, way * tolerance) || DrawConic(edge, other, one, way * tolerance))) continue;
     const auto draw = [&](Meeting::Kind iKind) { return DrawMeeting(edge, faces(i), {iKind}, way * tolerance, tolerance / way); };
-    if (!draw(Meeting::Kind::Crossing) && !(IsFree(edge, faces(i)) && draw(Meeting::Kind::Touching)) &&
-        !Redraw(edge, faces(i), Aim::Tolerance))
+    if (!draw(Meeting::Kind::Crossing) && !(isRough && former.Draw(edge, one, other)) &&
+        !(IsFree(edge, faces(i)) && draw(Meeting::Kind::Touching)) && !Redraw(edge, faces(i), Aim::Tolerance))
       drawn.pop_back();
   }
   TakeBackUnfit(std::move(drawn), old, faces, edges);

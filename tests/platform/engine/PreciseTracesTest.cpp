@@ -10,13 +10,20 @@
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <Geom2d_BSplineCurve.hxx>
+#include <Geom2d_Line.hxx>
 #include <GeomAPI_Interpolate.hxx>
 #include <Geom_BSplineCurve.hxx>
+#include <Geom_BSplineSurface.hxx>
 #include <Geom_BezierCurve.hxx>
+#include <Geom_Line.hxx>
+#include <Geom_Plane.hxx>
 #include <TColStd_Array1OfInteger.hxx>
 #include <TColStd_Array1OfReal.hxx>
 #include <TColStd_HArray1OfReal.hxx>
 #include <TColgp_Array1OfPnt.hxx>
+#include <TColgp_Array1OfPnt2d.hxx>
+#include <TColgp_Array2OfPnt.hxx>
 #include <TColgp_HArray1OfPnt.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
@@ -24,6 +31,8 @@
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
 #include <TopoDS_Face.hxx>
+#include <TopoDS_Wire.hxx>
+#include <algorithm>
 #include <cmath>
 #include <gp_Pln.hxx>
 #include <vector>
@@ -189,4 +198,95 @@ TEST(PreciseTraces, NewEdgesEndBesideTheirCorners) {
     EXPECT_NEAR(first, isOld ? from + beyond : from, 1e-9);
     EXPECT_NEAR(last, isOld ? to + beyond : to, 1e-9);
   }
+}
+
+// A plane all but touches a wavy spline along a straight edge. Where the engine cuts them, the new edge winds about the old one.
+TEST(PreciseTraces, SurfacesGoOnMeetingWhereTheyMetBefore) {
+  constexpr double length = 3, width = 2, wave = 0.002, bend = 0.25, beside = 0.02, rough = 0.004;
+  TColgp_Array2OfPnt poles(1, 7, 1, 3);
+  for (int i = 1; i <= 7; ++i) {
+    const double x = length * (i - 1) / 6, z = i % 2 == 0 ? -wave : wave;
+    poles(i, 1) = gp_Pnt(x, -1, z + bend);
+    poles(i, 2) = gp_Pnt(x, (width - 1) / 2, z - bend * width);
+    poles(i, 3) = gp_Pnt(x, width, z + bend * width * width);
+  }
+  TColStd_Array1OfReal alongX(1, 2), alongY(1, 2);
+  alongX(1) = 0, alongX(2) = length;
+  alongY(1) = -1, alongY(2) = width;
+  TColStd_Array1OfInteger ends(1, 2), fewer(1, 2);
+  ends.Init(7), fewer.Init(3);
+  const Handle(Geom_Surface) plane = new Geom_Plane(gp::XOY()),
+                             spline = new Geom_BSplineSurface(poles, alongX, alongY, ends, fewer, 6, 2);
+
+  // On both surfaces x and y are the parameters.
+  const BRep_Builder make;
+  const auto addSide = [&](const TopoDS_Edge& iBorder, const Handle(Geom_Surface) & iSurface, double iFar) {
+    const TopoDS_Vertex near[] = {TopExp::FirstVertex(iBorder), TopExp::LastVertex(iBorder)};
+    TopoDS_Vertex far[2];
+    for (const int end : {0, 1}) make.MakeVertex(far[end], iSurface->Value(end * length, iFar), 1e-7);
+    const auto edgeOn = [&](const Handle(Geom_Curve) & iCurve, const gp_Lin2d& iTrace, const TopoDS_Vertex& iFirst,
+                            const TopoDS_Vertex& iLast, double iFrom, double iTo) {
+      TopoDS_Edge edge;
+      make.MakeEdge(edge, iCurve, 1e-7);
+      make.UpdateEdge(edge, new Geom2d_Line(iTrace), iSurface, {}, 1e-7);
+      make.Add(edge, (iFrom < iTo ? iFirst : iLast).Oriented(TopAbs_FORWARD));
+      make.Add(edge, (iFrom < iTo ? iLast : iFirst).Oriented(TopAbs_REVERSED));
+      make.Range(edge, std::min(iFrom, iTo), std::max(iFrom, iTo));
+      return TopoDS::Edge(edge.Oriented(iFrom < iTo ? TopAbs_FORWARD : TopAbs_REVERSED));
+    };
+    const auto across = [&](int iEnd, bool iIsAway) {
+      const double from = BRep_Tool::Pnt(near[iEnd]).Y();
+      return edgeOn(iSurface->UIso(iEnd * length), gp_Lin2d(gp_Pnt2d(iEnd * length, 0), gp::DY2d()),
+                    iIsAway ? near[iEnd] : far[iEnd], iIsAway ? far[iEnd] : near[iEnd], iIsAway ? from : iFar,
+                    iIsAway ? iFar : from);
+    };
+    const TopoDS_Edge back = edgeOn(iSurface->VIso(iFar), gp_Lin2d(gp_Pnt2d(0, iFar), gp::DX2d()), far[1], far[0], length, 0);
+    TopoDS_Wire wire;
+    make.MakeWire(wire);
+    for (const TopoDS_Edge& edge : {iBorder, across(1, true), back, across(0, false)}) make.Add(wire, edge);
+    wire.Closed(true);
+    TopoDS_Face face;
+    make.MakeFace(face, iSurface, 1e-7);
+    make.Add(face, iFar > 0 ? wire : wire.Reversed());
+    return TopoDS::Face(face.Oriented(iFar > 0 ? TopAbs_FORWARD : TopAbs_REVERSED));
+  };
+  struct Sides {
+    TopoDS_Edge Border;
+    TopoDS_Face Flat;
+    TopoDS_Compound Both;
+  };
+  const auto makeSides = [&](const Handle(Geom_Curve) & iCurve, const Handle(Geom2d_Curve) & iTrace) {
+    Sides sides;
+    const Handle(Geom_Surface) own = Handle(Geom_Surface)::DownCast(spline->Copy());
+    sides.Border = BRepBuilderAPI_MakeEdge(iCurve, 0, length);
+    make.UpdateEdge(sides.Border, iTrace, own, {}, rough);
+    for (const TopoDS_Vertex& corner : {TopExp::FirstVertex(sides.Border), TopExp::LastVertex(sides.Border)})
+      make.UpdateVertex(corner, 2 * rough);
+    sides.Flat = addSide(sides.Border, plane, -width);
+    make.MakeCompound(sides.Both);
+    make.Add(sides.Both, sides.Flat);
+    make.Add(sides.Both, addSide(sides.Border, own, width));
+    return sides;
+  };
+  const Sides old = makeSides(new Geom_Line(gp::OX()), new Geom2d_Line(gp::OX2d()));
+  ASSERT_TRUE(IsValid(old.Both));
+
+  TColgp_Array1OfPnt places(1, 9);
+  TColgp_Array1OfPnt2d traced(1, 9);
+  TColStd_Array1OfReal knots(1, 7);
+  TColStd_Array1OfInteger multiplicities(1, 7);
+  multiplicities.Init(1), multiplicities(1) = 4, multiplicities(7) = 4;
+  for (int i = 1; i <= 7; ++i) knots(i) = length * (i - 1) / 6;
+  for (int i = 1; i <= 9; ++i) {
+    const double x = (knots(std::max(1, i - 2)) + knots(std::clamp(i - 1, 1, 7)) + knots(std::min(7, i))) / 3;
+    traced(i) = gp_Pnt2d(x, i % 2 == 0 ? beside : -beside);
+    places(i) = gp_Pnt(traced(i).X(), traced(i).Y(), 0);
+  }
+  const Sides winding = makeSides(new Geom_BSplineCurve(places, knots, multiplicities, 3),
+                                  new Geom2d_BSplineCurve(traced, knots, multiplicities, 3));
+  ASSERT_TRUE(IsValid(winding.Both));
+  DrawMeetingsPrecisely(winding.Both, old.Both);
+  EXPECT_TRUE(IsValid(winding.Both));
+  EXPECT_EQ(BRepAdaptor_Curve(winding.Border).GetType(), GeomAbs_Line);
+  EXPECT_NEAR(AreaOf(winding.Flat), length * width, 1e-6);  // its corners have followed
 }
