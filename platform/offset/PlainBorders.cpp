@@ -1,6 +1,8 @@
 #include "offset/PlainBorders.h"
 
 #include <BRepAdaptor_Curve.hxx>
+#include <BRep_CurveRepresentation.hxx>
+#include <BRep_TEdge.hxx>
 #include <BRep_Tool.hxx>
 #include <ElSLib.hxx>
 #include <Geom2d_Curve.hxx>
@@ -128,29 +130,50 @@ class PlainBorders {
     return false;
   }
 
+  // The curve in the face's parameters that the edge holds itself. On planes it needs none.
+  Handle(Geom2d_Curve) FindImage(const TopoDS_Edge& iEdge) const {
+    TopLoc_Location place;
+    const Handle(Geom_Surface)& surface = BRep_Tool::Surface(_Face, place);
+    place = place.Predivided(iEdge.Location());
+    for (const Handle(BRep_CurveRepresentation) & curve : static_cast<const BRep_TEdge*>(iEdge.TShape().get())->Curves())
+      if (curve->IsCurveOnSurface(surface, place)) return curve->PCurve();
+    return {};
+  }
+
   bool ReadPlaces(const TopoDS_Edge& iEdge, BorderLine& ioLine) const {
     constexpr int steps = 32;
     constexpr double most = 0.5;  // of the tolerance
     const BRepAdaptor_Curve curve(iEdge);
     const bool isFlat = _Surface.GetType() == GeomAbs_Plane;
-    double first = curve.FirstParameter(), last = curve.LastParameter();
-    const Handle(Geom2d_Curve) image = isFlat ? Handle(Geom2d_Curve)() : BRep_Tool::CurveOnSurface(iEdge, _Face, first, last);
+    const double first = curve.FirstParameter(), last = curve.LastParameter();
+    const Handle(Geom2d_Curve) image = FindImage(iEdge);
     if (!isFlat && image.IsNull()) return false;
     const double tolerance = BRep_Tool::Tolerance(iEdge);
+    const auto findPlace = [&](double iParam, const gp_Pnt& iPoint) -> std::optional<gp_XY> {
+      double u = 0, v = 0;
+      if (image.IsNull())
+        ElSLib::Parameters(_Surface.Plane(), iPoint, u, v);
+      else
+        image->Value(iParam).Coord(u, v);
+      if (_Surface.Value(u, v).Distance(iPoint) > most * tolerance) return {};
+      return gp_XY(isFlat ? u : u * _Surface.Cylinder().Radius(), v);
+    };
     const int count = curve.GetType() == GeomAbs_Line ? 1 : steps;
     for (int k = 0; k <= count; ++k) {
       const double param = first + (last - first) * k / count;
       const gp_Pnt point = curve.Value(param);
-      double u = 0, v = 0;
-      if (isFlat)
-        ElSLib::Parameters(_Surface.Plane(), point, u, v);
-      else
-        image->Value(param).Coord(u, v);
-      if (_Surface.Value(u, v).Distance(point) > most * tolerance) return false;
-      ioLine.Places.emplace_back(isFlat ? u : u * _Surface.Cylinder().Radius(), v);
+      const std::optional<gp_XY> place = findPlace(param, point);
+      if (!place) return false;
+      ioLine.Places.push_back(*place);
       if (k > 0 && k < count) continue;
       const TopoDS_Vertex& end = (k == 0) == (iEdge.Orientation() == TopAbs_FORWARD) ? ioLine.Start : ioLine.End;
       if (BRep_Tool::Pnt(end).Distance(point) > most * BRep_Tool::Tolerance(end)) return false;
+    }
+    // Curves were often made to meet at even steps, and stray from each other between these.
+    for (int k = 0; k < steps && !image.IsNull(); ++k) {
+      const double uneven = 0.25 + 0.5 * std::fmod(k * std::numbers::phi, 1),
+                   param = first + (last - first) * (k + uneven) / steps;
+      if (!findPlace(param, curve.Value(param))) return false;
     }
     return true;
   }

@@ -1,14 +1,23 @@
 #include "offset/PlainBorders.h"
 
 #include <gtest/gtest.h>
+#include <BRepAdaptor_Surface.hxx>
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepBuilderAPI_MakeWire.hxx>
+#include <BRepCheck_Analyzer.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
+#include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
+#include <Geom2d_BSplineCurve.hxx>
+#include <TColStd_Array1OfInteger.hxx>
+#include <TColStd_Array1OfReal.hxx>
+#include <TColgp_Array1OfPnt2d.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Wire.hxx>
+#include <cmath>
 #include <gp_Circ.hxx>
 #include <gp_Pln.hxx>
 #include <numbers>
@@ -67,4 +76,37 @@ TEST(PlainBorders, TellFacesThatAreSoundForCertain) {
   const TopoDS_Shape half = BRepPrimAPI_MakeCylinder(5, 10, std::numbers::pi).Shape();
   for (TopExp_Explorer face(half, TopAbs_FACE); face.More(); face.Next())
     EXPECT_TRUE(HasPlainBorders(TopoDS::Face(face.Current())));
+}
+
+// The engine refuses an edge whose curve on the face strays from the one in space, if only between even steps.
+TEST(PlainBorders, SeeCurvesThatStrayBetweenSteps) {
+  constexpr int pieces = 64;
+  TopExp_Explorer wall(BRepPrimAPI_MakeCylinder(5, 10, std::numbers::pi).Shape(), TopAbs_FACE);
+  const TopoDS_Face face = TopoDS::Face(wall.Current());
+  ASSERT_EQ(BRepAdaptor_Surface(face).GetType(), GeomAbs_Cylinder);
+  for (TopExp_Explorer edges(face, TopAbs_EDGE); edges.More(); edges.Next()) {
+    const TopoDS_Edge& edge = TopoDS::Edge(edges.Current());
+    double first = 0, last = 0;
+    const Handle(Geom2d_Curve) line = BRep_Tool::CurveOnSurface(edge, face, first, last);
+    const auto makeImage = [&](double iBeside) {
+      TColgp_Array1OfPnt2d poles(0, pieces);
+      TColStd_Array1OfReal knots(0, pieces);
+      TColStd_Array1OfInteger multiplicities(0, pieces);
+      multiplicities.Init(1);
+      multiplicities(0) = multiplicities(pieces) = 2;
+      for (int k = 0; k <= pieces; ++k) {
+        knots(k) = std::lerp(first, last, double(k) / pieces);
+        poles(k) = line->Value(knots(k)).Translated(gp_Vec2d(k % 2 * iBeside, k % 2 * iBeside));
+      }
+      return Handle(Geom2d_Curve)(new Geom2d_BSplineCurve(poles, knots, multiplicities, 1));
+    };
+    const auto isSound = [&](const Handle(Geom2d_Curve) & iImage) {
+      BRep_Builder().UpdateEdge(edge, iImage, face, 1e-7);
+      return HasPlainBorders(face);
+    };
+    EXPECT_TRUE(isSound(makeImage(0)));
+    EXPECT_FALSE(isSound(makeImage(1e-5)));
+    EXPECT_FALSE(BRepCheck_Analyzer(face).IsValid());
+    EXPECT_TRUE(isSound(line));
+  }
 }
