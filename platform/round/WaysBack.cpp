@@ -73,31 +73,30 @@ std::vector<TopoDS_Edge> WaysBack::FindEdgesToBlame(const SewnCluster& iCluster,
   return edges;
 }
 
-// The sewing that brought the first of these faults, of which those stay that came with it. A fault stays once it is there, so
-// that few of the solids between have to be looked at.
+// The sewing that brought the first of these faults, of which those stay that came with it; without any place, the first with
+// which something is wrong. A fault stays once it is there, so that few of the solids between have to be looked at.
 std::size_t WaysBack::FindSpoiling(std::vector<gp_Pnt>& ioFaults, const SkinCheck& iFindFaults) {
   const double beside = _View.Task.SmallestRadius();
   const auto findAlready = [&](std::size_t iSewing) {
-    std::vector<gp_Pnt> already;
-    const std::optional<std::vector<gp_Pnt>> faults = iFindFaults(_Sewn[iSewing].Before.Shape);
+    std::optional<std::vector<gp_Pnt>> faults = iFindFaults(_Sewn[iSewing].Before.Shape);
     _Sewn[iSewing].IsSoundBefore = !faults;
-    if (faults)
-      std::ranges::copy_if(ioFaults, std::back_inserter(already), [&](const gp_Pnt& iFault) {
-        return std::ranges::any_of(*faults, [&](const gp_Pnt& iOther) { return iOther.Distance(iFault) < beside; });
-      });
-    return already;
+    if (!faults || ioFaults.empty()) return faults;
+    std::vector<gp_Pnt> already;
+    std::ranges::copy_if(ioFaults, std::back_inserter(already), [&](const gp_Pnt& iFault) {
+      return std::ranges::any_of(*faults, [&](const gp_Pnt& iOther) { return iOther.Distance(iFault) < beside; });
+    });
+    return already.empty() ? std::nullopt : std::optional(already);
   };
   std::size_t sound = 0, spoilt = _Sewn.size();
   for (std::size_t k = 0; k < _Sewn.size(); ++k)
     if (_Sewn[k].IsSoundBefore) sound = k;
   while (spoilt > sound + 1) {
     const std::size_t middle = (sound + spoilt) / 2;
-    std::vector<gp_Pnt> already = findAlready(middle);
-    if (already.empty()) {
-      sound = middle;
-    } else {
+    if (std::optional<std::vector<gp_Pnt>> already = findAlready(middle)) {
       spoilt = middle;
-      ioFaults = std::move(already);
+      ioFaults = std::move(*already);
+    } else {
+      sound = middle;
     }
   }
   return sound;
@@ -105,12 +104,12 @@ std::size_t WaysBack::FindSpoiling(std::vector<gp_Pnt>& ioFaults, const SkinChec
 
 std::optional<WaysBack::Way> WaysBack::Take(const std::vector<gp_Pnt>& iFaults, const SkinCheck& iFindFaults,
                                             bool iAreAllBlamed) {
-  if (iFaults.empty() || _Sewn.empty()) return {};  // no place is to blame, or no strip
+  if (_Sewn.empty()) return {};
   std::vector<gp_Pnt> faults = iFaults;
   const std::size_t spoiling = FindSpoiling(faults, iFindFaults);
   std::vector<std::pair<gp_Pnt, Blame>> blames;
   std::size_t first = _Sewn.size();
-  for (const gp_Pnt& fault : iAreAllBlamed ? iFaults : faults) {
+  for (const gp_Pnt& fault : iAreAllBlamed && !iFaults.empty() ? iFaults : faults) {
     const auto isKnown = [&](const auto& iOther) { return iOther.first.Distance(fault) < iOther.second.Of->Radius; };
     if (std::ranges::any_of(blames, isKnown)) continue;
     Blame blame = FindBlame(fault, spoiling, spoiling + 1);
@@ -119,8 +118,12 @@ std::optional<WaysBack::Way> WaysBack::Take(const std::vector<gp_Pnt>& iFaults, 
     blames.emplace_back(fault, blame);
     first = std::min(first, blame.Sewing);
   }
-  if (blames.empty()) return {};
   Way way;
+  if (faults.empty())  // no place is to blame: all that came with it
+    for (const SewnCluster& cluster : _Sewn[spoiling].Clusters)
+      way.Spoilers.insert(way.Spoilers.end(), cluster.Edges.begin(), cluster.Edges.end());
+  else if (blames.empty())
+    return {};
   for (const auto& [fault, blame] : blames)
     if (iAreAllBlamed || blame.Sewing == first)
       for (const TopoDS_Edge& edge : FindEdgesToBlame(*blame.Of, fault)) way.Spoilers.push_back(edge);

@@ -821,6 +821,24 @@ TEST(SolidRounder, RoundsShortStretchesUnlessTheySpoilTheSkin) {
   }
 }
 
+// Of a plate's inner corner the upright edge comes first, then those that run round it. A check that can't tell where these spoil
+// the skin takes back no more than them.
+TEST(SolidRounder, GoesBackWithoutAPlaceToBlame) {
+  const double radius = 2, height = 10;
+  const TopoDS_Shape solid = Divide(Fuse(MakeBox({0, 0, 0}, {20, 10, height}), MakeBox({0, 0, 0}, {10, 20, height})));
+  const gp_Pnt upright(10, 10, height / 2), above(15, 10, height), beside(10, 15, height);
+  const SkinCheck check = [&](const TopoDS_Shape& iShape) {
+    const bool isSharp = BRepExtrema_DistShapeShape(BRepBuilderAPI_MakeVertex(above), iShape).Value() < 1e-6;
+    return isSharp ? std::nullopt : std::optional<std::vector<gp_Pnt>>(std::in_place);
+  };
+  const auto isAsked = [&](const gp_Pnt& iMiddle) {
+    return std::ranges::any_of(std::array{upright, above, beside}, [&](const gp_Pnt& iAt) { return iMiddle.IsEqual(iAt, 1e-6); });
+  };
+  const RoundedSolid rounded = Round(solid, radius, isAsked, true, check);
+  EXPECT_TRUE(IsValid(rounded.Shape) && rounded.IsSound);
+  EXPECT_NEAR(VolumeOf(rounded.Shape) - VolumeOf(solid), (1 - M_PI / 4) * radius * radius * height, 1e-3);
+}
+
 // Where a strip stops before a block, the edge stays sharp from well beyond the ball's last place on. Also at the foot of a
 // slope, where the edge is flatter, and somewhat less far where it is nearly flat.
 TEST(SolidRounder, StopsOfStretchesLeanFarAhead) {
