@@ -6,6 +6,8 @@
 
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepBndLib.hxx>
+#include <BRepCheck_Analyzer.hxx>
+#include <BRepCheck_Shell.hxx>
 #include <BRepTools.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
@@ -376,6 +378,15 @@ std::vector<TopoDS_Shape> FindFacesOnlyIn(const TopoDS_Shape& iSolid, const Topo
 }
 
 bool AreFacesValid(const std::vector<TopoDS_Shape>& iFaces) { return FindInvalidCells(iFaces, {}).empty(); }
+
+bool IsStillValid(const TopoDS_Shape& iSolid, const TopoDS_Shape& iFormer) {
+  const auto isClosed = [](const TopoDS_Shape& iShell) {
+    BRepCheck_Shell check(TopoDS::Shell(iShell));
+    return check.Closed() == BRepCheck_NoError && check.Orientation() == BRepCheck_NoError;
+  };
+  return std::ranges::all_of(PartsOfKind(iSolid, TopAbs_SHELL), isClosed) &&
+         BRepCheck_Analyzer(GatherShapes(FindFacesOnlyIn(iSolid, iFormer))).IsValid();
+}
 
 Bnd_Box FindBoxOfCell(const TopoDS_Shape& iCell) {
   Bnd_Box box;

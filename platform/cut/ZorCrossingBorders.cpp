@@ -2,7 +2,6 @@
 
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
-#include <BRepCheck_Analyzer.hxx>
 #include <BRepTools_ReShape.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
@@ -19,6 +18,7 @@
 #include <optional>
 #include <utility>
 
+#include "cut/SewnFaces.h"
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
 
@@ -137,7 +137,7 @@ ZorBody* ZorEndCrossingBorders(ZorTopData* iTopData, ZorBody* iSolid, const ZorB
     };
     ZorTemporary<ZorBody> made(ImportResult(iSolid->GetFactory(), changed, {iSolid}, {image, {}}, {}, iTopData->GetJournal()));
     // Asked of our own cells, which needn't be what the engine made.
-    if (BRepCheck_Analyzer(ShapeOf(made.get())).IsValid()) result = made.release();
+    if (IsStillValid(ShapeOf(made.get()), solid)) result = made.release();
   });
   return result;
 }

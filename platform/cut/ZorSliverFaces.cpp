@@ -22,6 +22,7 @@
 #include <memory>
 #include <utility>
 
+#include "cut/SewnFaces.h"
 #include "cut/SliverFaces.h"
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
@@ -205,7 +206,7 @@ ZorBody* ZorCloseSlivers(ZorTopData* iTopData, ZorBody* iSolid, const ZorBody* i
       ZorTemporary<ZorBody> made(ImportResult(iSolid->GetFactory(), closed, {iSolid}, {image, {}}, {}, iTopData->GetJournal()));
       // Asked of our own cells: what sewing has bent by its tolerance the engine takes as it is, but not always what these make
       // of it.
-      if (BRepCheck_Analyzer(ShapeOf(made.get())).IsValid()) result = made.release();
+      if (IsStillValid(ShapeOf(made.get()), solid)) result = made.release();
     };
     std::vector<TopoDS_Shape> crumbs;
     std::ranges::copy_if(slivers, std::back_inserter(crumbs), [&](const TopoDS_Shape& face) { return IsCrumb(face, width); });

@@ -122,6 +122,7 @@ class ZorPlatformAPI FaceNet {
   gp_Pnt2d ParamsOn(int iBorder, double iParam) const { return GetBorder(iBorder).Curve->Value(iParam); }
   // Whether the place lies in the face, or beside it by no more than the slack.
   bool IsInside(int iFace, const gp_Pnt2d& iParams, double iSlack) const;
+  bool IsAnyTurnInside(int iFace, const gp_Pnt2d& iParams) const;  // of a place on a surface that closes
   // In space, from a place on the border's face, near it, to the border.
   double DistanceTo(int iBorder, const gp_Pnt2d& iParams, double* oParam = nullptr) const;
   // In space, to the edge as a polyline.
@@ -145,7 +146,6 @@ class ZorPlatformAPI FaceNet {
   int FindKind(int iBorder) const;  // of a sharp edge
   using Polyline = std::vector<gp_XYZ>;
   const Polyline& GetPolyline(int iEdge) const;  // in space
-  bool IsAnyTurnInside(int iFace, const gp_Pnt2d& iParams) const;
 
   TopTools_IndexedMapOfShape _FaceMap, _EdgeMap;
   std::vector<std::vector<int>> _BordersOfEdge;

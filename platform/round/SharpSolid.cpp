@@ -2,7 +2,6 @@
 
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepBndLib.hxx>
-#include <BRepClass_FaceClassifier.hxx>
 #include <BRep_Tool.hxx>
 #include <Extrema_GenLocateExtPS.hxx>
 #include <GCPnts_AbscissaPoint.hxx>
@@ -106,9 +105,9 @@ const Bnd_Box& SharpSolid::BoxOfFace(const TopoDS_Shape& iFace) const {
   return _BoxesOfSewn.Find(iFace);
 }
 
-// Feet are looked for from each part of the face that comes near enough, and not all over it. Whether one lies within the face
-// takes longest to tell: only where it would matter.
-bool SharpSolid::FaceBalls::ReachesInto(const gp_Pnt& iCentre, double iRadius) const {
+// Feet are looked for from each part of the face that comes near enough, and not all over it.
+bool SharpSolid::FaceBalls::ReachesInto(const gp_Pnt& iCentre, double iRadius,
+                                        const std::function<bool(const gp_Pnt2d&)>& iIsInside) const {
   const int rows = CountRows(Surface), columns = int(Parts.size()) / rows;
   const double from[2] = {Surface.FirstUParameter(), Surface.FirstVParameter()};
   const double step[2] = {(Surface.LastUParameter() - from[0]) / columns, (Surface.LastVParameter() - from[1]) / rows};
@@ -119,8 +118,7 @@ bool SharpSolid::FaceBalls::ReachesInto(const gp_Pnt& iCentre, double iRadius) c
     if (!foot.IsDone() || foot.SquareDistance() >= iRadius * iRadius) continue;
     double u = 0, v = 0;
     foot.Point().Parameter(u, v);
-    const TopAbs_State state = BRepClass_FaceClassifier(Face, gp_Pnt2d(u, v), BRep_Tool::Tolerance(Face)).State();
-    if (state == TopAbs_IN || state == TopAbs_ON) return true;
+    if (iIsInside({u, v})) return true;
   }
   return false;
 }
@@ -135,7 +133,9 @@ bool SharpSolid::IsBallFree(const gp_Vec& iCentre, double iRadius) const {
     if (!_Balls.IsBound(face)) _Balls.Bind(face, std::make_shared<FaceBalls>(face));
     FaceBalls& balls = *_Balls.Find(face);
     const auto [known, isNew] = balls.Known.try_emplace({centre.X(), centre.Y(), centre.Z(), iRadius}, false);
-    if (isNew) known->second = balls.ReachesInto(centre, iRadius);
+    // No border comes near: that was looked at before.
+    const auto isInside = [&](const gp_Pnt2d& iFoot) { return _Net->IsAnyTurnInside(iFace, iFoot); };
+    if (isNew) known->second = balls.ReachesInto(centre, iRadius, isInside);
     return known->second;
   };
   std::vector<int> unclear;  // take much longer: only where no other face is in the way

@@ -5,6 +5,7 @@
 #include <TopTools_MapOfShape.hxx>
 #include <TopTools_ShapeMapHasher.hxx>
 #include <array>
+#include <functional>
 #include <map>
 #include <memory>
 #include <vector>
@@ -59,10 +60,9 @@ class SharpSolid {
   mutable NCollection_DataMap<TopoDS_Shape, Bnd_Box, TopTools_ShapeMapHasher> _BoxesOfSewn;  // of faces that came since
   // The balls that were looked at, and whether the face reaches into them: most come again in the next round.
   struct FaceBalls {
-    explicit FaceBalls(const TopoDS_Face& iFace) : Face(iFace), Surface(iFace), Parts(PartsOver(iFace)) {}
-    bool ReachesInto(const gp_Pnt& iCentre, double iRadius) const;
+    explicit FaceBalls(const TopoDS_Face& iFace) : Surface(iFace), Parts(PartsOver(iFace)) {}
+    bool ReachesInto(const gp_Pnt& iCentre, double iRadius, const std::function<bool(const gp_Pnt2d&)>& iIsInside) const;
 
-    TopoDS_Face Face;
     BRepAdaptor_Surface Surface;
     std::vector<FacePart> Parts;
     std::map<std::array<double, 4>, bool> Known;

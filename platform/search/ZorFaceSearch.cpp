@@ -185,9 +185,9 @@ void ZorFaceSearch::Data::AddEdge(ZorEdge* iEdge, short iOrientation, gp_Pnt2d& 
   Curves.push_back(curve);
   Shifts.push_back(shift);
   const auto curveNumber = static_cast<std::int32_t>(Curves.size()) - 1;
-  const auto evaluate = [&](double iParam) { return curve->Value(iParam).Translated(shift); };
 
   const Geom2dAdaptor_Curve adaptor(curve, std::min(from, to), std::max(from, to));
+  const auto evaluate = [&](double iParam) { return adaptor.Value(iParam).Translated(shift); };
   const int count = adaptor.NbIntervals(GeomAbs_C3), steps = adaptor.GetType() == GeomAbs_Line ? 1 : StepsBetweenKnots;
   TColStd_Array1OfReal knots(1, count + 1);
   adaptor.Intervals(knots, GeomAbs_C3);
@@ -197,8 +197,10 @@ void ZorFaceSearch::Data::AddEdge(ZorEdge* iEdge, short iOrientation, gp_Pnt2d& 
   if (from > to) std::reverse(params.begin(), params.end());
 
   if (!iIsFirst) Border.push_back({ioEnd, evaluate(params.front()), 0, 0, 0, -1});  // no gap, not even of rounding
+  gp_Pnt2d last = evaluate(params.front());
   for (std::size_t i = 1; i < params.size(); i++) {
-    Stretch stretch{evaluate(params[i - 1]), evaluate(params[i]), params[i - 1], params[i], 0, curveNumber};
+    Stretch stretch{last, evaluate(params[i]), params[i - 1], params[i], 0, curveNumber};
+    last = stretch.To;
     if (steps > 1) {
       const gp_Vec2d way(stretch.From, stretch.To);
       for (const double ratio : {0.25, 0.5, 0.75})
