@@ -16,7 +16,7 @@ std::vector<TopoDS_Shape> FindFacesOnlyIn(const TopoDS_Shape& iShape, const Topo
 // As the engine tells it, in a time that grows with the number of a face's outlines, not with its square.
 ZorPlatformAPI bool AreFacesValid(const std::vector<TopoDS_Shape>& iFaces);
 // Of a changed solid, as the engine tells it: what is as it was in the former one isn't looked at again.
-bool IsStillValid(const TopoDS_Shape& iSolid, const TopoDS_Shape& iFormer);
+ZorPlatformAPI bool IsStillValid(const TopoDS_Shape& iSolid, const TopoDS_Shape& iFormer);
 // Empty for an unfinished cell, at which the engine fails.
 Bnd_Box FindBoxOfCell(const TopoDS_Shape& iCell);
 // Between edges and their curves on the faces, in mm. Old edges are left out where the caller tells them.

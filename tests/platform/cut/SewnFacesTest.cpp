@@ -6,6 +6,8 @@
 #include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepLib.hxx>
+#include <BRepPrimAPI_MakeBox.hxx>
+#include <BRepTools_ReShape.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Geom2d_Circle.hxx>
@@ -14,6 +16,7 @@
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BezierCurve.hxx>
 #include <Geom_Circle.hxx>
+#include <Geom_Plane.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Face.hxx>
@@ -43,7 +46,26 @@ TopoDS_Face MakePlate(const Hole& iExtra) {
   return face;
 }
 
+// Its top face has edges that don't lie on it.
+TopoDS_Shape LiftTop(const TopoDS_Shape& iBox) {
+  const Handle(BRepTools_ReShape) exchange = new BRepTools_ReShape;
+  TopoDS_Shape top;
+  for (TopExp_Explorer face(iBox, TopAbs_FACE); face.More(); face.Next()) top = face.Current().Oriented(TopAbs_FORWARD);
+  TopoDS_Face lifted;
+  BRep_Builder().MakeFace(lifted, new Geom_Plane(0, 0, 1, -1.1), 1e-7);
+  for (TopoDS_Iterator wire(top); wire.More(); wire.Next()) BRep_Builder().Add(lifted, wire.Value());
+  exchange->Replace(top, lifted);
+  return exchange->Apply(iBox);
+}
+
 }  // namespace
+
+TEST(SewnFaces, OnlyFaultsThatAreNewMakeASolidInvalid) {
+  const TopoDS_Shape box = BRepPrimAPI_MakeBox(1, 1, 1).Solid(), lifted = LiftTop(box);
+  EXPECT_TRUE(IsStillValid(box, lifted));
+  EXPECT_FALSE(IsStillValid(lifted, box));
+  EXPECT_TRUE(IsStillValid(lifted, lifted));
+}
 
 TEST(SewnFaces, FaultsAmongManyOutlinesAreFound) {
   const struct {

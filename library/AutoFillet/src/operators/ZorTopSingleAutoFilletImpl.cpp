@@ -176,7 +176,7 @@ void ZorTopSingleAutoFilletImpl::Run::SetUpTool() {
   if (_Impl._PersistentOnlyFaces.Size() > 0) faces.Only = _Impl._PersistentOnlyFaces;
   if (!_Attempt.MayFacesVanish) faces.Remove.Empty();
   _Impl.SetUpTool(_Tool, _Oracle, faces);
-  _Tool.SetResultCheck([this](const ZorBody& iBody) { return _Judge.FindFaults(iBody, !_Attempt.IsCareful); });
+  _Tool.SetResultCheck([this](const ZorBody& iBody) { return _Judge.FindFaults(iBody); });
   _Tool.SetChecksEachRound(_Attempt.IsCareful);
   _Tool.SetDivideInTheEnd(!_Options._PreviewOnly);  // where both sides are rounded as one, no fillet fails at the parting
   if (_Options._CurvatureCheck)
@@ -275,7 +275,7 @@ std::vector<ZorSkinFault> ZorTopSingleAutoFilletImpl::Run::FinishSkin() {
   const auto close = [&]() -> std::vector<ZorSkinFault> {
     const ZorBody* sound = nullptr;  // without slivers
     _Body.CloseSlivers([&](const ZorBody& iBody) {
-      const bool isSound = _Judge.IsSound(iBody, true);
+      const bool isSound = _Judge.IsSound(iBody);
       if (isSound) sound = &iBody;
       return isSound;
     });
