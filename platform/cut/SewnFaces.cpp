@@ -379,13 +379,14 @@ std::vector<TopoDS_Shape> FindFacesOnlyIn(const TopoDS_Shape& iSolid, const Topo
 
 bool AreFacesValid(const std::vector<TopoDS_Shape>& iFaces) { return FindInvalidCells(iFaces, {}).empty(); }
 
-bool IsStillValid(const TopoDS_Shape& iSolid, const TopoDS_Shape& iFormer) {
-  const auto isClosed = [](const TopoDS_Shape& iShell) {
+bool IsStillValid(const TopoDS_Shape& iShape, const TopoDS_Shape& iFormer, bool iIsClosed) {
+  const auto isSound = [&](const TopoDS_Shape& iShell) {
     BRepCheck_Shell check(TopoDS::Shell(iShell));
-    return check.Closed() == BRepCheck_NoError && check.Orientation() == BRepCheck_NoError;
+    return (!iIsClosed || check.Closed() == BRepCheck_NoError) && check.Orientation() == BRepCheck_NoError;
   };
-  return std::ranges::all_of(PartsOfKind(iSolid, TopAbs_SHELL), isClosed) &&
-         BRepCheck_Analyzer(GatherShapes(FindFacesOnlyIn(iSolid, iFormer))).IsValid();
+  const auto isValid = [](const TopoDS_Shape& iFace) { return BRepCheck_Analyzer(iFace).IsValid(); };
+  return std::ranges::all_of(FindFacesOnlyIn(iShape, iFormer), isValid) &&
+         std::ranges::all_of(PartsOfKind(iShape, TopAbs_SHELL), isSound);
 }
 
 Bnd_Box FindBoxOfCell(const TopoDS_Shape& iCell) {

@@ -15,8 +15,8 @@ TopoDS_Compound GatherShapes(const std::vector<TopoDS_Shape>& iShapes);
 std::vector<TopoDS_Shape> FindFacesOnlyIn(const TopoDS_Shape& iShape, const TopoDS_Shape& iOther);
 // As the engine tells it, in a time that grows with the number of a face's outlines, not with its square.
 ZorPlatformAPI bool AreFacesValid(const std::vector<TopoDS_Shape>& iFaces);
-// Of a changed solid, as the engine tells it: what is as it was in the former one isn't looked at again.
-ZorPlatformAPI bool IsStillValid(const TopoDS_Shape& iSolid, const TopoDS_Shape& iFormer);
+// Of a changed shape, as the engine tells it: faces that are as they were in the former one aren't looked at again.
+ZorPlatformAPI bool IsStillValid(const TopoDS_Shape& iShape, const TopoDS_Shape& iFormer, bool iIsClosed = true);
 // Empty for an unfinished cell, at which the engine fails.
 Bnd_Box FindBoxOfCell(const TopoDS_Shape& iCell);
 // Between edges and their curves on the faces, in mm. Old edges are left out where the caller tells them.

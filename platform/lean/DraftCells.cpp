@@ -4,7 +4,6 @@
 #include <BRepAlgoAPI_BooleanOperation.hxx>
 #include <BRepBndLib.hxx>
 #include <BRepCheck_Analyzer.hxx>
-#include <BRepCheck_Shell.hxx>
 #include <BRepClass3d.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
 #include <BRepGProp.hxx>
@@ -23,6 +22,7 @@
 #include <TopoDS_Solid.hxx>
 #include <algorithm>
 
+#include "cut/SewnFaces.h"
 #include "engine/EngineProgress.h"
 #include "engine/VolumeProperties.h"
 #include "round/VolumeChange.h"
@@ -70,22 +70,11 @@ double AreaOf(const TopoDS_Shape& iFace) {
   return std::abs(properties.Mass());
 }
 
-bool HasSoundNews(const TopoDS_Shape& iShape, const TopTools_IndexedMapOfShape& iOldFaces, bool iIsClosed) {
-  for (TopExp_Explorer face(iShape, TopAbs_FACE); face.More(); face.Next())
-    if (!iOldFaces.Contains(face.Current()) && !BRepCheck_Analyzer(face.Current()).IsValid()) return false;
-  for (TopExp_Explorer each(iShape, TopAbs_SHELL); each.More(); each.Next()) {
-    BRepCheck_Shell shell(TopoDS::Shell(each.Current()));
-    if ((iIsClosed && shell.Closed() != BRepCheck_NoError) || shell.Orientation() != BRepCheck_NoError) return false;
-  }
-  return true;
-}
-
-static TopTools_IndexedMapOfShape FindFacesBefore(const BRepAlgoAPI_BuilderAlgo& iOperation) {
-  TopTools_IndexedMapOfShape faces;
-  for (const TopoDS_Shape& argument : iOperation.Arguments()) TopExp::MapShapes(argument, TopAbs_FACE, faces);
+static TopoDS_Shape GatherArguments(const BRepAlgoAPI_BuilderAlgo& iOperation) {
+  std::vector<TopoDS_Shape> all(iOperation.Arguments().begin(), iOperation.Arguments().end());
   if (const auto* const boolean = dynamic_cast<const BRepAlgoAPI_BooleanOperation*>(&iOperation))
-    for (const TopoDS_Shape& tool : boolean->Tools()) TopExp::MapShapes(tool, TopAbs_FACE, faces);
-  return faces;
+    all.insert(all.end(), boolean->Tools().begin(), boolean->Tools().end());
+  return GatherShapes(all);
 }
 
 TopoDS_Shape FindSolid(BRepAlgoAPI_BuilderAlgo& ioOperation, double iMostCrumbs) {
@@ -107,7 +96,7 @@ TopoDS_Shape FindSolid(BRepAlgoAPI_BuilderAlgo& ioOperation, double iMostCrumbs)
     }
     if (all - most > iMostCrumbs) return {};
   }
-  return HasSoundNews(largest, FindFacesBefore(ioOperation)) ? largest : TopoDS_Shape();
+  return IsStillValid(largest, GatherArguments(ioOperation)) ? largest : TopoDS_Shape();
 }
 
 TopoDS_Shape WithoutNewVoids(const TopoDS_Shape& iSolid, const TopoDS_Shape& iFormer) {

@@ -40,8 +40,6 @@ bool HasVolumeOf(const TopoDS_Shape& iShape, const TopTools_ListOfShape& iSolids
 double AreaOf(const TopoDS_Shape& iFace);
 // Of the skin. It changes with each opening through that comes or goes.
 int FindEulerNumber(const TopoDS_Shape& iSolid);
-// Whether a shape is sound that consists of sound faces, which need no look, and new ones.
-bool HasSoundNews(const TopoDS_Shape& iShape, const TopTools_IndexedMapOfShape& iOldFaces, bool iIsClosed = true);
 // The result of an operation of the engine, when that is a single sound solid; else null. Crumbs up to some volume may lie beside
 // it, which are left out.
 TopoDS_Shape FindSolid(BRepAlgoAPI_BuilderAlgo& ioOperation, double iMostCrumbs = 0);

@@ -23,9 +23,9 @@
 #include <cmath>
 #include <optional>
 
+#include "cut/SewnFaces.h"
 #include "engine/EngineProgress.h"
 #include "engine/TightCorners.h"
-#include "lean/DraftCells.h"
 #include "lean/DraftedBody.h"
 #include "lean/SoundSplitter.h"
 #include "lean/TouchingFiller.h"
@@ -520,12 +520,10 @@ IsoclineCut CutTogether(const TopoDS_Shape& iShape, const std::vector<IsoclineCu
 // may make one vertex of them all. What it hasn't touched needs no look.
 bool IsSpoilt(const TopoDS_Shape& iCut, const TopoDS_Shape& iShape) {
   if (iCut.IsNull()) return true;
-  TopTools_IndexedMapOfShape old;
-  TopExp::MapShapes(iShape, TopAbs_FACE, old);
   bool wasClosed = true;
   for (TopExp_Explorer shell(iShape, TopAbs_SHELL); shell.More(); shell.Next())
     wasClosed = wasClosed && BRep_Tool::IsClosed(shell.Current());
-  return !HasSoundNews(iCut, old, wasClosed) || HasMeltedCorners(iCut, {iShape});
+  return !IsStillValid(iCut, iShape, wasClosed) || HasMeltedCorners(iCut, {iShape});
 }
 
 // Old faces whose pieces aren't sound, or don't hang together with others.
