@@ -22,6 +22,7 @@
 #include "engine/ZorShapeParts.h"
 #include "judge/FileCheck.h"
 #include "judge/MeshCheck.h"
+#include "judge/PlainBorders.h"
 #include "judge/SkinComparison.h"
 #include "topology/ZorTopTools.h"
 
@@ -79,7 +80,7 @@ std::vector<ZorFace*> FindInvalidFaces(const ZorBody& iBefore, const ZorBody& iA
     TopExp::MapShapes(ShapeOf(&iAfter), TopAbs_FACE, inBody);
     for (ZorFace* const face : added)
       if (const TopoDS_Shape& shape = inBody(inBody.FindIndex(ShapeOf(face)));
-          !ioValid.Contains(shape) && !BRepCheck_Analyzer(shape).IsValid())
+          !ioValid.Contains(shape) && !HasPlainBorders(TopoDS::Face(shape)) && !BRepCheck_Analyzer(shape).IsValid())
         faulty.push_back(face);
       else
         ioValid.Add(shape);

@@ -22,8 +22,8 @@
 #include <utility>
 
 #include "engine/ZorShapeParts.h"
+#include "judge/PlainBorders.h"
 #include "offset/MovedSheet.h"
-#include "offset/PlainBorders.h"
 
 FaceMaps::FaceMaps(const TopoDS_Shape& iShape) {
   TopExp::MapShapes(iShape, TopAbs_FACE, Faces);

@@ -1,4 +1,4 @@
-#include "offset/PlainBorders.h"
+#include "judge/PlainBorders.h"
 
 #include <gtest/gtest.h>
 #include <BRepAdaptor_Surface.hxx>
@@ -11,6 +11,8 @@
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Geom2d_BSplineCurve.hxx>
+#include <Geom_SphericalSurface.hxx>
+#include <Geom_ToroidalSurface.hxx>
 #include <TColStd_Array1OfInteger.hxx>
 #include <TColStd_Array1OfReal.hxx>
 #include <TColgp_Array1OfPnt2d.hxx>
@@ -76,6 +78,29 @@ TEST(PlainBorders, TellFacesThatAreSoundForCertain) {
   const TopoDS_Shape half = BRepPrimAPI_MakeCylinder(5, 10, std::numbers::pi).Shape();
   for (TopExp_Explorer face(half, TopAbs_FACE); face.More(); face.Next())
     EXPECT_TRUE(HasPlainBorders(TopoDS::Face(face.Current())));
+}
+
+// As where a strip's end touches a border. A tip whose sides cross beyond it isn't sound.
+TEST(PlainBorders, MayTouchInATip) {
+  const gp_Circ circle(gp_Ax2(gp_Pnt(0, 10, 0), gp::DZ()), 10);
+  const gp_Pnt tip(0, 0, 0), top(10, 10, 0);
+  for (const double height : {0., 0.5}) {
+    const gp_Pnt corner(10, height, 0);
+    const TopoDS_Face face = FaceWithin(BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(tip, corner).Edge(),
+                                                                BRepBuilderAPI_MakeEdge(corner, top).Edge(),
+                                                                BRepBuilderAPI_MakeEdge(circle, tip, top).Edge())
+                                            .Wire());
+    EXPECT_EQ(HasPlainBorders(face), height == 0);
+    EXPECT_EQ(BRepCheck_Analyzer(face).IsValid(), height == 0);
+  }
+}
+
+TEST(PlainBorders, TellFacesOnOtherSurfaces) {
+  const Handle(Geom_Surface) ball = new Geom_SphericalSurface(gp_Ax3(), 5), ring = new Geom_ToroidalSurface(gp_Ax3(), 5, 1);
+  for (const Handle(Geom_Surface) & surface : {ball, ring})
+    EXPECT_TRUE(HasPlainBorders(BRepBuilderAPI_MakeFace(surface, 0, 1, 0.2, 1, 1e-7)));
+  const double pole = std::numbers::pi / 2;
+  EXPECT_FALSE(HasPlainBorders(BRepBuilderAPI_MakeFace(ball, 0, 1, 0.2, pole, 1e-7)));  // for certain
 }
 
 // The engine refuses an edge whose curve on the face strays from the one in space, if only between even steps.

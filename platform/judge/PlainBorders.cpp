@@ -1,6 +1,8 @@
-#include "offset/PlainBorders.h"
+#include "judge/PlainBorders.h"
 
 #include <BRepAdaptor_Curve.hxx>
+#include <BRepCheck_Wire.hxx>
+#include <BRep_Builder.hxx>
 #include <BRep_CurveRepresentation.hxx>
 #include <BRep_TEdge.hxx>
 #include <BRep_Tool.hxx>
@@ -11,6 +13,7 @@
 #include <TopoDS.hxx>
 #include <TopoDS_Iterator.hxx>
 #include <TopoDS_Vertex.hxx>
+#include <TopoDS_Wire.hxx>
 #include <algorithm>
 #include <cmath>
 #include <numbers>
@@ -19,11 +22,13 @@
 
 namespace {
 
-// An edge as a line through places on the face, which is laid flat.
+// An edge as a line through places on the face, which is laid flat by its parameters.
 struct BorderLine {
+  TopoDS_Edge Edge;
   TopoDS_Vertex Start, End;
   std::vector<gp_XY> Places;
-  double Width = 0;     // within which the edge lies, with its tolerance
+  double Bend = 0;      // how far the edge may lie beside the line, without its tolerance
+  double Width = 0;     // with that
   double MostTurn = 0;  // from one piece to the next
   gp_XY Low, High;
 };
@@ -49,7 +54,7 @@ class PlainBorders {
       : _Face(TopoDS::Face(iFace.Oriented(TopAbs_FORWARD))), _Surface(BRep_Tool::Surface(iFace)) {}
 
   bool AreSound() {
-    if (_Surface.GetType() > GeomAbs_Cylinder) return false;
+    if (!FindScales()) return false;
     for (TopoDS_Iterator wire(_Face); wire.More(); wire.Next())
       if (wire.Value().ShapeType() != TopAbs_WIRE || !AddLoop(wire.Value())) return false;
     return !_Loops.empty() && StayApart() && EncloseFace();
@@ -57,6 +62,44 @@ class PlainBorders {
 
  private:
   using Loop = std::vector<BorderLine>;
+
+  // Parameters become lengths by them, or less: what is apart then is so on the surface, too. False where lengths differ much
+  // over the face, as beside poles.
+  bool FindScales() {
+    if (_Surface.GetType() == GeomAbs_Plane) return true;
+    if (_Surface.GetType() == GeomAbs_Cylinder) {
+      _Scales[0] = _Most[0] = _Surface.Cylinder().Radius();
+      return true;
+    }
+    constexpr double even = 0.1, askew = 0.5, shorter = 0.7;  // the last one for what is askew, and between the places
+    constexpr int steps = 4;
+    double least[2] = {1e300, 1e300};
+    _Most[0] = _Most[1] = 0;
+    for (TopoDS_Iterator wire(_Face); wire.More(); wire.Next())
+      for (TopoDS_Iterator edge(wire.Value()); edge.More(); edge.Next()) {
+        const Handle(Geom2d_Curve) image = FindImage(TopoDS::Edge(edge.Value()));
+        if (image.IsNull()) return false;
+        double first = 0, last = 0;
+        BRep_Tool::Range(TopoDS::Edge(edge.Value()), first, last);
+        for (int k = 0; k < steps; ++k) {
+          const gp_Pnt2d place = image->Value(first + (last - first) * k / steps);
+          gp_Pnt point;
+          gp_Vec ways[2];
+          _Surface.D1(place.X(), place.Y(), point, ways[0], ways[1]);
+          const double lengths[] = {ways[0].Magnitude(), ways[1].Magnitude()};
+          if (std::abs(ways[0] * ways[1]) > askew * lengths[0] * lengths[1]) return false;
+          for (const int way : {0, 1}) {
+            least[way] = std::min(least[way], lengths[way]);
+            _Most[way] = std::max(_Most[way], lengths[way]);
+          }
+        }
+      }
+    for (const int way : {0, 1}) {
+      if (!(least[way] > even * _Most[way])) return false;
+      _Scales[way] = shorter * least[way];
+    }
+    return true;
+  }
 
   // Edges one after the other, each from the end of the last one.
   bool AddLoop(const TopoDS_Shape& iWire) {
@@ -77,7 +120,8 @@ class PlainBorders {
     if (loop.size() < 2 || !loop.back().End.IsSame(loop.front().Start)) return false;
     for (std::size_t k = 0; k < loop.size(); ++k) {  // round a cylinder they may lie a turn apart
       const BorderLine &line = loop[k], &next = loop[(k + 1) % loop.size()];
-      if ((line.Places.back() - next.Places.front()).Modulus() > line.Width + next.Width + BRep_Tool::Tolerance(line.End))
+      const gp_XY gap = line.Places.back() - next.Places.front();
+      if (std::hypot(gap.X() * _Most[0] / _Scales[0], gap.Y() * _Most[1] / _Scales[1]) > BRep_Tool::Tolerance(line.End))
         return false;
     }
     _Loops.push_back(std::move(loop));
@@ -92,6 +136,7 @@ class PlainBorders {
         !BRep_Tool::SameRange(iEdge) || !BRep_Tool::IsGeometric(iEdge))
       return {};
     BorderLine line;
+    line.Edge = iEdge;
     TopExp::Vertices(iEdge, line.Start, line.End, true);
     if (line.Start.IsNull() || line.End.IsNull() || line.Start.IsSame(line.End)) return {};
     if (!ReadPlaces(iEdge, line)) return {};
@@ -102,11 +147,11 @@ class PlainBorders {
       const double turn = std::abs(std::atan2(before ^ after, before * after));
       turns.push_back(turns.back() + turn);
       line.MostTurn = std::max(line.MostTurn, turn);
-      // As far as a corner lies beside the line that leaves it out: the edge lies four times nearer.
-      line.Width = std::max(line.Width, DistanceToPiece(line.Places[k - 1], line.Places[k - 2], line.Places[k]));
+      // The edge lies four times nearer than a corner does to the line that leaves it out.
+      line.Bend = std::max(line.Bend, DistanceToPiece(line.Places[k - 1], line.Places[k - 2], line.Places[k]) / 2);
     }
     if (line.MostTurn > sharpest) return {};
-    line.Width += BRep_Tool::Tolerance(iEdge);
+    line.Width = line.Bend + BRep_Tool::Tolerance(iEdge);
     if (MeetsItself(line, turns)) return {};
     line.Low = line.High = line.Places.front();
     for (const gp_XY& place : line.Places) {
@@ -142,7 +187,7 @@ class PlainBorders {
 
   bool ReadPlaces(const TopoDS_Edge& iEdge, BorderLine& ioLine) const {
     constexpr int steps = 32;
-    constexpr double most = 0.5;  // of the tolerance
+    constexpr double most = 0.9, mostAtEnd = 0.999;  // of the tolerance
     const BRepAdaptor_Curve curve(iEdge);
     const bool isFlat = _Surface.GetType() == GeomAbs_Plane;
     const double first = curve.FirstParameter(), last = curve.LastParameter();
@@ -156,9 +201,9 @@ class PlainBorders {
       else
         image->Value(iParam).Coord(u, v);
       if (_Surface.Value(u, v).Distance(iPoint) > most * tolerance) return {};
-      return gp_XY(isFlat ? u : u * _Surface.Cylinder().Radius(), v);
+      return gp_XY(u * _Scales[0], v * _Scales[1]);
     };
-    const int count = curve.GetType() == GeomAbs_Line ? 1 : steps;
+    const int count = curve.GetType() == GeomAbs_Line && _Surface.GetType() <= GeomAbs_Cylinder ? 1 : steps;
     for (int k = 0; k <= count; ++k) {
       const double param = first + (last - first) * k / count;
       const gp_Pnt point = curve.Value(param);
@@ -167,7 +212,7 @@ class PlainBorders {
       ioLine.Places.push_back(*place);
       if (k > 0 && k < count) continue;
       const TopoDS_Vertex& end = (k == 0) == (iEdge.Orientation() == TopAbs_FORWARD) ? ioLine.Start : ioLine.End;
-      if (BRep_Tool::Pnt(end).Distance(point) > most * BRep_Tool::Tolerance(end)) return false;
+      if (BRep_Tool::Pnt(end).Distance(point) > mostAtEnd * BRep_Tool::Tolerance(end)) return false;
     }
     // Curves were often made to meet at even steps, and stray from each other between these.
     for (int k = 0; k < steps && !image.IsNull(); ++k) {
@@ -183,10 +228,24 @@ class PlainBorders {
     for (const Loop& loop : _Loops)
       for (const BorderLine& line : loop) {
         for (const BorderLine* const other : lines)
-          if (!StayApart(line, *other)) return false;
+          if (!StayApart(line, *other) && !MeetInCorner(line, *other)) return false;
         lines.push_back(&line);
       }
     return true;
+  }
+  // Those that touch in a common corner, as a border and a strip's end do, take the engine's closer look, but no others for that.
+  bool MeetInCorner(const BorderLine& iLine, const BorderLine& iOther) const {
+    if (iLine.End.IsSame(iOther.Start) == iLine.Start.IsSame(iOther.End)) return false;
+    const BRep_Builder make;
+    TopoDS_Wire both;
+    make.MakeWire(both);
+    make.Add(both, iLine.Edge);
+    make.Add(both, iOther.Edge);
+    TopoDS_Shape face = _Face.EmptyCopied();
+    make.Add(face, both);
+    TopoDS_Edge first, second;
+    return Handle(BRepCheck_Wire)(new BRepCheck_Wire(both))->SelfIntersect(TopoDS::Face(face), first, second) ==
+           BRepCheck_NoError;
   }
   static bool StayApart(const BorderLine& iLine, const BorderLine& iOther) {
     if (iLine.High.X() < iOther.Low.X() || iOther.High.X() < iLine.Low.X() || iLine.High.Y() < iOther.Low.Y() ||
@@ -195,7 +254,14 @@ class PlainBorders {
     constexpr double narrow = 0.1;
     const std::size_t last = iLine.Places.size() - 1, lastOfOther = iOther.Places.size() - 1;
     const double least = iLine.Width + iOther.Width;
-    for (std::size_t k = 0; k < last; ++k)
+    const auto isFar = [&](const gp_XY& iFrom, const gp_XY& iTo) {
+      return std::max(iFrom.X(), iTo.X()) + iLine.Width < iOther.Low.X() ||
+             std::min(iFrom.X(), iTo.X()) - iLine.Width > iOther.High.X() ||
+             std::max(iFrom.Y(), iTo.Y()) + iLine.Width < iOther.Low.Y() ||
+             std::min(iFrom.Y(), iTo.Y()) - iLine.Width > iOther.High.Y();
+    };
+    for (std::size_t k = 0; k < last; ++k) {
+      if (isFar(iLine.Places[k], iLine.Places[k + 1])) continue;
       for (std::size_t other = 0; other < lastOfOther; ++other) {
         const gp_XY &from = iLine.Places[k], &to = iLine.Places[k + 1], &otherFrom = iOther.Places[other],
                     &otherTo = iOther.Places[other + 1];
@@ -210,6 +276,7 @@ class PlainBorders {
           return false;
         }
       }
+    }
     return true;
   }
 
@@ -243,6 +310,7 @@ class PlainBorders {
 
   const TopoDS_Face _Face;
   const GeomAdaptor_Surface _Surface;
+  double _Scales[2] = {1, 1}, _Most[2] = {1, 1};  // of both parameters, the second as long as they ever get
   std::vector<Loop> _Loops;
 };
 
