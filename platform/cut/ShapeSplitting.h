@@ -15,9 +15,9 @@
 
 #include "engine/EngineProgress.h"
 
-// Tells of edges, and faces of the other side, that they have no place in common but on the face's own edges. Where they run
-// beside each other at a small angle the engine takes seconds to find that out.
-using MeetAtEdgesOnly = std::function<bool(const TopoDS_Shape& iEdge, const TopoDS_Shape& iFace)>;
+// Tells of edges or faces, and faces of the other side, that they have no place in common but on the face's own edges. Where they
+// run beside each other at a small angle the engine takes seconds to find that out.
+using MeetAtEdgesOnly = std::function<bool(const TopoDS_Shape& iCell, const TopoDS_Shape& iFace)>;
 
 class MeetingFinder : public BOPAlgo_PaveFiller {
  public:
@@ -25,21 +25,27 @@ class MeetingFinder : public BOPAlgo_PaveFiller {
 
  protected:
   void PerformEF(const Message_ProgressRange& iRange) override {
-    if (_MeetAtEdges) {
-      BOPDS_VectorOfPair& pairs = Pairs::Of(*myIterator)(BOPDS_Tools::TypeToInteger(TopAbs_EDGE, TopAbs_FACE));
-      BOPDS_VectorOfPair others;
-      for (const BOPDS_Pair& pair : pairs) {
-        int edge = 0, face = 0;
-        pair.Indices(edge, face);
-        if (myDS->Shape(edge).ShapeType() == TopAbs_FACE) std::swap(edge, face);
-        if (!_MeetAtEdges(myDS->Shape(edge), myDS->Shape(face))) others.Append(pair);
-      }
-      pairs = others;
-    }
+    DropThoseApart(TopAbs_EDGE);
     BOPAlgo_PaveFiller::PerformEF(iRange);
+  }
+  void PerformFF(const Message_ProgressRange& iRange) override {
+    DropThoseApart(TopAbs_FACE);
+    BOPAlgo_PaveFiller::PerformFF(iRange);
   }
 
  private:
+  void DropThoseApart(TopAbs_ShapeEnum iKind) {  // of such cells and faces
+    if (!_MeetAtEdges) return;
+    BOPDS_VectorOfPair& pairs = Pairs::Of(*myIterator)(BOPDS_Tools::TypeToInteger(iKind, TopAbs_FACE));
+    BOPDS_VectorOfPair others;
+    for (const BOPDS_Pair& pair : pairs) {
+      int cell = 0, face = 0;
+      pair.Indices(cell, face);
+      if (myDS->Shape(face).ShapeType() != TopAbs_FACE) std::swap(cell, face);
+      if (!_MeetAtEdges(myDS->Shape(cell), myDS->Shape(face))) others.Append(pair);
+    }
+    pairs = others;
+  }
   struct Pairs : BOPDS_Iterator {  // whose boxes meet
     static BOPDS_VectorOfVectorOfPair& Of(BOPDS_Iterator& ioIterator) { return ioIterator.*(&Pairs::myLists); }
   };

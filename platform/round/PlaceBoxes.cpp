@@ -17,8 +17,10 @@ Bnd_Box BoxOf(const std::vector<TopoDS_Face>& iFaces) {
 }
 
 bool IsAnyMeeting(const std::vector<Bnd_Box>& iFirst, const std::vector<Bnd_Box>& iSecond) {
+  Bnd_Box around;
+  for (const Bnd_Box& box : iSecond) around.Add(box);
   return std::ranges::any_of(iFirst, [&](const Bnd_Box& iOne) {
-    return std::ranges::any_of(iSecond, [&](const Bnd_Box& iOther) { return !iOne.IsOut(iOther); });
+    return !iOne.IsOut(around) && std::ranges::any_of(iSecond, [&](const Bnd_Box& iOther) { return !iOne.IsOut(iOther); });
   });
 }
 

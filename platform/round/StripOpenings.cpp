@@ -2,6 +2,7 @@
 
 #include <BOPTools_AlgoTools3D.hxx>
 #include <BRepAdaptor_Curve.hxx>
+#include <BRepAdaptor_Surface.hxx>
 #include <BRepBndLib.hxx>
 #include <BRep_Tool.hxx>
 #include <IntTools_Context.hxx>
@@ -231,9 +232,14 @@ std::set<int> FindFacesAtEnd(const SharpSolid& iSolid, const StripChain& iChain,
 }
 
 // Whether the strip touches a free face along a track, as it does past its edge's end where a wall goes on beyond a seam. It
-// doesn't end there, and where surfaces touch in a line the engine may look for their meeting for ever, unless both are plain.
-bool IsBelowTrack(const FaceNet& iNet, const BallStrip& iStrip, int iFace) {
-  if (iNet.GetFace(iFace).Surface->GetType() <= GeomAbs_Torus) return false;
+// doesn't end there, and where surfaces touch in a line the engine may look for their meeting for ever, unless both are plain. A
+// torus is plain to plain strips alone.
+bool IsBelowTrack(const FaceNet& iNet, const StripChain& iChain, int iFace) {
+  const auto isPlain = [](const TopoDS_Face& iOfStrip) {
+    return BRepAdaptor_Surface(iOfStrip, false).GetType() <= GeomAbs_Torus;
+  };
+  const GeomAbs_SurfaceType type = iNet.GetFace(iFace).Surface->GetType();
+  if (type < GeomAbs_Torus || (type == GeomAbs_Torus && std::ranges::all_of(iChain.Cells.Faces, isPlain))) return false;
   const auto touches = [&](const BallStation& iBall, int iContact) {
     const gp_Vec& point = iBall.Point[iContact];
     if (iNet.GetBox(iFace).IsOut(gp_Pnt(point.XYZ()))) return false;
@@ -243,7 +249,7 @@ bool IsBelowTrack(const FaceNet& iNet, const BallStrip& iStrip, int iFace) {
     return at.IsGood && (at.Point - point).Magnitude() < hair && (at.Normal ^ iBall.Normal[iContact]).Magnitude() < SmoothAngle &&
            iNet.IsInside(iFace, foot, hair);
   };
-  return std::ranges::any_of(iStrip.Patches, [&](const BallPatch& iPatch) {
+  return std::ranges::any_of(iChain.Way.Patches, [&](const BallPatch& iPatch) {
     return std::ranges::any_of(iPatch.Stations, [&](const BallStation& iBall) { return touches(iBall, 0) || touches(iBall, 1); });
   });
 }
@@ -335,7 +341,7 @@ OpeningWalls FindOpeningWalls(const SharpSolid& iSolid, const StripChain& iChain
     const std::vector<int> ends = FindRimsAtEnd(iSolid, iChain, tip);
     if (ends.empty())
       std::ranges::copy_if(FindFacesAtEnd(iSolid, iChain, tip), std::inserter(faces, faces.end()),
-                           [&](int iFace) { return !IsBelowTrack(net, iChain.Way, iFace); });
+                           [&](int iFace) { return !IsBelowTrack(net, iChain, iFace); });
     else
       std::ranges::copy(MakeLongerWalls(net, ends, iChain.Of.Sign, iChain.Radius), std::back_inserter(result.Longer));
   }

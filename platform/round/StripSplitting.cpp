@@ -70,7 +70,7 @@ std::vector<TopoDS_Face> FindNear(const std::vector<TopoDS_Face>& iTools, const 
 class ReachOfCells {
  public:
   explicit ReachOfCells(double iReach) : _Reach(iReach) {}
-  bool AreApart(const TopoDS_Shape& iEdge, const TopoDS_Shape& iFace) { return !IsAnyMeeting(BoxesOf(iEdge), BoxesOf(iFace)); }
+  bool AreApart(const TopoDS_Shape& iCell, const TopoDS_Shape& iFace) { return !IsAnyMeeting(BoxesOf(iCell), BoxesOf(iFace)); }
 
  private:
   const std::vector<Bnd_Box>& BoxesOf(const TopoDS_Shape& iCell) {
@@ -126,8 +126,10 @@ std::unique_ptr<ShapeSplitting> StripSplitting::Split(const std::vector<TopoDS_F
   TopTools_MapOfShape strip;
   for (const TopoDS_Face& face : iStrip) strip.Add(face);
   ReachOfCells reach(1e3 * _Tolerance);
-  const auto meetAtTracks = [&](const TopoDS_Shape& iEdge, const TopoDS_Shape& iFace) {
-    return (strip.Contains(iFace) && _CurvesOnSupports.contains(CurveOf(TopoDS::Edge(iEdge)))) || reach.AreApart(iEdge, iFace);
+  const auto meetAtTracks = [&](const TopoDS_Shape& iCell, const TopoDS_Shape& iFace) {
+    return (iCell.ShapeType() == TopAbs_EDGE && strip.Contains(iFace) &&
+            _CurvesOnSupports.contains(CurveOf(TopoDS::Edge(iCell)))) ||
+           reach.AreApart(iCell, iFace);
   };
   return std::make_unique<ShapeSplitting>(arguments, others.empty() ? TopTools_ListOfShape() : AsOne(others), _Tolerance,
                                           meetAtTracks);
