@@ -13,6 +13,7 @@
 #include <cmath>
 #include <functional>
 #include <limits>
+#include <optional>
 #include <utility>
 
 #include "cut/SewnFaces.h"
@@ -65,12 +66,62 @@ struct SurfaceSum {
   friend SurfaceSum operator*(double iFactor, const SurfaceSum& iSum) { return {iFactor * iSum.Volume, iSum.Area * iFactor}; }
 };
 
+// A cylinder, cone, sphere or torus by its circles, whose parameter is the first one.
+class TurnedSurface {
+ public:
+  explicit TurnedSurface(const BRepAdaptor_Surface& iSurface) : _Type(iSurface.GetType()) {
+    if (_Type == GeomAbs_Cylinder)
+      Set(iSurface.Cylinder().Position(), iSurface.Cylinder().Radius(), 0);
+    else if (_Type == GeomAbs_Cone)
+      Set(iSurface.Cone().Position(), iSurface.Cone().RefRadius(), iSurface.Cone().SemiAngle());
+    else if (_Type == GeomAbs_Sphere)
+      Set(iSurface.Sphere().Position(), 0, iSurface.Sphere().Radius());
+    else if (_Type == GeomAbs_Torus)
+      Set(iSurface.Torus().Position(), iSurface.Torus().MajorRadius(), iSurface.Torus().MinorRadius());
+  }
+  static bool Is(const BRepAdaptor_Surface& iSurface) {
+    return iSurface.GetType() > GeomAbs_Plane && iSurface.GetType() <= GeomAbs_Torus;
+  }
+  // Of a circle's part, for each length of the second parameter.
+  SurfaceSum MeasureArc(double iFrom, double iTo, double iAlong, const gp_Pnt& iPoint) const {
+    const Section at = FindSection(iAlong);
+    const gp_XYZ way = _Axes.Location().XYZ() - iPoint.XYZ(), axis = _Axes.Direction().XYZ();
+    const gp_XYZ outwards = _Axes.XDirection().XYZ() * (std::sin(iTo) - std::sin(iFrom)) +
+                            _Axes.YDirection().XYZ() * (std::cos(iFrom) - std::cos(iTo));
+    const double turn = iTo - iFrom, factor = _Axes.Direct() ? at.Radius : -at.Radius;
+    const double rest = at.Radius * at.Rise - at.Widening * (at.Height + way * axis);
+    return {factor * (at.Rise * (way * outwards) + turn * rest), (outwards * at.Rise - axis * (at.Widening * turn)) * factor};
+  }
+
+ private:
+  struct Section {  // and how it changes
+    double Radius, Widening, Height, Rise;
+  };
+  void Set(const gp_Ax3& iAxes, double iFirst, double iSecond) {
+    _Axes = iAxes;
+    _Sizes[0] = iFirst;
+    _Sizes[1] = iSecond;
+  }
+  Section FindSection(double iAlong) const {
+    const double sine = std::sin(_Type == GeomAbs_Cone ? _Sizes[1] : iAlong);
+    const double cosine = std::cos(_Type == GeomAbs_Cone ? _Sizes[1] : iAlong);
+    if (_Type == GeomAbs_Cylinder) return {_Sizes[0], 0, iAlong, 1};
+    if (_Type == GeomAbs_Cone) return {_Sizes[0] + iAlong * sine, sine, iAlong * cosine, cosine};
+    return {_Sizes[0] + _Sizes[1] * cosine, -_Sizes[1] * sine, _Sizes[1] * sine, _Sizes[1] * cosine};
+  }
+
+  const GeomAbs_SurfaceType _Type;
+  gp_Ax3 _Axes;
+  double _Sizes[2] = {0, 0};
+};
+
 // The volume between a face and a point: what lies under lines across the surface, summed up along the face's borders.
 class VolumeUnder {
  public:
   VolumeUnder(const TopoDS_Face& iForward, const gp_Pnt& iPoint) : _Face(iForward), _Point(iPoint), _Surface(iForward, false) {
     for (const int way : {0, 1}) FindKnots(way);
-    _Across = _Knots[1].size() < _Knots[0].size() ? 1 : 0;  // the way that takes fewer parts
+    if (TurnedSurface::Is(_Surface)) _Turned.emplace(_Surface);
+    _Across = !_Turned && _Knots[1].size() < _Knots[0].size() ? 1 : 0;  // the way that takes fewer parts
   }
 
   SurfaceSum Measure() const {
@@ -145,6 +196,7 @@ class VolumeUnder {
     return 1 + int(std::ranges::lower_bound(knots, high) - std::ranges::upper_bound(knots, low)) / 2;
   }
   SurfaceSum MeasureLine(double iLow, const gp_Pnt2d& iTo) const {
+    if (_Turned) return _Turned->MeasureArc(iLow, iTo.X(), iTo.Y(), _Point);
     const auto measure = [&](double iFrom, double iHigh) {
       return Integrate(iFrom, iHigh, CountParts(_Across, iFrom, iHigh), [&](double iParam) {
         gp_Pnt2d place = iTo;
@@ -168,6 +220,7 @@ class VolumeUnder {
   const gp_Pnt _Point;
   const BRepAdaptor_Surface _Surface;
   std::vector<double> _Knots[2], _Kinks[2];
+  std::optional<TurnedSurface> _Turned;
   int _Across;
 };
 
