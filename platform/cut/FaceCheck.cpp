@@ -8,12 +8,14 @@
 #include <BRep_Tool.hxx>
 #include <Geom2d_Curve.hxx>
 #include <Geom2d_Line.hxx>
+#include <Geom_Plane.hxx>
 #include <Standard_Failure.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_MapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Iterator.hxx>
 #include <algorithm>
+#include <array>
 
 #include "cut/PlainOutlines.h"
 #include "engine/ZorShapeParts.h"
@@ -78,10 +80,23 @@ class FaceCheck {
       if (!_OldEdges.Contains(edge.Value())) return true;
     return false;
   }
+  // An old edge that lay on this surface before: where it has no curve on a plane, it does so if it runs there.
+  bool IsAsBefore(const TopoDS_Edge& iEdge) const {
+    if (!_OldEdges.Contains(iEdge) || BRep_Tool::Degenerated(iEdge)) return false;
+    double from = 0, to = 0;
+    bool isStored = false;
+    const Handle(Geom_Plane) plane = Handle(Geom_Plane)::DownCast(BRep_Tool::Surface(_Face));
+    if (plane.IsNull()) return !BRep_Tool::CurveOnSurface(iEdge, _Face, from, to, &isStored).IsNull() && isStored;
+    const Handle(Geom_Curve) curve = BRep_Tool::Curve(iEdge, from, to);
+    const gp_Pln flat = plane->Pln();
+    return !curve.IsNull() && std::ranges::all_of(std::array{0.0, 0.3, 0.7, 1.0}, [&](double iShare) {
+      return flat.Distance(curve->Value(from + iShare * (to - from))) <= BRep_Tool::Tolerance(iEdge);
+    });
+  }
   bool IsOutlineGood(const TopoDS_Wire& iWire, bool iIsPlain) {
     bool areEdgesGood = true;
     for (TopoDS_Iterator part(iWire); part.More(); part.Next()) {
-      if (!_Seen.Add(part.Value())) continue;
+      if (!_Seen.Add(part.Value()) || IsAsBefore(TopoDS::Edge(part.Value()))) continue;
       const TopoDS_Edge& edge = TopoDS::Edge(part.Value());
       const Handle(BRepCheck_Edge) check = new BRepCheck_Edge(edge);
       check->GeometricControls(true);

@@ -416,7 +416,8 @@ std::vector<TopoDS_Shape> SettleNewFaces(const std::vector<TopoDS_Shape>& iNew, 
   ZorGoOn();
   TopTools_IndexedMapOfShape old;
   TopExp::MapShapes(iOld, TopAbs_EDGE, old);
-  TopExp::MapShapes(iOld, TopAbs_VERTEX, old);
+  for (int edge = 1, count = old.Extent(); edge <= count; ++edge)
+    for (TopoDS_Iterator end(old(edge)); end.More(); end.Next()) old.Add(end.Value());
   EndAtVertices(iNew, old, iMostGap);
   CoverGaps(iNew, old, iMostGap, FewSamples);
   const std::vector<TopoDS_Shape> invalid = FindInvalidCells(iNew, old);

@@ -179,7 +179,8 @@ std::optional<TrimSewResult> ClusterSewer::Sew(const std::vector<StripCluster>& 
   bool isSound = SewInto(target, iClusters, result, oBadPlaces);
   if (isSound && !target.IsSame(solid)) {
     result.Shape = ExchangeSkin(solid, target, result.Shape);
-    if (result.Shape.IsNull()) isSound = SewInto(solid, iClusters, result, oBadPlaces);  // it reaches farther
+    if (!result.Shape.IsNull()) return result;                // the rest stays as closed as it was
+    isSound = SewInto(solid, iClusters, result, oBadPlaces);  // it reaches farther
   }
   if (!isSound) return {};
   result = WithoutLids(result, iClusters);
