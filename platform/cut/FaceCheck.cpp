@@ -9,9 +9,12 @@
 #include <Geom2d_Curve.hxx>
 #include <Geom2d_Line.hxx>
 #include <Geom_Plane.hxx>
+#include <NCollection_DataMap.hxx>
 #include <Standard_Failure.hxx>
+#include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_MapOfShape.hxx>
+#include <TopTools_ShapeMapHasher.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Iterator.hxx>
 #include <algorithm>
@@ -59,10 +62,34 @@ bool IsWithin(const gp_Pnt2d& iPlace, const std::vector<gp_Pnt2d>& iPieces) {
   return isWithin;
 }
 
+// Whether edges follow each other once round, each vertex with one that comes and one that goes. That isn't all to be asked where
+// the surface closes.
+bool IsSimpleLoop(const TopoDS_Wire& iWire) {
+  NCollection_DataMap<TopoDS_Shape, TopoDS_Shape, TopTools_ShapeMapHasher> next;  // the vertex to which an edge leads
+  for (TopoDS_Iterator edge(iWire); edge.More(); edge.Next()) {
+    TopoDS_Vertex ends[2];
+    TopExp::Vertices(TopoDS::Edge(edge.Value()), ends[0], ends[1], true);
+    if (edge.Value().Orientation() > TopAbs_REVERSED || ends[0].IsNull() || ends[1].IsNull() || !next.Bind(ends[0], ends[1]))
+      return false;
+  }
+  if (next.IsEmpty()) return false;
+  const TopoDS_Shape start = decltype(next)::Iterator(next).Key();
+  TopoDS_Shape at = start;
+  for (int count = next.Extent(); count > 0; --count) {
+    const TopoDS_Shape* const to = next.Seek(at);
+    if (!to || (count > 1 && to->IsSame(start))) return false;
+    at = *to;
+  }
+  return at.IsSame(start);
+}
+
 class FaceCheck {
  public:
   FaceCheck(const TopoDS_Face& iFace, const TopTools_IndexedMapOfShape& iOldEdges)
-      : _Face(iFace), _OldEdges(iOldEdges), _Outlines(TopoDS::Face(iFace.Oriented(TopAbs_FORWARD)), iOldEdges) {}
+      : _Face(iFace),
+        _OldEdges(iOldEdges),
+        _Outlines(TopoDS::Face(iFace.Oriented(TopAbs_FORWARD)), iOldEdges),
+        _IsClosed(BRep_Tool::Surface(iFace)->IsUClosed() || BRep_Tool::Surface(iFace)->IsVClosed()) {}
 
   std::vector<TopoDS_Shape> Run() {
     bool areOutlinesGood = true;
@@ -110,6 +137,7 @@ class FaceCheck {
         if (!isGood && _Seen.Add(end.Value())) _Invalid.push_back(end.Value());
       }
     }
+    if (iIsPlain && !_IsClosed && IsSimpleLoop(iWire)) return areEdgesGood;
     const Handle(BRepCheck_Wire) check = new BRepCheck_Wire(iWire);
     check->GeometricControls(!iIsPlain);  // whether it crosses itself
     const bool isGood = IsGoodIn(check, _Face);
@@ -137,6 +165,7 @@ class FaceCheck {
   const TopoDS_Face& _Face;
   const TopTools_IndexedMapOfShape& _OldEdges;
   const PlainOutlines _Outlines;
+  const bool _IsClosed;  // the surface, in one way at least
   TopTools_MapOfShape _Seen, _Corners;
   std::vector<TopoDS_Shape> _Invalid;
 };

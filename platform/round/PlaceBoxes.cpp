@@ -74,9 +74,9 @@ std::vector<Bnd_Box> BoxesOver(const TopoDS_Face& iFace) {
   return boxes;
 }
 
-std::vector<Bnd_Box> BoxesAlong(const TopoDS_Edge& iEdge) {
-  std::vector<Bnd_Box> boxes;
-  if (BRep_Tool::Degenerated(iEdge)) return boxes;
+std::vector<FacePart> PartsAlong(const TopoDS_Edge& iEdge) {
+  std::vector<FacePart> parts;
+  if (BRep_Tool::Degenerated(iEdge)) return parts;
   const BRepAdaptor_Curve curve(iEdge);
   const bool isSpline = curve.GetType() == GeomAbs_BSplineCurve;
   const int count = CountParts(isSpline, isSpline ? curve.NbKnots() : 0);
@@ -84,12 +84,10 @@ std::vector<Bnd_Box> BoxesAlong(const TopoDS_Edge& iEdge) {
   std::vector<gp_XYZ> points;
   for (int i = 0; i <= count; ++i) points.push_back(curve.Value(from + i * step).XYZ());
   const auto bendAt = [&](int i) { return i > 0 && i < count ? (points[i - 1] - points[i] * 2 + points[i + 1]).Modulus() : 0; };
-  for (int i = 0; i < count; ++i) {
-    Bnd_Box& box = boxes.emplace_back();
-    for (const int end : {i, i + 1}) box.Add(gp_Pnt(points[end]));
-    box.Enlarge(std::max(bendAt(i), bendAt(i + 1)) / 4 + BRep_Tool::Tolerance(iEdge));
-  }
-  return boxes;
+  for (int i = 0; i < count; ++i)
+    parts.push_back({{points[i], points[i + 1], points[i + 1], points[i]},
+                     std::max(bendAt(i), bendAt(i + 1)) / 4 + BRep_Tool::Tolerance(iEdge)});
+  return parts;
 }
 
 Bnd_Box FacePart::Box() const {
@@ -97,6 +95,20 @@ Bnd_Box FacePart::Box() const {
   for (const gp_Pnt& corner : Corners) box.Add(corner);
   box.Enlarge(Slack);
   return box;
+}
+
+bool FacePart::IsBeside(const FacePart& iOther) const {
+  const auto isBetween = [&](const FacePart& iAcross) {
+    const gp_XYZ normal =
+        (iAcross.Corners[2].XYZ() - iAcross.Corners[0].XYZ()) ^ (iAcross.Corners[3].XYZ() - iAcross.Corners[1].XYZ());
+    const auto rangeOf = [&](const FacePart& iPart) {
+      const auto at = [&](int iCorner) { return normal * (iPart.Corners[iCorner].XYZ() - Corners[0].XYZ()); };
+      return std::minmax({at(0), at(1), at(2), at(3)});
+    };
+    const auto own = rangeOf(*this), other = rangeOf(iOther);
+    return std::max(own.first - other.second, other.first - own.second) > (Slack + iOther.Slack) * normal.Modulus();
+  };
+  return isBetween(*this) || isBetween(iOther);
 }
 
 // By the two triangles that the square is nearly made of.

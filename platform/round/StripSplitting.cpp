@@ -70,20 +70,36 @@ std::vector<TopoDS_Face> FindNear(const std::vector<TopoDS_Face>& iTools, const 
 class ReachOfCells {
  public:
   explicit ReachOfCells(double iReach) : _Reach(iReach) {}
-  bool AreApart(const TopoDS_Shape& iCell, const TopoDS_Shape& iFace) { return !IsAnyMeeting(BoxesOf(iCell), BoxesOf(iFace)); }
+  bool AreApart(const TopoDS_Shape& iCell, const TopoDS_Shape& iFace) {
+    const std::vector<BoxedPart>&own = PartsOf(iCell), &other = PartsOf(iFace);
+    Bnd_Box round;
+    for (const BoxedPart& part : other) round.Add(part.Box);
+    return std::ranges::none_of(own, [&](const BoxedPart& iOne) {
+      return !iOne.Box.IsOut(round) && std::ranges::any_of(other, [&](const BoxedPart& iOther) {
+        return !iOne.Box.IsOut(iOther.Box) && !iOne.Part.IsBeside(iOther.Part);
+      });
+    });
+  }
 
  private:
-  const std::vector<Bnd_Box>& BoxesOf(const TopoDS_Shape& iCell) {
-    if (!_Boxes.IsBound(iCell)) {
+  struct BoxedPart {
+    FacePart Part;
+    Bnd_Box Box;
+  };
+  const std::vector<BoxedPart>& PartsOf(const TopoDS_Shape& iCell) {
+    if (!_Parts.IsBound(iCell)) {
+      std::vector<BoxedPart> parts;
       const bool isFace = iCell.ShapeType() == TopAbs_FACE;
-      std::vector<Bnd_Box> boxes = isFace ? BoxesOver(TopoDS::Face(iCell)) : BoxesAlong(TopoDS::Edge(iCell));
-      for (Bnd_Box& box : boxes) box.Enlarge(_Reach / 2);
-      _Boxes.Bind(iCell, boxes);
+      for (FacePart& part : isFace ? PartsOver(TopoDS::Face(iCell)) : PartsAlong(TopoDS::Edge(iCell))) {
+        part.Slack += _Reach / 2;
+        parts.push_back({part, part.Box()});
+      }
+      _Parts.Bind(iCell, parts);
     }
-    return _Boxes.Find(iCell);
+    return _Parts.Find(iCell);
   }
   const double _Reach;
-  NCollection_DataMap<TopoDS_Shape, std::vector<Bnd_Box>, TopTools_ShapeMapHasher> _Boxes;
+  NCollection_DataMap<TopoDS_Shape, std::vector<BoxedPart>, TopTools_ShapeMapHasher> _Parts;
 };
 
 }  // namespace
