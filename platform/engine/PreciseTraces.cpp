@@ -31,6 +31,7 @@
 #include <TColgp_HArray1OfPnt.hxx>
 #include <TColgp_HArray1OfPnt2d.hxx>
 #include <TopExp.hxx>
+#include <TopTools_DataMapOfShapeInteger.hxx>
 #include <TopTools_DataMapOfShapeReal.hxx>
 #include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
@@ -690,6 +691,24 @@ TopTools_MapOfShape FindUnsound(const TopoDS_Shape& iFace, const TopTools_MapOfS
   return unsound;
 }
 
+// Other faces may need a corner as wide as it was, as where borders leave it side by side and cross a little beyond.
+void WidenForOthers(const TopTools_DataMapOfShapeReal& iFormer, const TopTools_IndexedMapOfShape& iOld,
+                    const TopTools_IndexedDataMapOfShapeListOfShape& iFaces,
+                    const TopTools_IndexedDataMapOfShapeListOfShape& iEdges) {
+  TopTools_DataMapOfShapeInteger known;
+  const auto isSound = [&](const TopoDS_Shape& iFace) {
+    if (!known.IsBound(iFace)) known.Bind(iFace, BRepCheck_Analyzer(iFace).IsValid());
+    return known.Find(iFace) != 0;
+  };
+  for (TopTools_DataMapOfShapeReal::Iterator end(iFormer); end.More(); end.Next()) {
+    const Handle(BRep_TVertex) vertex = Handle(BRep_TVertex)::DownCast(end.Key().TShape());
+    if (iOld.Contains(end.Key()) || vertex->Tolerance() >= end.Value()) continue;
+    if (!std::ranges::all_of(iEdges.FindFromKey(end.Key()),
+                             [&](const TopoDS_Shape& iEdge) { return std::ranges::all_of(iFaces.FindFromKey(iEdge), isSound); }))
+      vertex->Tolerance(end.Value());
+  }
+}
+
 // Edges that don't go with their neighbours come back, and their ends become as wide again as faces may need them. Old vertices
 // stay as they are.
 void TakeBackUnfit(std::vector<OldEdge> iDrawn, const TopTools_IndexedMapOfShape& iOld,
@@ -726,7 +745,7 @@ void TakeBackUnfit(std::vector<OldEdge> iDrawn, const TopTools_IndexedMapOfShape
           if (checked.Add(face)) unfitting.Unite(FindUnsound(face, drawn));
     std::vector<OldEdge> fit, unfit;
     for (const OldEdge& edge : iDrawn) (unfitting.Contains(edge.Edge) ? unfit : fit).push_back(edge);
-    if (unfit.empty()) return;
+    if (unfit.empty()) break;
     for (const OldEdge& edge : unfit) {
       edge.BringBack();
       for (const TopoDS_Shape& end : PartsOfKind(edge.Edge, TopAbs_VERTEX)) least.Bind(end, former(end));
@@ -734,6 +753,7 @@ void TakeBackUnfit(std::vector<OldEdge> iDrawn, const TopTools_IndexedMapOfShape
     for (const OldEdge& edge : unfit) fitEnds(edge.Edge);
     iDrawn = std::move(fit);
   }
+  WidenForOthers(former, iOld, iFaces, iEdges);
 }
 
 }  // namespace

@@ -185,7 +185,8 @@ void AddLooseEdges(const TopoDS_Shape& iShape, TopTools_ListOfShape& ioEdges) {
     if (edge.Current().Orientation() == TopAbs_INTERNAL) ioEdges.Append(edge.Current());
 }
 
-// Takes those away that a cut has left in a face of its own.
+}  // namespace
+
 void DropLooseEdges(const TopoDS_Shape& iFace, const TopTools_MapOfShape& iKept) {
   TopTools_ListOfShape loose;
   AddLooseEdges(iFace, loose);
@@ -207,8 +208,6 @@ void DropLooseEdges(const TopoDS_Shape& iFace, const TopTools_MapOfShape& iKept)
     if (!isEmpty) make.Add(face, left);
   }
 }
-
-}  // namespace
 
 // To add matter is to take it away from the space around, so one way serves both.
 DraftCells::DraftCells(const TopoDS_Shape& iSolid, bool iIsAdding, const TopTools_ListOfShape& iSkins, double iFuzzy)

@@ -45,6 +45,8 @@ int FindEulerNumber(const TopoDS_Shape& iSolid);
 TopoDS_Shape FindSolid(BRepAlgoAPI_BuilderAlgo& ioOperation, double iMostCrumbs = 0);
 // Holes that are covered on both sides are filled, as far as the former solid tells which ones are new.
 TopoDS_Shape WithoutNewVoids(const TopoDS_Shape& iSolid, const TopoDS_Shape& iFormer);
+// Takes away the lines inside a face, which bound nothing, that a cut has left there. The face must be the cut's own.
+void DropLooseEdges(const TopoDS_Shape& iFace, const TopTools_MapOfShape& iKept);
 // What may come off where wedges are taken away, as thin bridges between hollows do.
 double MostCrumbsOf(const TopTools_ListOfShape& iWedges);
 

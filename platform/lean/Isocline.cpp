@@ -474,6 +474,21 @@ TopoDS_Shape WithoutLooseCells(const TopoDS_Shape& iSolid) {
   return isAnyLoose ? solid : iSolid;
 }
 
+// A line may end within a face, as a seam between walls does where they have leaned since.
+void DropLinesThatEndInside(const TopoDS_Shape& iCut, const TopoDS_Shape& iShape, BRepAlgoAPI_BuilderAlgo& ioSplitter) {
+  TopTools_MapOfShape old, own;
+  for (const TopoDS_Face& face : FacesIn(iShape)) {
+    old.Add(face);
+    for (TopExp_Explorer edge(face, TopAbs_EDGE); edge.More(); edge.Next()) {
+      if (edge.Current().Orientation() != TopAbs_INTERNAL) continue;
+      own.Add(edge.Current());
+      for (const TopoDS_Shape& image : ioSplitter.Modified(edge.Current())) own.Add(image);
+    }
+  }
+  for (const TopoDS_Face& face : FacesIn(iCut))
+    if (!old.Contains(face)) DropLooseEdges(face, own);
+}
+
 // Without a shape where the engine can't do it.
 IsoclineCut CutTogether(const TopoDS_Shape& iShape, const std::vector<IsoclineCut::Line>& iLines) {
   IsoclineCut cut{iShape, {}, {}};
@@ -499,6 +514,7 @@ IsoclineCut CutTogether(const TopoDS_Shape& iShape, const std::vector<IsoclineCu
     cut.Shape = WithoutLooseCells(part.Current());
     break;
   }
+  DropLinesThatEndInside(cut.Shape, iShape, splitter);
   TopTools_IndexedMapOfShape edges;
   TopExp::MapShapes(cut.Shape, TopAbs_EDGE, edges);
   for (const IsoclineCut::Line& line : iLines) {

@@ -42,7 +42,8 @@ constexpr double Near = WallProfile::Near, Inexact = WallProfile::Inexact;
 class WallLeaner {
  public:
   WallLeaner(const TopoDS_Shape& iSolids, const TopTools_MapOfShape& iWalls, const TopTools_MapOfShape& iKept,
-             const DraftWay& iWay, bool iIsExact, double iMostCovered, bool iIsAboveParting, std::vector<KnownMove>& ioKnown)
+             const TopTools_MapOfShape& iWedged, const DraftWay& iWay, bool iIsExact, double iMostCovered, bool iIsAboveParting,
+             std::vector<KnownMove>& ioKnown)
       : _Way(iWay),
         _Sign(iWay.Along * iWay.Pull < 0 ? 1 : -1),
         _IsExact(iIsExact),
@@ -50,6 +51,7 @@ class WallLeaner {
         _IsAboveParting(iIsAboveParting),
         _KnownMoves(ioKnown),
         _Kept(iKept),
+        _Wedged(iWedged),
         _Maps(iSolids),
         _Start(iSolids) {
     _Result.Shape = iSolids;
@@ -432,14 +434,15 @@ class WallLeaner {
   struct Progress {
     LeaningWalls Result;
     std::vector<Wall> Walls;
-    TopTools_MapOfShape Kept, Shaded;
+    TopTools_MapOfShape Kept, Wedged, Shaded;
     std::vector<Group> Stepped;
   };
-  Progress GetProgress() const { return {_Result, _Walls, _Kept, _Shaded, _Stepped}; }
+  Progress GetProgress() const { return {_Result, _Walls, _Kept, _Wedged, _Shaded, _Stepped}; }
   void GoBackTo(const Progress& iProgress) {
     _Result = iProgress.Result;
     _Walls = iProgress.Walls;
     _Kept = iProgress.Kept;
+    _Wedged = iProgress.Wedged;
     _Shaded = iProgress.Shaded;
     _Stepped = iProgress.Stepped;
     _Maps = FaceMaps(_Result.Shape);
@@ -912,6 +915,10 @@ class WallLeaner {
   bool Lean(std::span<const Group> iGroups) { return Lean(iGroups, false) || (_HasWideRims && Lean(iGroups, true)); }
   bool Lean(std::span<const Group> iGroups, bool iCoversRims, bool iIsTrial = false) {
     _HasWideRims = false;
+    if (std::ranges::any_of(iGroups, [this](const Group& iGroup) {
+          return std::ranges::any_of(iGroup.Walls, [this](int iWall) { return _Wedged.Contains(_Walls[iWall].Face); });
+        }))
+      return false;
     std::vector<NewSurface> surfaces;
     TopTools_MapOfShape known;
     for (const Group& group : iGroups)
@@ -1304,6 +1311,7 @@ class WallLeaner {
     _Result.Rounds.Unite(ImagesOf(FacesOf(iRounds.Rounds), iMoved.Images));
     _Result.Rounds.Subtract(_Result.Leaning);
     _Kept = ImagesOf(_Kept, iMoved.Images);
+    _Wedged = ImagesOf(_Wedged, iMoved.Images);
     _Shaded = ImagesOf(WithPassed(_Shaded, iSurfaces), iMoved.Images);
     _Shaded.Unite(_Grazed);
     _Result.Shape = iMoved.Shape;
@@ -1356,7 +1364,7 @@ class WallLeaner {
   std::vector<HiddenGroup> _Hidden;
   bool _IsHidden = false;        // what was tried last
   TopTools_MapOfShape _Covered;  // solids in which something stands over walls that have moved
-  TopTools_MapOfShape _Kept, _Shaded;
+  TopTools_MapOfShape _Kept, _Wedged, _Shaded;
   TopTools_MapOfShape _Blamed;  // for the first failure of what was tried last
   TopTools_MapOfShape _Grazed;  // walls of what was tried last that are covered by little
   LeaningWalls _Result;
@@ -1409,9 +1417,9 @@ static LeaningAttempt LeanAndWait(const WallLeaner& iStart, const std::set<int>&
 }
 
 LeaningWalls LeanWalls(const TopoDS_Shape& iSolids, const TopTools_MapOfShape& iWalls, const TopTools_MapOfShape& iKept,
-                       const DraftWay& iWay, bool iIsExact, double iMostCovered, bool iIsAboveParting,
-                       std::vector<KnownMove>& ioKnown) {
-  const WallLeaner start(iSolids, iWalls, iKept, iWay, iIsExact, iMostCovered, iIsAboveParting, ioKnown);
+                       const TopTools_MapOfShape& iWedged, const DraftWay& iWay, bool iIsExact, double iMostCovered,
+                       bool iIsAboveParting, std::vector<KnownMove>& ioKnown) {
+  const WallLeaner start(iSolids, iWalls, iKept, iWedged, iWay, iIsExact, iMostCovered, iIsAboveParting, ioKnown);
   LeaningAttempt best = LeanAndWait(start, {}, true);
   const auto tryOther = [&](const std::set<int>& iHurried) {
     const LeaningAttempt other = LeanAndWait(start, iHurried, false);

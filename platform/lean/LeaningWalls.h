@@ -32,8 +32,8 @@ struct KnownMove {
 // together from one height, at which they keep their place: where the highest of them begins, to add matter, or the lowest to
 // remove it. Rounds beside them follow where they have to. Walls whose neighbours can't follow stay, and so do those that
 // something would cover, but for those that are covered by what stands on them up to a share. A round that follows may lean more
-// than by the angle; exactly, none does that leans less before. Several runs on one solid begin alike: each goes on from what is
-// known.
+// than by the angle; exactly, none does that leans less before. Wedged walls lean on wedges or not at all. Several runs on one
+// solid begin alike: each goes on from what is known.
 LeaningWalls LeanWalls(const TopoDS_Shape& iSolids, const TopTools_MapOfShape& iWalls, const TopTools_MapOfShape& iKept,
-                       const DraftWay& iWay, bool iIsExact, double iMostCovered, bool iIsAboveParting,
-                       std::vector<KnownMove>& ioKnown);
+                       const TopTools_MapOfShape& iWedged, const DraftWay& iWay, bool iIsExact, double iMostCovered,
+                       bool iIsAboveParting, std::vector<KnownMove>& ioKnown);

@@ -26,6 +26,7 @@ struct MouldDraftRequest {
   bool HurriesWalls = true;               // large ones lean before others for which they would wait in vain
   JudgeDraft IsRight = nullptr;           // of what is tried bit by bit
   std::vector<TopoDS_Face> Upright = {};  // these, too, but for what leans over something that sticks out of them
+  std::vector<TopoDS_Face> Wedged = {};   // walls that lean on wedges or not at all, as their places spoil something
   std::shared_ptr<DraftMemory> Memory = nullptr;  // of former drafts of the same solid: what they have tried isn't tried again
 };
 

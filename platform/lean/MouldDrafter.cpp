@@ -102,6 +102,7 @@ MouldDrafter::MouldDrafter(const TopoDS_Shape& iSolid, const MouldDraftRequest& 
       _Endurance(iSolid) {
   _Way.MayHurry = iRequest.HurriesWalls;
   for (const TopoDS_Face& face : iRequest.Kept) _Kept.Add(face);
+  for (const TopoDS_Face& face : iRequest.Wedged) _Wedged.Add(face);
   if (TopExp_Explorer(iRequest.Parting, TopAbs_FACE).More()) PrepareParting();
 }
 
@@ -264,6 +265,27 @@ void MouldDrafter::ImprintParting() {
   Take(imprint->Made);
 }
 
+bool MouldDrafter::RunsAlongFoot(const TopoDS_Edge& iLine, const TopoDS_Face& iFace) const {
+  constexpr double near = 1e-4;
+  const auto isOnParting = [this](const TopoDS_Edge& iEdge) {
+    return std::ranges::all_of(PointsOn(iEdge), [&](const gp_Pnt& iPoint) { return std::abs(HeightOverParting(iPoint)) < near; });
+  };
+  const BRep_Builder make;
+  TopoDS_Compound feet;
+  make.MakeCompound(feet);
+  bool isAllOn = true;
+  VisitEdges(iFace, [&](const TopoDS_Edge& iEdge) {
+    if (isOnParting(iEdge))
+      make.Add(feet, iEdge);
+    else
+      isAllOn = false;
+  });
+  if (isAllOn && BRepAdaptor_Surface(iFace, false).GetType() == GeomAbs_Plane) return true;
+  return feet.NbChildren() > 0 && std::ranges::all_of(PointsOn(iLine), [&](const gp_Pnt& iPoint) {
+           return BRepExtrema_DistShapeShape(BRepBuilderAPI_MakeVertex(iPoint).Vertex(), feet).Value() < near;
+         });
+}
+
 IsoclineCut MouldDrafter::CutAlongParting() const {
   BRepAlgoAPI_Section section(_Shape, _Parting, false);
   section.ComputePCurveOn1(false);
@@ -272,8 +294,12 @@ IsoclineCut MouldDrafter::CutAlongParting() const {
   TopTools_IndexedMapOfShape edges;
   TopExp::MapShapes(_Shape, TopAbs_EDGE, edges);
   std::vector<IsoclineCut::Line> lines;
-  for (TopExp_Explorer edge(section.Shape(), TopAbs_EDGE); edge.More(); edge.Next())  // some lie on edges of the solid
-    if (!edges.Contains(edge.Current())) lines.push_back({TopoDS::Edge(edge.Current()), {}});
+  for (TopExp_Explorer edge(section.Shape(), TopAbs_EDGE); edge.More(); edge.Next()) {  // some lie on edges of the solid
+    TopoDS_Shape face;
+    section.HasAncestorFaceOn1(edge.Current(), face);
+    if (!edges.Contains(edge.Current()) && (face.IsNull() || !RunsAlongFoot(TopoDS::Edge(edge.Current()), TopoDS::Face(face))))
+      lines.push_back({TopoDS::Edge(edge.Current()), {}});
+  }
   return CutAlongLines(_Shape, lines);
 }
 
@@ -333,6 +359,7 @@ void MouldDrafter::Take(const IsoclineCut& iCut) {
   _Shape = iCut.Shape;
   FollowImages(_Images, iCut.Images);
   _Kept = ImagesOf(_Kept, iCut.Images);
+  _Wedged = ImagesOf(_Wedged, iCut.Images);
   _Leaning = ImagesOf(_Leaning, iCut.Images);  // they may lie beside the cuts
   _Waiting = ImagesOf(_Waiting, iCut.Images);
   _Rounds = ImagesOf(_Rounds, iCut.Images);
@@ -732,7 +759,7 @@ void MouldDrafter::LeanJoinedWalls() {
   if (isCut && FindHalves().HasBoth()) {
     leaning = LeanOnFloor(FindHalves());
   } else {
-    leaning = ::LeanWalls(_Shape, _AllWalls, _Kept, _Way, _IsExact, MostCovered(), !_Parting.IsNull(), _Memory->Moves);
+    leaning = ::LeanWalls(_Shape, _AllWalls, _Kept, _Wedged, _Way, _IsExact, MostCovered(), !_Parting.IsNull(), _Memory->Moves);
     _HasLeftWalls = leaning.HasLeftWalls;
     if (isCut)
       CutOffBelow(leaning);
@@ -883,8 +910,9 @@ TopTools_MapOfShape MouldDrafter::FindEdgesWithinFloor(const TopoDS_Shape& iHalf
 }
 
 LeaningWalls MouldDrafter::LeanAbove(const Halves& iHalves) {
-  LeaningWalls leaning = ::LeanWalls(iHalves.Upper, ImagesOf(_AllWalls, iHalves.Images), ImagesOf(_Kept, iHalves.Images), _Way,
-                                     _IsExact, MostCovered(), !_Parting.IsNull(), _Memory->Moves);
+  LeaningWalls leaning =
+      ::LeanWalls(iHalves.Upper, ImagesOf(_AllWalls, iHalves.Images), ImagesOf(_Kept, iHalves.Images),
+                  ImagesOf(_Wedged, iHalves.Images), _Way, _IsExact, MostCovered(), !_Parting.IsNull(), _Memory->Moves);
   if (iHalves.Above.Size() == 1) {
     TopTools_ListOfShape alone;
     alone.Append(leaning.Shape);
@@ -1113,6 +1141,7 @@ void MouldDrafter::Follow(const TopoDS_Shape& iDrafted, const TopTools_DataMapOf
   _AllWalls = ImagesOf(_AllWalls, iImages);
   _AllWalls.Subtract(_Leaning);
   _Kept = ImagesOf(_Kept, iImages);
+  _Wedged = ImagesOf(_Wedged, iImages);
   _Waiting = ImagesOf(_Waiting, iImages);
   for (auto& [wall, beside] : _BesideTurned) beside = ImagesOf(beside, iImages);
   FollowImages(_Images, iImages);

@@ -170,6 +170,8 @@ class MouldDrafter {
 
   void ImprintParting();
   IsoclineCut CutAlongParting() const;
+  // A foot of real data may slant by a hair and cross the parting on which it stands: there nothing is cut.
+  bool RunsAlongFoot(const TopoDS_Edge& iLine, const TopoDS_Face& iFace) const;
   // Where matter is removed what looks down stays, but the upper part of such a face may still lean.
   void ImprintIsoclines();
   void ImprintIsoclines(double iAngle);
@@ -308,9 +310,9 @@ class MouldDrafter {
   DraftWay _Way;
   TopoDS_Shape _Shape, _Parting;
   std::shared_ptr<IntCurvesFace_ShapeIntersector> _AtParting = std::make_shared<IntCurvesFace_ShapeIntersector>();
-  TopTools_DataMapOfShapeListOfShape _Images, _Later;  // since the beginning, and since the imprint
-  TopTools_MapOfShape _Kept, _AllWalls, _Leaning;      // as they are by now; the last ones are new
-  TopTools_MapOfShape _Rounds;                         // new, too: what has followed walls
+  TopTools_DataMapOfShapeListOfShape _Images, _Later;       // since the beginning, and since the imprint
+  TopTools_MapOfShape _Kept, _Wedged, _AllWalls, _Leaning;  // as they are by now; the last ones are new
+  TopTools_MapOfShape _Rounds;                              // new, too: what has followed walls
   TopTools_DataMapOfShapeListOfShape _SinceTurns;
   struct KnownTurn {
     TopoDS_Shape Solid;

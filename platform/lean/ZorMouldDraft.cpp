@@ -57,6 +57,7 @@ static MouldDraftRequest ToEngine(const ZorMouldDraft& iDraft) {
   request.HurriesWalls = iDraft.HurriesWalls;
   request.Memory = iDraft.Memory;
   for (const ZorFace* const face : iDraft.KeptFaces) request.Kept.push_back(TopoDS::Face(ShapeOf(face)));
+  for (const ZorFace* const face : iDraft.WedgedFaces) request.Wedged.push_back(TopoDS::Face(ShapeOf(face)));
   for (const ZorFace* const face : iDraft.UprightFaces) request.Upright.push_back(TopoDS::Face(ShapeOf(face)));
   return request;
 }
@@ -119,7 +120,7 @@ ZorBody* ZorDraftForMould(ZorTopData* iTopData, ZorBody* iSolid, const ZorMouldD
     if (!request.Memory->Solid) request.Memory->Solid = std::make_unique<ElementaryFaces>(ShapeOf(iSolid));
     if (const auto former = std::exchange(request.Memory->BeforeDrawing, {}); former && !iDraft.KeepsFormer) former->BringBack();
     ElementaryFaces& elementary = *request.Memory->Solid;
-    for (std::vector<TopoDS_Face>* const faces : {&request.Kept, &request.Upright})
+    for (std::vector<TopoDS_Face>* const faces : {&request.Kept, &request.Upright, &request.Wedged})
       for (TopoDS_Face& face : *faces) face = elementary.InPlaceOf(face);
     request.IsRight = [&](const TopoDS_Shape& drafted, const TopoDS_Shape& solid) {
       return IsSoundDraft(iSolid->GetFactory(), drafted, solid, iDraft);

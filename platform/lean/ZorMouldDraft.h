@@ -16,6 +16,7 @@ struct ZorMouldDraft {
   const ZorBody* Parting;                 // a skin: walls lean above it alone, and may end on it. Null for none
   ZorListPtr<ZorFace> KeptFaces;          // walls that stay as they are
   ZorListPtr<ZorFace> UprightFaces = {};  // these, too, but for what leans over something that sticks out of them
+  ZorListPtr<ZorFace> WedgedFaces = {};   // walls that lean on wedges or not at all: where their borders move something is spoilt
   bool FillsShadows = true;               // of what stands on walls, down to the parting, so that these lean as a whole
   bool OpensHollows = true;               // where matter is removed above a parting: bores behind walls, for one
   bool HurriesWalls = true;               // large ones lean before others for which they would wait in vain

@@ -298,7 +298,8 @@ ZorPersistentBody* Body::DraftWalls(ZorPersistentBody* iStart, ZorPersistentCell
   const auto takeFilled = [&] {
     return filled ? TakeDraft(std::move(filled->Drafted), iStart, filled->Journal, ioJournal) : nullptr;
   };
-  constexpr int mostTurns = 4;
+  constexpr int mostTurns = 5;
+  bool hasUsedWedges = false;  // for the walls to blame, in whose places nothing else may fit
   for (int turn = 0; turn < mostTurns; turn++) {
     const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(Oracle()->GetSoftwareConfiguration()));
     ZorTopData topData(Oracle()->GetSoftwareConfiguration(), journal);
@@ -336,13 +337,14 @@ ZorPersistentBody* Body::DraftWalls(ZorPersistentBody* iStart, ZorPersistentCell
       continue;
     }
     const bool isLastChance = comesAgain && turn + 2 == mostTurns;
+    const bool mayUseWedges = !std::exchange(hasUsedWedges, true);
     // Walls that are upright already may still lean over what sticks out of them.
     ZorListPtrZorFace known = asked.KeptFaces;
     known.Append(asked.UprightFaces);
     if (const ZorListPtrZorFace walls =
             FindWallsToBlame(faults, *drafted, *solid, *journal, asked.PullingDirection, known, isLastChance);
         walls.Size() > 0)
-      asked.UprightFaces.Append(walls);
+      (mayUseWedges ? asked.WedgedFaces : asked.UprightFaces).Append(walls);
     else if (const ZorListPtrZorFace others =
                  FindWallsToBlame(faults, *drafted, *solid, *journal, asked.PullingDirection, asked.KeptFaces, isLastChance);
              others.Size() > 0)
