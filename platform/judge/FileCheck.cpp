@@ -25,13 +25,14 @@ namespace {
 constexpr double Precise = 1e-5;  // for readers
 
 // Null where the engine's healing fails, as it then does in readers, too.
-TopoDS_Shape HealAsReaders(const TopoDS_Shape& iFace) {
-  const TopoDS_Shape copy = BRepBuilderAPI_Copy(iFace, true, false);  // healing moves curves by whole turns
+TopoDS_Shape HealAsReaders(const TopoDS_Shape& iShape) {
+  const TopoDS_Shape copy = BRepBuilderAPI_Copy(iShape, true, false);  // healing moves curves by whole turns
   // A file tells neither tolerances nor how edges run on a plane. On other faces they are drawn anew where they miss the edge.
-  const TopoDS_Face& face = TopoDS::Face(copy);
-  const bool isPlane = BRepAdaptor_Surface(face, false).GetType() == GeomAbs_Plane;
-  for (const TopoDS_Edge& edge : EdgesIn(face))
-    if (isPlane || BRep_Tool::Tolerance(edge) > Precise) ShapeBuild_Edge().RemovePCurve(edge, face);
+  for (const TopoDS_Face& face : FacesIn(copy)) {
+    const bool isPlane = BRepAdaptor_Surface(face, false).GetType() == GeomAbs_Plane;
+    for (const TopoDS_Edge& edge : EdgesIn(face))
+      if (isPlane || BRep_Tool::Tolerance(edge) > Precise) ShapeBuild_Edge().RemovePCurve(edge, face);
+  }
   ShapeFix_ShapeTolerance().SetTolerance(copy, Precision::Confusion());
   ShapeFix_Shape healing(copy);
   healing.SetPrecision(Precision::Confusion());
@@ -46,8 +47,8 @@ TopoDS_Shape HealAsReaders(const TopoDS_Shape& iFace) {
 
 }  // namespace
 
-bool IsValidInFile(const TopoDS_Shape& iFace) {
-  const TopoDS_Shape healed = HealAsReaders(iFace);
+bool IsValidInFile(const TopoDS_Shape& iShape) {
+  const TopoDS_Shape healed = HealAsReaders(iShape);
   return !healed.IsNull() && BRepCheck_Analyzer(healed).IsValid();
 }
 

@@ -19,6 +19,7 @@
 #include <optional>
 
 #include "engine/ZorEngineAccess.h"
+#include "engine/ZorEngineBridge.h"
 #include "engine/ZorShapeParts.h"
 #include "judge/FileCheck.h"
 #include "judge/MeshCheck.h"
@@ -301,6 +302,14 @@ std::vector<ZorSkinFault> ZorSkinJudge::FindFaults(const ZorBody& iAfter, bool i
       _Before->What);
   if (oMore) *oMore = comparison.TakeFindings();
   return comparison.TakeFaults();
+}
+
+bool ZorSkinJudge::IsValidInFile(const ZorBody& iAfter) const {
+  bool isValid = true;
+  CallEngine("check of a result", [&] {
+    isValid = ::IsValidInFile(ZorGetShapeOfBody(&iAfter)) || !::IsValidInFile(ZorGetShapeOfBody(&_Before->Body));
+  });
+  return isValid;
 }
 
 ZorListPtr<ZorFace> ZorSkinJudge::FindFacesToBlame(const ZorBody& iAfter, bool iIsChecked, ZorSkinFindings* oMore) const {

@@ -1273,7 +1273,7 @@ class WallLeaner {
   // Above a parting a wall may go back under what bulges beside its top. Nothing new is held by that, nor where one comes forward
   // to what something has stood over before, if it stays open for a good part.
   bool IsGrazed(const TopoDS_Shape& iWall, Overhangs& ioAbove) {
-    constexpr double most = 0.05;
+    constexpr double most = 0.12;
     const TopoDS_Face& wall = TopoDS::Face(iWall);
     if (!(_Sign < 0 ? _Way.MayOpenHoles : _IsAboveParting) || !ioAbove.Cover(wall)) return false;
     if (_Sign < 0) return ioAbove.FindCoveredShare(wall) < most;

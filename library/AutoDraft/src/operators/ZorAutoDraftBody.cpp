@@ -299,7 +299,10 @@ ZorPersistentBody* Body::DraftWalls(ZorPersistentBody* iStart, ZorPersistentCell
     return filled ? TakeDraft(std::move(filled->Drafted), iStart, filled->Journal, ioJournal) : nullptr;
   };
   constexpr int mostTurns = 5;
-  bool hasUsedWedges = false;  // for the walls to blame, in whose places nothing else may fit
+  // The walls to blame may lean on wedges where their own places spoil something. With very many faces another try takes too
+  // long.
+  constexpr int mostFaces = 300;
+  bool mayUseWedges = solid->GetCells<ZorFace>().Size() <= mostFaces;
   for (int turn = 0; turn < mostTurns; turn++) {
     const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(Oracle()->GetSoftwareConfiguration()));
     ZorTopData topData(Oracle()->GetSoftwareConfiguration(), journal);
@@ -325,6 +328,10 @@ ZorPersistentBody* Body::DraftWalls(ZorPersistentBody* iStart, ZorPersistentCell
       asked.KeepsFormer = true;
       continue;
     }
+    if (faults.empty() && asked.WedgedFaces.Size() > 0 && !GetJudge().IsValidInFile(*drafted)) {
+      asked.UprightFaces.Append(std::exchange(asked.WedgedFaces, {}));
+      continue;
+    }
     if (faults.empty()) return TakeDraft(std::move(drafted), iStart, journal, ioJournal);
     for (const ZorSkinFault& fault : faults) Trace(fault.What);
     asked.FillsShadows = asked.HurriesWalls = false;
@@ -337,14 +344,13 @@ ZorPersistentBody* Body::DraftWalls(ZorPersistentBody* iStart, ZorPersistentCell
       continue;
     }
     const bool isLastChance = comesAgain && turn + 2 == mostTurns;
-    const bool mayUseWedges = !std::exchange(hasUsedWedges, true);
     // Walls that are upright already may still lean over what sticks out of them.
     ZorListPtrZorFace known = asked.KeptFaces;
     known.Append(asked.UprightFaces);
     if (const ZorListPtrZorFace walls =
             FindWallsToBlame(faults, *drafted, *solid, *journal, asked.PullingDirection, known, isLastChance);
         walls.Size() > 0)
-      (mayUseWedges ? asked.WedgedFaces : asked.UprightFaces).Append(walls);
+      (std::exchange(mayUseWedges, false) ? asked.WedgedFaces : asked.UprightFaces).Append(walls);
     else if (const ZorListPtrZorFace others =
                  FindWallsToBlame(faults, *drafted, *solid, *journal, asked.PullingDirection, asked.KeptFaces, isLastChance);
              others.Size() > 0)
