@@ -474,19 +474,24 @@ TopoDS_Shape WithoutLooseCells(const TopoDS_Shape& iSolid) {
   return isAnyLoose ? solid : iSolid;
 }
 
-// A line may end within a face, as a seam between walls does where they have leaned since.
-void DropLinesThatEndInside(const TopoDS_Shape& iCut, const TopoDS_Shape& iShape, BRepAlgoAPI_BuilderAlgo& ioSplitter) {
-  TopTools_MapOfShape old, own;
+// A line may end within a face, as a seam between walls does where they have leaned since. Isoclines stay: strips may hang from
+// them.
+void DropLinesThatEndInside(const TopoDS_Shape& iCut, const TopoDS_Shape& iShape, const std::vector<IsoclineCut::Line>& iLines,
+                            BRepAlgoAPI_BuilderAlgo& ioSplitter) {
+  TopTools_MapOfShape old, kept;
+  const auto keep = [&](const TopoDS_Shape& iEdge) {
+    kept.Add(iEdge);
+    for (const TopoDS_Shape& image : ioSplitter.Modified(iEdge)) kept.Add(image);
+  };
   for (const TopoDS_Face& face : FacesIn(iShape)) {
     old.Add(face);
-    for (TopExp_Explorer edge(face, TopAbs_EDGE); edge.More(); edge.Next()) {
-      if (edge.Current().Orientation() != TopAbs_INTERNAL) continue;
-      own.Add(edge.Current());
-      for (const TopoDS_Shape& image : ioSplitter.Modified(edge.Current())) own.Add(image);
-    }
+    for (TopExp_Explorer edge(face, TopAbs_EDGE); edge.More(); edge.Next())
+      if (edge.Current().Orientation() == TopAbs_INTERNAL) keep(edge.Current());
   }
+  for (const IsoclineCut::Line& line : iLines)
+    if (!line.Face.IsNull()) keep(line.Edge);
   for (const TopoDS_Face& face : FacesIn(iCut))
-    if (!old.Contains(face)) DropLooseEdges(face, own);
+    if (!old.Contains(face)) DropLooseEdges(face, kept);
 }
 
 // Without a shape where the engine can't do it.
@@ -514,7 +519,7 @@ IsoclineCut CutTogether(const TopoDS_Shape& iShape, const std::vector<IsoclineCu
     cut.Shape = WithoutLooseCells(part.Current());
     break;
   }
-  DropLinesThatEndInside(cut.Shape, iShape, splitter);
+  DropLinesThatEndInside(cut.Shape, iShape, iLines, splitter);
   TopTools_IndexedMapOfShape edges;
   TopExp::MapShapes(cut.Shape, TopAbs_EDGE, edges);
   for (const IsoclineCut::Line& line : iLines) {

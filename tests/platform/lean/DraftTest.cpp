@@ -1021,6 +1021,23 @@ TEST(MouldDraft, BoresMayTouchThePartingPlane) {
   }
 }
 
+// As those of real data do: nothing is cut there.
+TEST(MouldDraft, FeetMayCrossThePartingByAHair) {
+  constexpr double side = 40, height = 20, hair = 1e-5;
+  const double top = side - 2 * height * Lean;
+  gp_Trsf tilt;
+  tilt.SetRotation(gp::OY(), 2 * hair / side);
+  const TopoDS_Shape solid =
+      BRepBuilderAPI_Transform(MakeBox({-side / 2, -side / 2, 0}, {side / 2, side / 2, height}), tilt, true).Shape();
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(solid, {Up, Angle, false, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  TopTools_IndexedMapOfShape faces;
+  TopExp::MapShapes(drafted.Shape, TopAbs_FACE, faces);
+  EXPECT_EQ(faces.Extent(), 6);
+  EXPECT_NEAR(VolumeOf(drafted.Shape), height / 3 * (side * side + side * top + top * top), 0.01);
+}
+
 // Where the line ends at a round wall, the bore and the floor tell only roughly how it goes on to the new place of that: real
 // bores miss the plane by a hair.
 TEST(MouldDraft, BoresMayTouchThePartingPlaneBesideRoundWalls) {
@@ -2100,6 +2117,15 @@ TEST(Isoclines, LeaveNoLooseEdges) {
   const IsoclineCut cut = CutAlongLines(box, {{within, face}});
   EXPECT_EQ(cut.Shape.NbChildren(), 1);
   EXPECT_TRUE(cut.Lines.empty());
+}
+
+TEST(Isoclines, DivideNothingWhereTheyEndWithinFaces) {
+  const TopoDS_Shape box = MakeBox({0, 0, 0}, {20, 20, 20});
+  const TopoDS_Edge tail = BRepBuilderAPI_MakeEdge(gp_Pnt(0, 10, 0), gp_Pnt(0, 10, 10));
+  const IsoclineCut cut = CutAlongLines(box, {{tail, {}}});
+  EXPECT_TRUE(cut.Lines.empty());
+  for (TopExp_Explorer edge(cut.Shape, TopAbs_EDGE); edge.More(); edge.Next())
+    EXPECT_LE(edge.Current().Orientation(), TopAbs_REVERSED);
 }
 
 // Strips hang from them, and the engine takes long for those with many. These lines have sharp turns.
