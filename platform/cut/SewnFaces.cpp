@@ -2,6 +2,7 @@
 
 #include "cut/FaceCheck.h"
 #include "engine/ZorShapeParts.h"
+#include "judge/PlainBorders.h"
 #include "stream/ZorWatchedRun.h"
 
 #include <BRepAdaptor_Surface.hxx>
@@ -384,7 +385,9 @@ bool IsStillValid(const TopoDS_Shape& iShape, const TopoDS_Shape& iFormer, bool 
     BRepCheck_Shell check(TopoDS::Shell(iShell));
     return (!iIsClosed || check.Closed() == BRepCheck_NoError) && check.Orientation() == BRepCheck_NoError;
   };
-  const auto isValid = [](const TopoDS_Shape& iFace) { return BRepCheck_Analyzer(iFace).IsValid(); };
+  const auto isValid = [](const TopoDS_Shape& iFace) {
+    return HasPlainBorders(TopoDS::Face(iFace)) || BRepCheck_Analyzer(iFace).IsValid();
+  };
   return std::ranges::all_of(FindFacesOnlyIn(iShape, iFormer), isValid) &&
          std::ranges::all_of(PartsOfKind(iShape, TopAbs_SHELL), isSound);
 }

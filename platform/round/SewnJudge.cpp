@@ -304,7 +304,9 @@ bool SewnJudge::IsSound(const TrimSewResult& iResult, const TopoDS_Shape& iTarge
     for (const int chain : cluster.Chains) largest = std::max(largest, _View.Plan.Chains[chain].Radius);
   }
   const std::vector<TopoDS_Shape> gone = FindFacesOnlyIn(iTarget, iResult.Shape), added = FindFacesOnlyIn(iResult.Shape, iTarget);
-  const double mostGap = std::clamp(2 * FindLargestGap(gone), 6.5e-3 * largest, 2e-2 * largest);  // about as the solid was there
+  const double leastGap = 6.5e-3 * largest;
+  const auto isPrecise = [&](const TopoDS_Edge& iEdge) { return 3 * BRep_Tool::Tolerance(iEdge) < leastGap; };
+  const double mostGap = std::clamp(2 * FindLargestGap(gone, isPrecise), leastGap, 2e-2 * largest);  // about as it was there
   const std::vector<TopoDS_Shape> invalid = SettleNewFaces(added, iTarget, mostGap);
   if (!invalid.empty()) {
     const std::vector<Bnd_Box> crossings = FindCrossings(invalid, _Solid.Net().GetDeflection());

@@ -441,7 +441,7 @@ void SolidRounderRun::GoOnWithStretches(RoundingPhase iFrom) {
 
 bool SolidRounderRun::TakeBackFaults(const SkinCheck& iFindFaults) {
   constexpr int mostTimes = 12;
-  constexpr int fewTimes = 3;  // are worth the chance that some faults don't come again: each takes as long as many a fillet
+  constexpr int fewTimes = 1;  // are worth the chance that some faults don't come again: each takes as long as many a fillet
   _FindFaults = iFindFaults;
   for (int time = 0;; ++time) {
     const std::optional<std::vector<gp_Pnt>> faults = _Faults ? std::exchange(_Faults, {}) : FindFaults();
