@@ -585,11 +585,12 @@ class RoughMeetings {
     return {line.Curve, -Precision::Infinite(), Precision::Infinite()};
   }
 
-  // A new corner follows the edge to where its other edges pass that line.
-  End FindEnd(const TopoDS_Edge& iEdge, const TopoDS_Vertex& iCorner, const Line& iLine) const {
+  // A new corner follows the edge to where its other edges pass that line. None where the corner lies beyond the line's end.
+  std::optional<End> FindEnd(const TopoDS_Edge& iEdge, const TopoDS_Vertex& iCorner, const Line& iLine) const {
     constexpr int steps = 4;
     const gp_Pnt old = BRep_Tool::Pnt(iCorner);
     GeomAPI_ProjectPointOnCurve foot = iLine.FootOf(old);
+    if (foot.NbPoints() == 0) return {};
     const End stays{iCorner, old, foot.LowerDistanceParameter()};
     if (_OldCells.Contains(iCorner)) return stays;
     const double way = foot.LowerDistance();
@@ -611,7 +612,7 @@ class RoughMeetings {
       if (foot.NbPoints() == 0) return stays;
     }
     if (off > way / 2 || foot.NearestPoint().Distance(old) > 2 * way) return stays;
-    return {iCorner, foot.NearestPoint(), foot.LowerDistanceParameter()};
+    return End{iCorner, foot.NearestPoint(), foot.LowerDistanceParameter()};
   }
 
   bool DrawAlong(const TopoDS_Edge& ioEdge, const TopoDS_Edge& iOld, const std::array<TopoDS_Face, 2>& iFaces) const {
@@ -629,8 +630,10 @@ class RoughMeetings {
     }
     if (feet[0] > feet[pieces])
       line = {line.Curve->Reversed(), line.Curve->ReversedParameter(line.Last), line.Curve->ReversedParameter(line.First)};
-    const End ends[] = {FindEnd(ioEdge, TopExp::FirstVertex(ioEdge), line), FindEnd(ioEdge, TopExp::LastVertex(ioEdge), line)};
-    if (ends[0].Parameter >= ends[1].Parameter) return false;
+    const std::optional<End> first = FindEnd(ioEdge, TopExp::FirstVertex(ioEdge), line),
+                             last = FindEnd(ioEdge, TopExp::LastVertex(ioEdge), line);
+    if (!first || !last || first->Parameter >= last->Parameter) return false;
+    const End ends[] = {*first, *last};
 
     std::array<gp_Pnt2d, 2> middles;
     for (const int side : {0, 1}) {
