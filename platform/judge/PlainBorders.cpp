@@ -1,6 +1,8 @@
 #include "judge/PlainBorders.h"
 
 #include <BRepAdaptor_Curve.hxx>
+#include <BRepCheck_Edge.hxx>
+#include <BRepCheck_ListOfStatus.hxx>
 #include <BRepCheck_Wire.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_CurveRepresentation.hxx>
@@ -187,7 +189,7 @@ class PlainBorders {
 
   bool ReadPlaces(const TopoDS_Edge& iEdge, BorderLine& ioLine) const {
     constexpr int steps = 32;
-    constexpr double most = 0.9, mostAtEnd = 0.999;  // of the tolerance
+    constexpr double mostAtEnd = 0.999;  // of the tolerance
     const BRepAdaptor_Curve curve(iEdge);
     const bool isFlat = _Surface.GetType() == GeomAbs_Plane;
     const double first = curve.FirstParameter(), last = curve.LastParameter();
@@ -200,7 +202,7 @@ class PlainBorders {
         ElSLib::Parameters(_Surface.Plane(), iPoint, u, v);
       else
         image->Value(iParam).Coord(u, v);
-      if (_Surface.Value(u, v).Distance(iPoint) > most * tolerance) return {};
+      if (_Surface.Value(u, v).Distance(iPoint) > tolerance) return {};
       return gp_XY(u * _Scales[0], v * _Scales[1]);
     };
     const int count = curve.GetType() == GeomAbs_Line && _Surface.GetType() <= GeomAbs_Cylinder ? 1 : steps;
@@ -214,13 +216,15 @@ class PlainBorders {
       const TopoDS_Vertex& end = (k == 0) == (iEdge.Orientation() == TopAbs_FORWARD) ? ioLine.Start : ioLine.End;
       if (BRep_Tool::Pnt(end).Distance(point) > mostAtEnd * BRep_Tool::Tolerance(end)) return false;
     }
-    // Curves were often made to meet at even steps, and stray from each other between these.
-    for (int k = 0; k < steps && !image.IsNull(); ++k) {
-      const double uneven = 0.25 + 0.5 * std::fmod(k * std::numbers::phi, 1),
-                   param = first + (last - first) * (k + uneven) / steps;
-      if (!findPlace(param, curve.Value(param))) return false;
-    }
-    return true;
+    return LiesOnFace(iEdge);
+  }
+  // Where the engine looks, as curves may stray from each other at any place.
+  bool LiesOnFace(const TopoDS_Edge& iEdge) const {
+    const Handle(BRepCheck_Edge) check = new BRepCheck_Edge(iEdge);
+    check->GeometricControls(true);
+    check->InContext(_Face);
+    const BRepCheck_ListOfStatus& found = check->StatusOnShape(_Face);
+    return std::all_of(found.begin(), found.end(), [](BRepCheck_Status iStatus) { return iStatus == BRepCheck_NoError; });
   }
 
   bool StayApart() const {

@@ -113,7 +113,7 @@ TEST(PlainBorders, SeeCurvesThatStrayBetweenSteps) {
     const TopoDS_Edge& edge = TopoDS::Edge(edges.Current());
     double first = 0, last = 0;
     const Handle(Geom2d_Curve) line = BRep_Tool::CurveOnSurface(edge, face, first, last);
-    const auto makeImage = [&](double iBeside) {
+    const auto makeImage = [&](double iBeside, int iPlace = 0) {  // at every other one, or at that alone
       TColgp_Array1OfPnt2d poles(0, pieces);
       TColStd_Array1OfReal knots(0, pieces);
       TColStd_Array1OfInteger multiplicities(0, pieces);
@@ -121,7 +121,7 @@ TEST(PlainBorders, SeeCurvesThatStrayBetweenSteps) {
       multiplicities(0) = multiplicities(pieces) = 2;
       for (int k = 0; k <= pieces; ++k) {
         knots(k) = std::lerp(first, last, double(k) / pieces);
-        poles(k) = line->Value(knots(k)).Translated(gp_Vec2d(k % 2 * iBeside, k % 2 * iBeside));
+        poles(k) = line->Value(knots(k)).Translated((iPlace == 0 ? k % 2 : k == iPlace) * gp_Vec2d(iBeside, iBeside));
       }
       return Handle(Geom2d_Curve)(new Geom2d_BSplineCurve(poles, knots, multiplicities, 1));
     };
@@ -132,6 +132,10 @@ TEST(PlainBorders, SeeCurvesThatStrayBetweenSteps) {
     EXPECT_TRUE(isSound(makeImage(0)));
     EXPECT_FALSE(isSound(makeImage(1e-5)));
     EXPECT_FALSE(BRepCheck_Analyzer(face).IsValid());
+    for (int place = 1; place < pieces; ++place) {
+      const bool seemsSound = isSound(makeImage(2.7e-8, place));
+      EXPECT_TRUE(!seemsSound || BRepCheck_Analyzer(face).IsValid()) << "at " << place;
+    }
     EXPECT_TRUE(isSound(line));
   }
 }
