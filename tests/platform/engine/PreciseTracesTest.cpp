@@ -13,11 +13,13 @@
 #include <Geom2d_BSplineCurve.hxx>
 #include <Geom2d_Line.hxx>
 #include <GeomAPI_Interpolate.hxx>
+#include <GeomConvert.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BSplineSurface.hxx>
 #include <Geom_BezierCurve.hxx>
 #include <Geom_Line.hxx>
 #include <Geom_Plane.hxx>
+#include <Geom_TrimmedCurve.hxx>
 #include <TColStd_Array1OfInteger.hxx>
 #include <TColStd_Array1OfReal.hxx>
 #include <TColStd_HArray1OfReal.hxx>
@@ -282,11 +284,22 @@ TEST(PreciseTraces, SurfacesGoOnMeetingWhereTheyMetBefore) {
     traced(i) = gp_Pnt2d(x, i % 2 == 0 ? beside : -beside);
     places(i) = gp_Pnt(traced(i).X(), traced(i).Y(), 0);
   }
-  const Sides winding = makeSides(new Geom_BSplineCurve(places, knots, multiplicities, 3),
-                                  new Geom2d_BSplineCurve(traced, knots, multiplicities, 3));
+  const auto makeWinding = [&] {
+    return makeSides(new Geom_BSplineCurve(places, knots, multiplicities, 3),
+                     new Geom2d_BSplineCurve(traced, knots, multiplicities, 3));
+  };
+  const Sides winding = makeWinding();
   ASSERT_TRUE(IsValid(winding.Both));
   DrawMeetingsPrecisely(winding.Both, old.Both);
   EXPECT_TRUE(IsValid(winding.Both));
   EXPECT_EQ(BRepAdaptor_Curve(winding.Border).GetType(), GeomAbs_Line);
   EXPECT_NEAR(AreaOf(winding.Flat), length * width, 1e-6);  // its corners have followed
+
+  // A spline doesn't go on beyond its end, where a wide corner may lie.
+  const Sides ending = makeSides(GeomConvert::CurveToBSplineCurve(new Geom_TrimmedCurve(new Geom_Line(gp::OX()), 0, length)),
+                                 new Geom2d_Line(gp::OX2d())),
+              other = makeWinding();
+  const TopoDS_Vertex corner = TopExp::FirstVertex(other.Border);
+  make.UpdateVertex(corner, BRep_Tool::Pnt(corner).Translated(gp_Vec(-rough, 0, 0)), 2 * rough);
+  EXPECT_NO_THROW(DrawMeetingsPrecisely(other.Both, ending.Both));
 }
