@@ -9,6 +9,7 @@
 #include <cmath>
 
 #include "cut/TrimSewRun.h"
+#include "engine/LineThroughBox.h"
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
 #include "stream/ZorWatchedRun.h"
@@ -293,20 +294,9 @@ std::vector<double> TrimSewRun::FindCuts(const Border& iBorder) {
   return cuts;
 }
 
-// Whether a ray may meet a box.
+// Of a ray.
 static bool MayMeet(const gp_Pnt& iEnd, const gp_Dir& iWay, const ZorMathBox& iBox) {
-  const gp_Pnt lowest = ToEngine(iBox.GetLow()), highest = ToEngine(iBox.GetHigh());
-  double from = 0, to = 1e300;
-  for (int k = 1; k <= 3; k++) {
-    const double way = iWay.Coord(k), low = lowest.Coord(k) - iEnd.Coord(k), high = highest.Coord(k) - iEnd.Coord(k);
-    if (std::abs(way) < 1e-12) {
-      if (low > 0 || high < 0) return false;
-      continue;
-    }
-    from = std::max(from, std::min(low / way, high / way));
-    to = std::min(to, std::max(low / way, high / way));
-  }
-  return from <= to;
+  return PassesThroughBox({iEnd, iWay}, 0, 1e300, ToEngine(iBox.GetLow()).XYZ(), ToEngine(iBox.GetHigh()).XYZ());
 }
 
 // Where faces share one surface, a border that runs outside them must change from one to the other where their common edge, drawn

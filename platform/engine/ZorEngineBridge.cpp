@@ -20,6 +20,7 @@
 #include <TopoDS_Solid.hxx>
 
 #include "engine/CleanOutlines.h"
+#include "engine/PlainFaces.h"
 #include "engine/PreciseTraces.h"
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeImport.h"
@@ -204,7 +205,7 @@ ZorBody* ZorCreateBodyFromShape(ZorGeoFactory* iFactory, const TopoDS_Shape& iSh
         DivideClosed(DrawTracesPrecisely(CleanOutlines(CompleteCurvesOfShape(MoveToPlace(iShape))))).Shape;
     if (divided.IsNull()) ZorRaise(ZorErrors::TopOpInNonConnectedBody);
     ZorShapeImport import(iFactory);
-    body = import.ImportBody(OrientSolids(divided));
+    body = import.ImportBody(OrientSolids(MakeFacesPlain(divided)));
     import.Keep();
   });
   return body;

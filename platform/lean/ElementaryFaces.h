@@ -6,6 +6,7 @@
 #include <set>
 #include <vector>
 
+#include "engine/PlainFaces.h"
 #include "lean/MouldDraft.h"
 
 // A solid whose spline faces lie on the planes, cylinders and cones that these stand for. Its edges are the same ones: they have
@@ -27,15 +28,9 @@ class ElementaryFaces {
     TopoDS_Face Old, New;  // both forward
     bool IsReversed;
   };
-  struct Trace {
-    TopoDS_Edge Edge;
-    Handle(Geom_Surface) Surface;
-  };
-  bool Exchange(const TopoDS_Face& iFace);
-  bool Trail(const TopoDS_Edge& iEdge, const Handle(Geom_Surface) & iSurface, double iMiddle);
 
   TopoDS_Shape _Solid;
   std::vector<Exchanged> _Faces;
-  std::vector<Trace> _Traces;
+  std::vector<PlainFace::Trace> _Traces;
   std::set<const Geom_Surface*> _Used;  // by the draft
 };

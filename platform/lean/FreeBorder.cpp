@@ -3,24 +3,18 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <tuple>
 #include <vector>
+
+#include "engine/LineThroughBox.h"
 
 FreeBorder::FreeBorder(const TopoDS_Face& iFace) : _Surface(iFace, false), _Border(iFace, 1e-7), _Bounds(iFace) {}
 
-// Whether the line comes near to a part's box between two of its places.
 static bool ComesNear(const CellBounds::Part& iPart, const gp_Lin& iLine, double iLow, double iHigh) {
   constexpr double gap = 1e-6;
-  for (int k = 0; k < 3; ++k) {
-    const double from = iLine.Location().Coord(k + 1), along = iLine.Direction().Coord(k + 1), low = iPart.Low[k] - gap - from,
-                 high = iPart.High[k] + gap - from;
-    if (std::abs(along) < 1e-12) {
-      if (low > 0 || high < 0) return false;
-      continue;
-    }
-    iLow = std::max(iLow, std::min(low / along, high / along));
-    iHigh = std::min(iHigh, std::max(low / along, high / along));
-  }
-  return iLow <= iHigh;
+  const auto& [low, high] = std::tie(iPart.Low, iPart.High);
+  return PassesThroughBox(iLine, iLow, iHigh, {low[0] - gap, low[1] - gap, low[2] - gap},
+                          {high[0] + gap, high[1] + gap, high[2] + gap});
 }
 
 std::optional<FreeBorder::Meeting> FreeBorder::FindMeeting(const gp_Lin& iLine, const CellBounds::Part& iPart) const {

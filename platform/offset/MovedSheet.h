@@ -6,6 +6,8 @@
 #include <gp_XYZ.hxx>
 #include <vector>
 
+#include "engine/KnownSurface.h"
+
 // A wish about a step: Normal . step = Rest.
 struct StepWish {
   gp_XYZ Normal;
@@ -14,11 +16,6 @@ struct StepWish {
 };
 // The shortest step that meets the wishes as well as they can be met.
 gp_XYZ LeastStep(const std::vector<StepWish>& iWishes);
-
-struct ParamBox {
-  double LowU, HighU, LowV, HighV;
-  gp_XY At(double iU, double iV) const { return {LowU + iU * (HighU - LowU), LowV + iV * (HighV - LowV)}; }  // ratios
-};
 
 // A face's surface that answers signed distances, also beyond its face, and where it stands once moved.
 class MovedSheet {
@@ -70,11 +67,5 @@ class MovedSheet {
   double _LowU = 0, _HighU = 0, _LowV = 0, _HighV = 0, _PeriodU = 0, _PeriodV = 0;
 };
 
-// The plane, cylinder, cone, sphere or torus that a spline stands for within the box; null when none is that near.
-constexpr double ExactDeviation = 1e-5;  // mm
-Handle(Geom_Surface)
-    RecogniseSurface(const Handle(Geom_Surface) & iSurface, const ParamBox& iBox, double iDeviation = ExactDeviation);
-// By how much the spline misses such a surface.
-double FindDeviation(const Geom_Surface& iSurface, const ParamBox& iBox, const Handle(Geom_Surface) & iKnown);
 // A spline surface that goes on with its curvature on all sides; any other as it is.
 Handle(Geom_Surface) ExtendSurface(const Handle(Geom_Surface) & iSurface, double iLength);

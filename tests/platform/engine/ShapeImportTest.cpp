@@ -3,12 +3,14 @@
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepAlgoAPI_Cut.hxx>
+#include <BRepAlgoAPI_Fuse.hxx>
 #include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepBuilderAPI_MakeWire.hxx>
+#include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepClass3d_SolidClassifier.hxx>
 #include <BRepGProp.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
@@ -24,6 +26,7 @@
 #include <GeomAPI_Interpolate.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BezierCurve.hxx>
+#include <Geom_BezierSurface.hxx>
 #include <Geom_CylindricalSurface.hxx>
 #include <Geom_Line.hxx>
 #include <Geom_RectangularTrimmedSurface.hxx>
@@ -31,6 +34,7 @@
 #include <ShapeFix_ShapeTolerance.hxx>
 #include <TColStd_HArray1OfReal.hxx>
 #include <TColgp_Array1OfPnt.hxx>
+#include <TColgp_Array2OfPnt.hxx>
 #include <TColgp_HArray1OfPnt.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
@@ -644,6 +648,37 @@ TEST(ShapeImport, TakesMixedShapes) {
 }
 
 // One box in three places of an assembly, a ball beside one of them. They come in their order.
+// A plate with a bore and a cone on top, all drawn as splines, and beside it a face that is free indeed.
+TEST(ShapeImport, SplinesBecomeThePlainSurfacesThatTheyStandFor) {
+  const TopoDS_Shape plate = BRepAlgoAPI_Cut(MakeBox({0, 0, 0}, {40, 30, 10}), MakeCylinder({12, 15, -1}, 5, 12)).Shape();
+  const TopoDS_Shape cone = BRepPrimAPI_MakeCone(gp_Ax2({28, 15, 10}, gp::DZ()), 6, 3, 8).Shape();
+  const TopoDS_Shape exact = BRepAlgoAPI_Fuse(plate, cone).Shape(), drawn = BRepBuilderAPI_NurbsConvert(exact, true).Shape();
+  const auto countPlain = [](const TopoDS_Shape& iShape) {
+    TopTools_IndexedMapOfShape faces;
+    TopExp::MapShapes(iShape, TopAbs_FACE, faces);
+    return std::count_if(faces.cbegin(), faces.cend(), [](const TopoDS_Shape& face) {
+      return BRepAdaptor_Surface(TopoDS::Face(face)).GetType() <= GeomAbs_Cone;
+    });
+  };
+  ASSERT_EQ(countPlain(drawn), 0);
+
+  const TestFactory factory = MakeFactory();
+  const ZorBody* const body = ZorCreateBodyFromShape(factory.get(), drawn);
+  const TopoDS_Shape shape = ZorGetShapeOfBody(body);
+  EXPECT_TRUE(IsValid(shape));
+  EXPECT_EQ(countPlain(shape), body->GetCells(2).Size());
+  EXPECT_NEAR(VolumeOf(shape), 40 * 30 * 10 - M_PI * 25 * 10 + M_PI * 8 * (36 + 18 + 9) / 3, 1e-5);
+  EXPECT_EQ(CountSmoothEdges(shape), 4);  // where bore and cone were cut in halves
+  EXPECT_EQ(countPlain(drawn), 0);        // the caller's own
+  EXPECT_TRUE(IsValid(drawn));
+
+  TColgp_Array2OfPnt poles(1, 3, 1, 3);
+  for (int i = 1; i <= 3; ++i)
+    for (int j = 1; j <= 3; ++j) poles(i, j) = gp_Pnt(10 * i, 10 * j, i == 2 && j == 2 ? 1e-3 : 0);
+  const TopoDS_Shape free = BRepBuilderAPI_MakeFace(new Geom_BezierSurface(poles), 1e-7).Shape();
+  EXPECT_EQ(countPlain(ZorGetShapeOfBody(ZorCreateBodyFromShape(factory.get(), free))), 0);
+}
+
 TEST(ShapeImport, PartsOfAnAssemblyComeInPlace) {
   const TopoDS_Shape box = MakeBox({0, 0, 0}, {10, 10, 10});
   gp_Trsf near, far;

@@ -1,16 +1,19 @@
+#include "engine/KnownSurface.h"
+
 #include <Geom_ConicalSurface.hxx>
 #include <Geom_CylindricalSurface.hxx>
 #include <Geom_Plane.hxx>
 #include <Geom_SphericalSurface.hxx>
 #include <Geom_ToroidalSurface.hxx>
+#include <Precision.hxx>
+#include <ShapeAnalysis_Surface.hxx>
 #include <Standard_Failure.hxx>
 #include <algorithm>
 #include <cmath>
 #include <math_Gauss.hxx>
 #include <math_Jacobi.hxx>
 #include <math_Matrix.hxx>
-
-#include "offset/MovedSheet.h"
+#include <vector>
 
 // Which elementary surface a spline stands for, told by its normals: those of a plane are one, those of cylinders and cones lie
 // on a circle, those of a sphere meet in its centre, those of a torus meet its axis.
@@ -253,15 +256,14 @@ std::vector<Handle(Geom_Surface)> GuessSurfaces(const Samples& iSamples) {
 }  // namespace
 
 double FindDeviation(const Geom_Surface& iSurface, const ParamBox& iBox, const Handle(Geom_Surface) & iKnown) {
-  MovedSheet sheet;
-  sheet.Set(iKnown);
-  gp_XY foot;
+  ShapeAnalysis_Surface known(iKnown);
   double deviation = 0;
   for (int i = 0; i <= StepsOfGrid; i++)
     for (int j = 0; j <= StepsOfGrid; j++) {
       const gp_XY place = iBox.At(static_cast<double>(i) / StepsOfGrid, static_cast<double>(j) / StepsOfGrid);
-      const gp_XYZ point = iSurface.Value(place.X(), place.Y()).XYZ();
-      deviation = std::max(deviation, (sheet.FindFoot(point, foot).Point - point).Modulus());
+      const gp_Pnt point = iSurface.Value(place.X(), place.Y());
+      const gp_Pnt2d foot = known.ValueOfUV(point, Precision::Confusion());
+      deviation = std::max(deviation, iKnown->Value(foot.X(), foot.Y()).Distance(point));
     }
   return deviation;
 }
