@@ -10,8 +10,8 @@ namespace {
 
 // The engine takes time with each face of the solid in each attempt, and may never end beside splines.
 constexpr int mostFacesTried = 128;
-// It cuts all that grow over those that go with each other.
-constexpr int mostFacesGoing = 24;
+// It cuts all that grow over those that go with each other: so many of them, times the faces of the solid.
+constexpr int mostCuts = 1200;
 
 bool HasOnlySimpleFaces(const ZorBody& iSolid) {
   return std::ranges::all_of(iSolid.GetCells<ZorFace>(), [](const ZorFace* iFace) { return CanGrow(*iFace); });
@@ -33,7 +33,7 @@ bool ZorNarrowFaceRemoval::Run(ZorSoftwareConfiguration* iConfiguration) {
   std::deque<Groups> open{FindNarrowGroups(map, _Kept, _Only)};
   int narrow = 0;
   for (const ZorListPtr<ZorFace>& group : open.front()) narrow += group.Size();
-  if (narrow > mostFacesGoing) return false;
+  if (narrow * faces > mostCuts) return false;
   for (int attempt = 0;
        (attempt + 1) * faces <= mostFacesTried && attempt < mostAttempts && !open.empty() && !open.front().empty(); attempt++) {
     const Groups groups = std::move(open.front());
