@@ -105,7 +105,7 @@ bool ClusterSewer::SewInto(const TopoDS_Shape& iTarget, const std::vector<StripC
     options.Curves.insert(options.Curves.end(), cluster.Curves.begin(), cluster.Curves.end());
     for (const int chain : cluster.Chains) smallest = std::min(smallest, _View.Plan.Chains[chain].Radius);
   }
-  constexpr double finestTolerance = 4e-5, usualTolerance = 2e-3, largeTolerance = 6e-3;
+  constexpr double finestTolerance = 4e-5, fineTolerance = 3e-4, usualTolerance = 2e-3, largeTolerance = 6e-3;
   const bool isOneSize =
       std::ranges::all_of(_View.Task.Asked, [&](const EdgeToRound& iEdge) { return iEdge.Radius == smallest; });
   if (isOneSize) options.Cuts = &_Cuts;
@@ -133,10 +133,16 @@ bool ClusterSewer::SewInto(const TopoDS_Shape& iTarget, const std::vector<StripC
   if (!isSound && iClusters.size() == 1)
     if (const double narrowest = FindShortestEdge(iClusters[0]) / smallest; narrowest <= largeTolerance)
       isSound = sew(std::max(narrowest / 4, finestTolerance));
+  // A contact that lies just beyond a smooth border is taken to lie before it. In the end there is nothing else to try.
+  if (!isSound && iClusters.size() == 1 && _View.Progress.Phase != RoundingPhase::Rounds) {
+    const std::vector<Bnd_Box> before = oBadPlaces;
+    isSound = sew(fineTolerance);
+    if (!isSound) oBadPlaces = before;
+  }
   if (!isSound) return false;
   // Beside its contact a strip leaves the face at a small angle, and for a while both are taken for one.
   int kinks = _Judge.CountNewKinks(oResult, smallest);
-  for (const double tolerance : {3e-4, finestTolerance}) {
+  for (const double tolerance : {fineTolerance, finestTolerance}) {
     if (kinks == 0 || _Notes.IsAnyCut || _View.Task.Order == RoundingOrder::Coarse) break;
     const TrimSewResult before = oResult;
     const int left = sew(tolerance) ? _Judge.CountNewKinks(oResult, smallest) : kinks;

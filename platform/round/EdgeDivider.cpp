@@ -129,6 +129,7 @@ bool EdgeDivider::ReviveStretches(bool iIsToCorners) {
     if (const double* const radius = link.IsNew ? nullptr : asked.Seek(link.Origin)) _Progress.Radii.Bind(link.Image, *radius);
   Division division;
   for (TopTools_MapOfShape* const marks : {&_Progress.Refused, &_Progress.Safe, &_Progress.Upright}) marks->Clear();
+  _Progress.ForgetStopsAtOpenEnds();
   const std::vector<double> radii = FindRadii(FindChains());
   TopTools_MapOfShape passed;  // new edges without room: strips may get over them all the same, but none is made for them
   for (int edge = 0; edge < _Solid.Net().GetEdgeCount(); ++edge) {

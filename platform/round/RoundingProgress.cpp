@@ -1,5 +1,7 @@
 #include "round/RoundingProgress.h"
 
+#include <BRep_Tool.hxx>
+#include <TopoDS.hxx>
 #include <algorithm>
 
 double RoundingProgress::RadiusOf(const TopoDS_Shape& iEdge) const {
@@ -31,8 +33,25 @@ void RoundingProgress::ForgetGuessedStops() {
   GuessedStops.clear();
 }
 
+void RoundingProgress::ForgetStopsAtOpenEnds() {
+  TopTools_DataMapOfShapeListOfShape left;
+  for (TopTools_DataMapOfShapeListOfShape::Iterator stop(Stops); stop.More(); stop.Next()) {
+    TopTools_ListOfShape vertices;
+    for (const TopoDS_Shape& vertex : stop.Value())
+      if (!FindOpenEnd(gp_Vec(BRep_Tool::Pnt(TopoDS::Vertex(vertex)).XYZ()))) vertices.Append(vertex);
+    if (!vertices.IsEmpty()) left.Bind(stop.Key(), vertices);
+  }
+  Stops = left;
+}
+
 const OpenEnd* RoundingProgress::FindOpenEnd(const gp_Vec& iPoint) const {
-  const auto found = std::ranges::find_if(
-      OpenEnds, [&](const OpenEnd& iEnd) { return (iPoint - iEnd.Corner).Magnitude() < 0.01 * iEnd.Stop.Ball.Radius; });
-  return found == OpenEnds.end() ? nullptr : &*found;
+  const OpenEnd* nearest = nullptr;  // where two strips stopped before each other both ends are near
+  double gap = 1e300;
+  for (const OpenEnd& end : OpenEnds) {
+    const double away = (iPoint - end.Corner).Magnitude();
+    if (away >= std::min(gap, 0.01 * end.Stop.Ball.Radius)) continue;
+    gap = away;
+    nearest = &end;
+  }
+  return nearest;
 }

@@ -47,5 +47,6 @@ struct RoundingProgress {
   bool StopsBefore(const TopoDS_Shape& iVertex, const TopoDS_Shape& iEdge) const;
   void StopBefore(const TopoDS_Shape& iVertex, const TopoDS_Shape& iEdge);
   void ForgetGuessedStops();
+  void ForgetStopsAtOpenEnds();                            // another strip couldn't go on from there, but a longer one may
   const OpenEnd* FindOpenEnd(const gp_Vec& iPoint) const;  // at the end of an edge; null where none is
 };
