@@ -740,11 +740,15 @@ class WallLeaner {
     const auto isSame = [](const NewSurface& iFirst, const NewSurface& iSecond) {
       return iFirst.Face.IsEqual(iSecond.Face) && AreSameSurface(iFirst.Surface, iSecond.Surface);
     };
+    const auto isAlike = [](const NewSurface& iFirst, const NewSurface& iSecond) {
+      return AreSameSurface(iFirst.Surface, iSecond.Surface) &&
+             (iFirst.Face.IsEqual(iSecond.Face) || AreAlike({iFirst.Face}, {iSecond.Face}));
+    };
     const auto known = std::ranges::find_if(_KnownMoves, [&](const KnownMove& iKnown) {
-      const bool isSameSolid = iKnown.Solid.IsEqual(_Result.Shape);
-      return iKnown.Kind == iKind && iKnown.Borders == iBorders && std::ranges::equal(iKnown.Walls, iWalls, isSame) &&
-             ((isSameSolid && iKnown.Limit == iLimit) ||
-              (FailsWith(iLimit, iKnown) && (isSameSolid || !HasChangedBeside(iWalls, iKnown.Solid))));
+      if (iKnown.Kind != iKind || iKnown.Borders != iBorders) return false;
+      const bool isSameSolid = iKnown.Solid.IsEqual(_Result.Shape), fails = FailsWith(iLimit, iKnown);
+      if (isSameSolid) return (fails || iKnown.Limit == iLimit) && std::ranges::equal(iKnown.Walls, iWalls, isSame);
+      return fails && std::ranges::equal(iKnown.Walls, iWalls, isAlike) && !HasChangedBeside(iWalls, iKnown);
     });
     if (known != _KnownMoves.end()) return known->Moved;
     const Resurfaced moved = iAttempt();
@@ -802,27 +806,46 @@ class WallLeaner {
     }
     return count >= many;
   }
-  // Whether the solid is another one than before where wedges at these walls reach. Faces there may have got other borders
+  // Whether the solid is another one than before where wedges at these walls lie. Faces there may have got other borders
   // farther away.
-  bool HasChangedBeside(const std::vector<NewSurface>& iWalls, const TopoDS_Shape& iBefore) const {
-    const Bnd_Box place = FindPlaceOfWedges(iWalls);
+  bool HasChangedBeside(const std::vector<NewSurface>& iWalls, const KnownMove& iBefore) const {
+    std::vector<WedgeBlock> blocks;
+    std::vector<Bnd_Box> places;
+    const double reach = iBefore.Kind == MoveKind::OnWedgesToFloor ? WedgeBlock::Far : WedgeBlock::Near;
+    try {
+      for (const NewSurface& wall : iWalls) {
+        const auto block = WedgeBlock::Find({TopoDS::Face(wall.Face)}, wall.Surface, _Maps, _Way.Pull, _Sign, reach);
+        if (!block) return true;
+        blocks.push_back(*block);
+        BRepBndLib::Add(block->GetShape(), places.emplace_back());
+      }
+    } catch (const Standard_Failure&) {
+      return true;
+    }
+    const auto isBeside = [&](const TopoDS_Shape& iCell) {
+      constexpr double more = 1.5;
+      Bnd_Box box;
+      BRepBndLib::Add(iCell, box);
+      for (std::size_t k = 0; k < blocks.size(); ++k) {
+        if (places[k].IsOut(box)) continue;
+        const DraftWay::Span way = FindSpan(iCell, [&](const gp_Pnt& iPoint) { return _Sign * blocks[k].OutwardOf(iPoint); });
+        if (way.High > -2 * blocks[k].GetOverlap() && way.Low < more * blocks[k].GetDepth()) return true;
+      }
+      return false;
+    };
     const auto findBeside = [&](const TopoDS_Shape& iSolid, const TopoDS_Shape& iOther, TopAbs_ShapeEnum iKind) {
       TopTools_IndexedMapOfShape cells, others;
       TopExp::MapShapes(iSolid, iKind, cells);
       TopExp::MapShapes(iOther, iKind, others);
       std::vector<TopoDS_Shape> beside;
-      for (int k = 1; k <= cells.Extent(); ++k) {
-        if (others.Contains(cells(k))) continue;
-        Bnd_Box box;
-        BRepBndLib::Add(cells(k), box);
-        if (!place.IsOut(box)) beside.push_back(cells(k));
-      }
+      for (int k = 1; k <= cells.Extent(); ++k)
+        if (!others.Contains(cells(k)) && isBeside(cells(k))) beside.push_back(cells(k));
       return beside;
     };
-    if (!findBeside(_Result.Shape, iBefore, TopAbs_EDGE).empty() || !findBeside(iBefore, _Result.Shape, TopAbs_EDGE).empty())
-      return true;
-    const std::vector<TopoDS_Shape> faces = findBeside(_Result.Shape, iBefore, TopAbs_FACE),
-                                    former = findBeside(iBefore, _Result.Shape, TopAbs_FACE);
+    const TopoDS_Shape& before = iBefore.Solid;
+    if (!AreAlike(findBeside(_Result.Shape, before, TopAbs_EDGE), findBeside(before, _Result.Shape, TopAbs_EDGE))) return true;
+    const std::vector<TopoDS_Shape> faces = findBeside(_Result.Shape, before, TopAbs_FACE),
+                                    former = findBeside(before, _Result.Shape, TopAbs_FACE);
     const auto hasOther = [](const std::vector<TopoDS_Shape>& iFaces, const std::vector<TopoDS_Shape>& iOthers) {
       return std::ranges::any_of(iFaces, [&](const TopoDS_Shape& iFace) {
         const Handle(Geom_Surface) own = BRep_Tool::Surface(TopoDS::Face(iFace));
@@ -832,16 +855,42 @@ class WallLeaner {
     };
     return hasOther(faces, former) || hasOther(former, faces);
   }
+  // Whether edges of cells run in the same places. Steps that change nothing there make some of them anew.
+  static bool AreAlike(const std::vector<TopoDS_Shape>& iCells, const std::vector<TopoDS_Shape>& iOthers) {
+    constexpr double same = 1e-5;
+    using Lines = std::vector<std::vector<gp_Pnt>>;
+    const auto findLines = [](const std::vector<TopoDS_Shape>& iSome) {
+      Lines lines;
+      for (const TopoDS_Shape& cell : iSome)
+        VisitEdges(cell, [&](const TopoDS_Edge& iEdge) { lines.push_back(PointsOn(iEdge)); });
+      return lines;
+    };
+    const Lines lines = findLines(iCells), others = findLines(iOthers);
+    const auto isSame = [](const gp_Pnt& iFirst, const gp_Pnt& iSecond) { return iFirst.IsEqual(iSecond, same); };
+    return lines.size() == others.size() && std::ranges::all_of(lines, [&](const std::vector<gp_Pnt>& iLine) {
+             return std::ranges::any_of(others, [&](const std::vector<gp_Pnt>& iOther) {
+               return std::ranges::equal(iLine, iOther, isSame) ||
+                      std::equal(iLine.begin(), iLine.end(), iOther.rbegin(), iOther.rend(), isSame);
+             });
+           });
+  }
   // Made anew from the same walls, whose borders may have been found anew, too.
   static bool AreSameSurface(const Handle(Geom_Surface) & iFirst, const Handle(Geom_Surface) & iSecond) {
     if (iFirst == iSecond) return true;
     if (iFirst->DynamicType() != iSecond->DynamicType()) return false;
+    constexpr double same = 1e-9, near = 1e-7;
+    const GeomAdaptor_Surface first(iFirst), second(iSecond);
+    if (first.GetType() == GeomAbs_Plane)
+      return first.Plane().Axis().IsParallel(second.Plane().Axis(), same) &&
+             first.Plane().Distance(second.Plane().Location()) < near;
+    if (first.GetType() == GeomAbs_Cylinder)
+      return first.Cylinder().Axis().IsCoaxial(second.Cylinder().Axis(), same, near) &&
+             std::abs(first.Cylinder().Radius() - second.Cylinder().Radius()) < near;
     double lowU, highU, lowV, highV;
     iFirst->Bounds(lowU, highU, lowV, highV);
     constexpr double wide = 1;  // of surfaces without end
     const ParamBox box{std::max(lowU, -wide), std::min(highU, wide), std::max(lowV, -wide), std::min(highV, wide)};
     constexpr int steps = 3;
-    constexpr double same = 1e-9;
     for (int u = 0; u <= steps; ++u)
       for (int v = 0; v <= steps; ++v) {
         const gp_XY place = box.At(double(u) / steps, double(v) / steps);
