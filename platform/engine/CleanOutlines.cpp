@@ -242,4 +242,13 @@ void DrawTogether(const std::vector<TopoDS_Edge>& iEdges, ShapeBuild_ReShape& io
   }
 }
 
+void ExchangeImages(ShapeBuild_ReShape& ioContext, TopTools_DataMapOfShapeListOfShape& ioImages) {
+  for (TopTools_DataMapOfShapeListOfShape::Iterator cell(ioImages); cell.More(); cell.Next()) {
+    TopTools_ListOfShape images;
+    for (const TopoDS_Shape& image : cell.Value())
+      if (const TopoDS_Shape now = ioContext.Apply(image); !now.IsNull()) images.Append(now);
+    cell.ChangeValue() = images;
+  }
+}
+
 TopoDS_Shape CleanOutlines(const TopoDS_Shape& iShape) { return CloseSlits(DropEdgesWithoutLength(iShape)); }

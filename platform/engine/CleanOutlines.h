@@ -1,6 +1,7 @@
 #pragma once
 
 #include <ShapeBuild_ReShape.hxx>
+#include <TopTools_DataMapOfShapeListOfShape.hxx>
 #include <TopoDS_Edge.hxx>
 #include <TopoDS_Shape.hxx>
 #include <vector>
@@ -14,3 +15,5 @@ TopoDS_Shape CleanOutlines(const TopoDS_Shape& iShape);
 bool HasNoLength(const TopoDS_Edge& iEdge);
 // Takes such edges out; their ends become one vertex.
 void DrawTogether(const std::vector<TopoDS_Edge>& iEdges, ShapeBuild_ReShape& ioContext);
+// What came from cells, without what was taken out.
+void ExchangeImages(ShapeBuild_ReShape& ioContext, TopTools_DataMapOfShapeListOfShape& ioImages);

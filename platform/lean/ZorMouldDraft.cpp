@@ -3,10 +3,14 @@
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_Transform.hxx>
+#include <BRepCheck_Analyzer.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
+#include <ShapeBuild_ReShape.hxx>
+#include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
 #include <algorithm>
@@ -15,10 +19,12 @@
 #include <gp_Pln.hxx>
 #include <gp_Trsf.hxx>
 
+#include "engine/CleanOutlines.h"
 #include "engine/PreciseTraces.h"
 #include "engine/TightCorners.h"
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorEngineBridge.h"
+#include "engine/ZorShapeParts.h"
 #include "judge/ZorSkinJudge.h"
 #include "lean/ElementaryFaces.h"
 #include "lean/MouldDraft.h"
@@ -111,6 +117,23 @@ static MouldDraft DraftEach(const TopoDS_Shape& iBody, const MouldDraftRequest& 
   return all;
 }
 
+// Walls leave edges shorter than gaps where they meet almost in a point. Readers of files drop these, and borders fall apart.
+static void JoinNearCorners(const TopoDS_Shape& iSolid, MouldDraft& ioDraft) {
+  TopTools_IndexedMapOfShape old;
+  TopExp::MapShapes(iSolid, old);
+  std::vector<TopoDS_Edge> needless = EdgesIn(ioDraft.Shape);
+  std::erase_if(needless, [&](const TopoDS_Edge& iEdge) {
+    return !HasNoLength(iEdge) || old.Contains(TopExp::FirstVertex(iEdge)) || old.Contains(TopExp::LastVertex(iEdge));
+  });
+  if (needless.empty()) return;
+  ShapeBuild_ReShape exchange;
+  DrawTogether(needless, exchange);
+  const TopoDS_Shape cleaned = exchange.Apply(ioDraft.Shape);
+  if (cleaned.IsNull() || !BRepCheck_Analyzer(cleaned).IsValid()) return;
+  ioDraft.Shape = cleaned;
+  for (auto* const images : {&ioDraft.Images, &ioDraft.Leaning}) ExchangeImages(exchange, *images);
+}
+
 ZorBody* ZorDraftForMould(ZorTopData* iTopData, ZorBody* iSolid, const ZorMouldDraft& iDraft, bool* oHasFilledShadows) {
   if (!iTopData || !iSolid) ZorRaise(ZorErrors::TopOpInNull);
   ZorBody* result = nullptr;
@@ -131,6 +154,7 @@ ZorBody* ZorDraftForMould(ZorTopData* iTopData, ZorBody* iSolid, const ZorMouldD
     elementary.BringBack(drafted);
     if (oHasFilledShadows) *oHasFilledShadows = drafted.HasFilledShadows;
     if (drafted.Shape.IsNull()) return;
+    JoinNearCorners(ShapeOf(iSolid), drafted);
     request.Memory->BeforeDrawing.emplace(drafted.Shape, ShapeOf(iSolid));
     DrawMeetingsPrecisely(drafted.Shape, ShapeOf(iSolid));
     WidenToCorners(drafted.Shape, ShapeOf(iSolid));

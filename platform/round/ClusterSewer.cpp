@@ -77,12 +77,7 @@ static void DropVanishedEdges(const TopoDS_Shape& iTarget, const FaceNet& iBefor
   ShapeBuild_ReShape exchange;
   DrawTogether(vanished, exchange);
   ioResult.Shape = exchange.Apply(ioResult.Shape);
-  for (TopTools_DataMapOfShapeListOfShape::Iterator cell(ioResult.Images); cell.More(); cell.Next()) {
-    TopTools_ListOfShape images;
-    for (const TopoDS_Shape& image : cell.Value())
-      if (const TopoDS_Shape now = exchange.Apply(image); !now.IsNull()) images.Append(now);
-    cell.ChangeValue() = images;
-  }
+  ExchangeImages(exchange, ioResult.Images);
   for (const TopAbs_ShapeEnum kind : {TopAbs_FACE, TopAbs_EDGE}) {
     TopTools_IndexedMapOfShape old, after;
     TopExp::MapShapes(iTarget, kind, old);

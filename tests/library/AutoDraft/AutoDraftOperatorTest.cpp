@@ -167,6 +167,31 @@ TEST_F(AutoDraft, FlutesHaveTheirVolumeForOthersToo) {
   EXPECT_NEAR(quick.Mass(), 4958.29, 0.05);
 }
 
+// A bevelled corner narrows upwards, to less than readers of files take for an edge.
+TEST_F(AutoDraft, WallsMayMeetAlmostInAPoint) {
+  constexpr double side = 20, height = 20, hair = 5e-8;
+  const double width = 2 * height * std::tan(M_PI / 36) * std::tan(M_PI / 8) + hair, leg = width / std::sqrt(2);
+  BRepBuilderAPI_MakePolygon outline;
+  for (const gp_Pnt& corner :
+       {gp_Pnt(0, 0, 0), gp_Pnt(side, 0, 0), gp_Pnt(side, side - leg, 0), gp_Pnt(side - leg, side, 0), gp_Pnt(0, side, 0)})
+    outline.Add(corner);
+  outline.Close();
+  const TopoDS_Shape boss = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire()).Face(), gp_Vec(0, 0, height));
+  const auto draft = Create(Fuse(Plate, boss), 5, Draft::Remove);
+  ASSERT_EQ(ErrorOf([&] { draft->Run(); }), "");
+  const TopoDS_Shape result = ZorGetShapeOfBody(draft->GetResult());
+  EXPECT_TRUE(IsValid(result));
+  TopTools_IndexedMapOfShape faces, edges;
+  TopExp::MapShapes(result, TopAbs_FACE, faces);
+  TopExp::MapShapes(result, TopAbs_EDGE, edges);
+  EXPECT_EQ(faces.Extent(), 6 + 6);
+  for (int i = 1; i <= edges.Extent(); ++i) {
+    GProp_GProps length;
+    BRepGProp::LinearProperties(edges(i), length);
+    EXPECT_GT(length.Mass(), 1e-5);
+  }
+}
+
 TEST_F(AutoDraft, SolidsMayStandSideBySide) {
   const TopoDS_Shape post = MakeBox({10, 10, 10}, {30, 30, 40}), other = MakeBox({70, 10, 10}, {90, 30, 40});
   TopoDS_Compound posts;
