@@ -312,8 +312,11 @@ void SkinComparison::Judge(const ZorAskedDraft& iAsked) {
     if (iAsked.IsAdding && far > findMost(place)) {
       covered.push_back(place);
       if (FillsHollow(_Old, place, iAsked.Pull, far)) {
-        ZorFace* const covering = _New.FindNext(place.Point, place.Out, _Sag);  // it has come from the wall to blame
-        hollows.Add("a hollow is filled", {place.Point, place.Out, covering ? covering : place.Face, place.Area}, far);
+        // It has come from the wall to blame, unless the hollow's own walls have met and nothing is left of them.
+        const auto covering = _New.FindNext(place.Point, place.Out, _Sag);
+        const bool isWithin = covering.Distance < _Old.FindNext(place.Point, place.Out, _Sag).Distance + _Sag;
+        ZorFace* const toBlame = covering.Face && isWithin ? covering.Face : place.Face;
+        hollows.Add("a hollow is filled", {place.Point, place.Out, toBlame, place.Area}, far);
       }
     }
     if (!iAsked.IsAdding && far > findMost(place) && !isInMitre(place) && !isThin(place)) wrong.Add("skin is lost", place, far);
@@ -354,7 +357,7 @@ void SkinComparison::Judge(const ZorAskedDraft& iAsked) {
     if (idle.Hold(place.Face)) {
       // What a wall has gone back from under looks down on that.
       ZorFace* const below =
-          iAsked.IsAdding || place.Out * iAsked.Pull > 0 ? nullptr : _New.FindNext(place.Point, place.Out, _Sag);
+          iAsked.IsAdding || place.Out * iAsked.Pull > 0 ? nullptr : _New.FindNext(place.Point, place.Out, _Sag).Face;
       idlePlaces.Add("a new plane neither leans nor goes on", {place.Point, place.Out, below ? below : place.Face, place.Area},
                      _Old.GetDistance(place.Point));
     }

@@ -187,21 +187,21 @@ std::vector<ZorFace*> MeshedSkin::FindFacesAt(const Foot& iFoot) const {
   return faces;
 }
 
-int MeshedSkin::FindNextTriangle(const ZorMathPoint& iPoint, const ZorMathVector& iWay, double iFrom) const {
+std::optional<ZorPolyHit> MeshedSkin::FindFirstHit(const ZorMathPoint& iPoint, const ZorMathVector& iWay, double iFrom) const {
   std::vector<ZorPolyHit> hits;
   _Tree->FindHits(iPoint, iWay, iFrom, ZorMathInfinite, hits, true);
   const auto first = std::ranges::min_element(hits, {}, &ZorPolyHit::Parameter);
-  return first == hits.end() ? -1 : first->Triangle;
+  return first == hits.end() ? std::nullopt : std::optional(*first);
 }
 
 int MeshedSkin::Look(const ZorMathPoint& iPoint, const ZorMathVector& iWay, double iFrom) const {
-  const int triangle = FindNextTriangle(iPoint, iWay, iFrom);
-  return triangle < 0 ? 0 : Across(triangle) * iWay > 0 ? 1 : -1;
+  const auto hit = FindFirstHit(iPoint, iWay, iFrom);
+  return !hit ? 0 : Across(hit->Triangle) * iWay > 0 ? 1 : -1;
 }
 
-ZorFace* MeshedSkin::FindNext(const ZorMathPoint& iPoint, const ZorMathVector& iWay, double iFrom) const {
-  const int triangle = FindNextTriangle(iPoint, iWay, iFrom);
-  return triangle < 0 ? nullptr : _Layer.GetFace(triangle);
+MeshedSkin::Next MeshedSkin::FindNext(const ZorMathPoint& iPoint, const ZorMathVector& iWay, double iFrom) const {
+  const auto hit = FindFirstHit(iPoint, iWay, iFrom);
+  return hit ? Next{_Layer.GetFace(hit->Triangle), hit->Parameter} : Next();
 }
 
 bool MeshedSkin::IsInside(const ZorMathPoint& iPoint) const {

@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -78,12 +79,16 @@ class MeshedSkin {
 
   // Whether the ray leaves the matter (1) or enters it (-1) where it first meets the skin; 0 when it never does.
   int Look(const ZorMathPoint& iPoint, const ZorMathVector& iWay, double iFrom = 0) const;
-  // The face that it meets there.
-  ZorFace* FindNext(const ZorMathPoint& iPoint, const ZorMathVector& iWay, double iFrom = 0) const;
+  // The face that it meets there, and how far away in lengths of the way.
+  struct Next {
+    ZorFace* Face = nullptr;
+    double Distance = ZorMathInfinite;
+  };
+  Next FindNext(const ZorMathPoint& iPoint, const ZorMathVector& iWay, double iFrom = 0) const;
   bool IsInside(const ZorMathPoint& iPoint) const;  // as two of three rays tell
 
  private:
-  int FindNextTriangle(const ZorMathPoint& iPoint, const ZorMathVector& iWay, double iFrom) const;  // -1 for none
+  std::optional<ZorPolyHit> FindFirstHit(const ZorMathPoint& iPoint, const ZorMathVector& iWay, double iFrom) const;
   ZorMathPoint At(int iTriangle, const double (&iWeight)[3]) const;
   ZorMathVector Across(int iTriangle) const;  // its normal, as long as twice its area
   ZorMathVector SurfaceNormal(int iVertex, const ZorFace* iFace) const;

@@ -68,7 +68,7 @@ void SkinComparison::JudgeSolid(const Shells& iShells) {
       if (!iShells.BlamesMet) continue;
       // What it has run through lies behind the place now, or just there.
       const auto blame = [&](ZorFace* iMet) { Blame(what, {place.Point, place.Out, iMet, 0}, _Unit); };
-      if (ZorFace* const met = _New.FindNext(place.Point, -side * place.Out, 2 * _Sag)) blame(met);
+      if (ZorFace* const met = _New.FindNext(place.Point, -side * place.Out, 2 * _Sag).Face) blame(met);
       _New.VisitNear(place.Point, 2 * _Sag, [&](ZorFace* iMet, double) { blame(iMet); });
     }
 }

@@ -674,6 +674,15 @@ TEST(SkinJudge, Drafts) {
   ASSERT_EQ(ledges.size(), 1U);
   ASSERT_FALSE(ledges[0].Faces.empty());
   for (ZorFace* const face : ledges[0].Faces) EXPECT_LT(face->GetBoundingBox().GetLow().Z, 1);
+
+  // Nor are those on the far side of the matter where the sides of a slot have met and nothing is left of them.
+  const ZorBody* const slotted = ZorCreateBodyFromShape(factory.get(), Cut(block, MakeBox({-21, -0.5, 2}, {21, 0.5, 21})));
+  const ZorBody* const closed = ZorCreateBodyFromShape(factory.get(), MakeLeaningBlock(40 + 2 * lean, 0, 20, lean));
+  const std::vector<ZorSkinFault> filled = ZorSkinJudge(*slotted, addedAbove).FindFaults(*closed);
+  const auto hollow = std::ranges::find(filled, std::string_view("a hollow is filled"), &ZorSkinFault::What);
+  ASSERT_NE(hollow, filled.end());
+  ASSERT_FALSE(hollow->Faces.empty());
+  for (ZorFace* const face : hollow->Faces) EXPECT_LT(std::abs(face->GetBoundingBox().GetLow().Y), 1);
 }
 
 }  // namespace
