@@ -51,6 +51,7 @@ class ZorBrindleTested ZorAutoFilletShellCreationData : public ZorOracleObject {
   const char* GetClassNameW() const override;
 
   void AddParting(ZorAutoFilletParting* iParting, int iTag, ZorPersistentBody* iOppositeSkin);
+  ZorPersistentBody* GetOppositeSkin() const { return _Partings.OppositeSkin; }  // null where the parting passes it by
   void ReleaseBody() { _OwnsBody = false; }
   ZorPersistentBody* GetBody() const { return _Body; }
   ZorPersistentSkin* GetPersistentSkin() const;

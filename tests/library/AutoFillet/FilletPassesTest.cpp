@@ -417,6 +417,22 @@ TEST_F(FilletPasses, EndAtPartingsThroughParts) {
   }
 }
 
+TEST_F(FilletPasses, EndAtAPartingBesideAHollow) {
+  const TopoDS_Shape hollow = Cut(MakeBox({0, 0, 0}, {100, 100, 100}), MakeSphere({60, 50, 50}, 20));
+  for (const bool isPreview : {false, true}) {
+    int faces[2] = {};
+    for (const bool isParted : {false, true}) {
+      const auto fillet = Create(ZorCreateBodyFromShape(Factory, hollow), 5);
+      if (isParted) fillet->AddPartingElement(MakeParting(20).get());
+      fillet->SetPreviewOnly(isPreview);
+      const ZorBody* const rounded = Round(*fillet);
+      ASSERT_TRUE(rounded) << isPreview << isParted << Error;
+      faces[isParted ? 1 : 0] = rounded->GetCells(2).Size();
+    }
+    EXPECT_EQ(faces[1], faces[0] + (isPreview ? 0 : 4));
+  }
+}
+
 TEST_F(FilletPasses, RefuseAPartingThatCutsNothing) {
   const auto fillet = Create(ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {100, 60, 40})), 5);
   const std::unique_ptr<ZorTopAutoFilletParting> parting = MakeParting(150);

@@ -109,9 +109,8 @@ void Creator::CreateShellCreationDataOfSide(const Cut& iCut, ZorBody* iPart, Zor
       return std::ranges::any_of(other->GetBody(context)->GetCells(2), [&](const ZorCell* face) { return body->Contains(face); });
     };
     const auto opposite = std::ranges::find_if(others, touches);
-    if (opposite == others.end()) AutoFilletInternalError();
     iCut.Parting->ComputeVerticesOnParting(context, Oracle(), skin, iCut.Edges);
     ioData.push_back(std::make_unique<ZorAutoFilletShellCreationData>(Oracle(), skin));
-    ioData.back()->AddParting(iCut.Parting, iSide, *opposite);
+    ioData.back()->AddParting(iCut.Parting, iSide, opposite == others.end() ? nullptr : *opposite);
   }
 }

@@ -42,9 +42,11 @@ void Creator::CreateAtomicOperations(ZorListPtr<ZorAutoBaseAtomicOperation>& oSh
     constexpr ZorNamedError error = ZorErrors::TopOpInPartingCannotBeUsed_ERR_6105;
     Oracle()->AttachError(new ZorTopOpInError(error.Id, error.Key, error.Catalog));
   }
-  // Beside a hole that the parting touches a part would meet itself.
-  const auto touchesItself = [&](const auto& part) { return TouchesItself(part->GetBody()->GetBody(context)); };
-  if (parts.size() > 1 && ((_Tool && _Tool->DividesInTheEnd()) || std::ranges::any_of(parts, touchesItself))) {
+  // Beside a hole that the parting touches a part would meet itself, and a hollow beside the parting has nothing opposite.
+  const auto isUnfit = [&](const auto& part) {
+    return !part->GetOppositeSkin() || TouchesItself(part->GetBody()->GetBody(context));
+  };
+  if (parts.size() > 1 && ((_Tool && _Tool->DividesInTheEnd()) || std::ranges::any_of(parts, isUnfit))) {
     parts.clear();
     partingEdges.Empty();
     isWhole = true;
