@@ -24,6 +24,7 @@ using ZorListPtrZorAutoBaseScan = ZorListPtr<ZorAutoBaseScan>;
 //   "TopOpInAutoFilletNoFilletToBeDone_ERR_8053"     there is nothing to round
 //   "TopOpInAutoFilletTooBigInputRadius_6126"        no ball of these radii finds a place
 //   "TopOpInAutoFilletNoFilletCouldBeCreated_6127"   places were found, but no fillet could be made
+//   "TopOpInPartingCannotBeUsed_ERR_6105"            the parting doesn't cut the body
 //   "TopOpInAutoFilletNonManifold_ERR_8061"          other faces touch a smooth surface in an edge, as holes side by side do
 // Warnings are kept in warning mode 701. Options may be set until `Run`. The virtual operations keep this order.
 class ZorBrindleAPI ZorTopAutoFillet : public ZorTopOperator {
@@ -54,7 +55,7 @@ class ZorBrindleAPI ZorTopAutoFillet : public ZorTopOperator {
   // they may be slivers or cracks.
   virtual void GetPotentiallyMissingSliversAndCracks(ZorListPtrZorFace& oFaces);
 
-  virtual void AddPartingElement(ZorTopAutoFilletParting* iParting);
+  virtual void AddPartingElement(ZorTopAutoFilletParting* iParting);  // one alone: with two `Run` raises an internal error
   virtual void ForceAutoFilletV1();
   virtual void SetPreviewOnly(bool iIs);  // the result is an empty body
 
