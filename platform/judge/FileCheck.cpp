@@ -14,6 +14,7 @@
 #include <TopExp.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Face.hxx>
+#include <TopoDS_Iterator.hxx>
 #include <TopoDS_Vertex.hxx>
 #include <algorithm>
 #include <vector>
@@ -43,6 +44,15 @@ TopoDS_Shape HealAsReaders(const TopoDS_Shape& iShape) {
     return {};
   }
   return healing.Shape();
+}
+
+// Whether one of its own corners covers the edge, with a gap beside it: meshes and files go wrong there.
+bool LiesWithinCorner(const TopoDS_Edge& iEdge) {
+  if (BRep_Tool::Degenerated(iEdge)) return false;
+  double widest = 0;
+  for (TopoDS_Iterator end(iEdge); end.More(); end.Next())
+    widest = std::max(widest, BRep_Tool::Tolerance(TopoDS::Vertex(end.Value())));
+  return widest > Precision::Confusion() && GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(iEdge)) < widest;
 }
 
 }  // namespace
@@ -90,6 +100,8 @@ bool DoWiresTouchAlong(const TopoDS_Face& iFace, const std::function<bool(const 
 
 bool HidesGapsFromFile(const TopoDS_Shape& iFace, double iWidth, const std::function<bool(const TopoDS_Edge&)>& iIsOld) {
   constexpr double leastSlimness = 20;  // how many times as long as off
+  if (std::ranges::any_of(EdgesIn(iFace), [&](const TopoDS_Edge& iEdge) { return !iIsOld(iEdge) && LiesWithinCorner(iEdge); }))
+    return true;
   const auto isWide = [&](const TopoDS_Edge& iEdge) {
     const double width = BRep_Tool::Tolerance(iEdge);
     return (width > iWidth ||

@@ -6,14 +6,12 @@
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <GCPnts_AbscissaPoint.hxx>
-#include <Precision.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
 #include <TopoDS_Iterator.hxx>
 #include <algorithm>
 #include <cmath>
-#include <functional>
 
 #include "cut/SewnFaces.h"
 #include "engine/ZorShapeParts.h"
@@ -77,17 +75,6 @@ bool HasBrokenLoop(const TopoDS_Shape& iFace) {
 
 bool HasVanishedEdge(const TopoDS_Shape& iFace, const FaceNet& iBefore) {
   return std::ranges::any_of(EdgesIn(iFace), [&](const TopoDS_Edge& iEdge) { return HasVanished(iEdge, iBefore); });
-}
-
-// Whether a new edge lies within one of its own corners, which covers a gap beside it: meshes and files go wrong there.
-bool HasEdgeWithinCorner(const TopoDS_Shape& iFace, const std::function<bool(const TopoDS_Edge&)>& iIsOld) {
-  return std::ranges::any_of(EdgesIn(iFace), [&](const TopoDS_Edge& iEdge) {
-    if (BRep_Tool::Degenerated(iEdge) || iIsOld(iEdge)) return false;
-    double widest = 0;
-    for (TopoDS_Iterator end(iEdge); end.More(); end.Next())
-      widest = std::max(widest, BRep_Tool::Tolerance(TopoDS::Vertex(end.Value())));
-    return widest > Precision::Confusion() && GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(iEdge)) < widest;
-  });
 }
 
 // Where a strip goes on from a stop, nothing may be left of that between both. What is narrower than its edges may be off has no
@@ -330,9 +317,8 @@ bool SewnJudge::IsSound(const TrimSewResult& iResult, const TopoDS_Shape& iTarge
   constexpr double widestGap = 5e-3, openGap = 0.05;  // in radii
   const auto isOld = [&](const TopoDS_Edge& iEdge) { return _Solid.Net().FindEdge(iEdge) >= 0; };
   const auto isBroken = [&](const TopoDS_Shape& iFace) {
-    return HasBrokenLoop(iFace) || HasVanishedEdge(iFace, _Solid.Net()) || HasEdgeWithinCorner(iFace, isOld) ||
-           HasNoArea(iFace, _Solid.Net().GetDeflection()) || FindLargestGap({iFace}, isOld) > openGap * largest ||
-           HidesGapsFromFile(iFace, widestGap * largest, isOld);
+    return HasBrokenLoop(iFace) || HasVanishedEdge(iFace, _Solid.Net()) || HasNoArea(iFace, _Solid.Net().GetDeflection()) ||
+           FindLargestGap({iFace}, isOld) > openGap * largest || HidesGapsFromFile(iFace, widestGap * largest, isOld);
   };
   if (const auto broken = std::ranges::find_if(added, isBroken); broken != added.end()) return blame({*broken});
   // Also where they touched before: once they have changed elsewhere, a file may no longer keep them apart.
