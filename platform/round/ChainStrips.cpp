@@ -104,15 +104,18 @@ int CountFits(const SharpSolid& iSolid, const StripChain& iChain, int iEdge, boo
   }));
 }
 
-bool PassesStart(const SharpSolid& iSolid, const StripChain& iChain, const StripChain& iOther, StripSpot& oOwn) {
-  if (iChain.Of.Sign != iOther.Of.Sign || iOther.Way.Patches.empty()) return false;
-  const std::optional<StripSpot> spot = SpotBeside(iSolid, iOther, iOther.Start, 0.5);
-  return spot &&
-         NearestSpot(SpotsNear(iChain.Way, spot->Point, iChain.Radius), spot->Point, iChain.Radius, oOwn) < 0.02 * iChain.Radius;
+std::optional<StripSpot> FindStart(const SharpSolid& iSolid, const StripChain& iChain) {
+  return iChain.Way.Patches.empty() ? std::nullopt : SpotBeside(iSolid, iChain, iChain.Start, 0.5);
+}
+bool PassesStart(const StripChain& iChain, const StripSpot& iStart, StripSpot& oOwn) {
+  const std::vector<StripSpot> spots = SpotsNear(iChain.Way, iStart.Point, iChain.Radius);
+  return !spots.empty() && NearestSpot(spots, iStart.Point, iChain.Radius, oOwn) < 0.02 * iChain.Radius;
 }
 bool RunsOver(const SharpSolid& iSolid, const StripChain& iChain, const StripChain& iOther) {
+  if (iChain.Way.Openings.empty() || iOther.Way.Openings.empty() || iChain.Of.Sign != iOther.Of.Sign) return false;
+  const std::optional<StripSpot> start = FindStart(iSolid, iOther);
   StripSpot own;
-  return !iChain.Way.Openings.empty() && !iOther.Way.Openings.empty() && PassesStart(iSolid, iChain, iOther, own);
+  return start && PassesStart(iChain, *start, own);
 }
 
 bool RunsOut(const SharpSolid& iSolid, const StripChain& iChain, int iEnd) {

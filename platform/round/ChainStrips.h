@@ -19,8 +19,10 @@ std::optional<StripSpot> SpotBeside(const SharpSolid& iSolid, const StripChain& 
 bool HasRoom(const SharpSolid& iSolid, const StripChain& iChain, int iEdge, double iRatio = 0.5);
 // At how many of three places along the edge the ball passes with room, between the edge's own faces unless any will do.
 int CountFits(const SharpSolid& iSolid, const StripChain& iChain, int iEdge, bool iIsOnOwnFaces = true);
-// Whether the other's ball, where it set out, lies on the strip, and where.
-bool PassesStart(const SharpSolid& iSolid, const StripChain& iChain, const StripChain& iOther, StripSpot& oOwn);
+// Where its ball set out.
+std::optional<StripSpot> FindStart(const SharpSolid& iSolid, const StripChain& iChain);
+// Whether that place of another one lies on the strip, and where.
+bool PassesStart(const StripChain& iChain, const StripSpot& iStart, StripSpot& oOwn);
 // The same where both run past openings.
 bool RunsOver(const SharpSolid& iSolid, const StripChain& iChain, const StripChain& iOther);
 // Whether the edge fades out there, and the ball came as near as it can.

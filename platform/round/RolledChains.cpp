@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <map>
 #include <utility>
 
 #include "round/ChainFinder.h"
@@ -141,8 +142,11 @@ bool KeepRolled(const SharpSolid& iSolid, int iChain, RoundingPlan& ioPlan) {
   return true;
 }
 
+// Where the balls of chains set out, by chain; found when first asked for.
+using ChainStarts = std::map<int, std::optional<StripSpot>>;
+
 // The chain that the strip gets to there, with its near end.
-static std::optional<ChainEnd> FindBeyondGap(const RoundingView& iView, const TipRef& iTip) {
+static std::optional<ChainEnd> FindBeyondGap(const RoundingView& iView, const TipRef& iTip, ChainStarts& ioStarts) {
   const SharpSolid& solid = iView.Solid;
   const StripChain& chain = *iTip.Chain;
   const StripTip& tip = iTip.Tip();
@@ -161,9 +165,13 @@ static std::optional<ChainEnd> FindBeyondGap(const RoundingView& iView, const Ti
       return solid.Net().IsInside(on.Face, on.Params, 1e-3 * chain.Radius);
     });
   };
-  const auto isAhead = [&](const StripChain& iOther) {
+  const auto isAhead = [&](int iOther) {
+    const StripChain& other = iView.Plan.Chains[iOther];
+    if (other.Of.Sign != chain.Of.Sign) return false;
+    const auto [known, isNew] = ioStarts.try_emplace(iOther);
+    if (isNew) known->second = FindStart(solid, other);
     StripSpot atEnd, start;
-    return PassesStart(solid, chain, iOther, start) && isOnFaces(start) &&
+    return known->second && PassesStart(chain, *known->second, start) && isOnFaces(start) &&
            NearestSpot(SpotsAtTip(iTip, end, 3 * chain.Radius), end, chain.Radius, atEnd) < 3 * chain.Radius &&
            LengthFrom(chain.Way, start, iTip.End == 1) < LengthFrom(chain.Way, atEnd, iTip.End == 1);
   };
@@ -172,9 +180,10 @@ static std::optional<ChainEnd> FindBeyondGap(const RoundingView& iView, const Ti
   for (int index = 0; index < int(iView.Plan.Chains.size()); ++index) {
     const StripChain& other = iView.Plan.Chains[index];
     if (&other == &chain || other.IsTaken || other.IsClosed || other.Radius != chain.Radius) continue;
-    const int near = awayFrom(other.Tips[0]) < awayFrom(other.Tips[1]) ? 0 : 1;
-    const double away = awayFrom(other.Tips[near]);
-    if (away >= gap || away == 0 || !isFree(other.Tips[near]) || !isAhead(other)) continue;
+    const double aways[] = {awayFrom(other.Tips[0]), awayFrom(other.Tips[1])};
+    const int near = aways[0] < aways[1] ? 0 : 1;
+    const double away = aways[near];
+    if (away >= gap || away == 0 || !isFree(other.Tips[near]) || !isAhead(index)) continue;
     gap = away;
     nearest = ChainEnd{index, near, other.Tips[near].Edge};
   }
@@ -193,11 +202,12 @@ void JoinPastGaps(const RoundingView& iView, RoundingPlan& ioPlan) {
     return iView.Solid.IsMarked(iView.Progress.Past, iChain.Of) ||
            std::ranges::count_if(iView.Solid.EdgesAt(iTip.Vertex), isSharp) > 3;
   };
+  ChainStarts starts;
   for (int index = 0; index < int(ioPlan.Chains.size()); ++index) {
     StripChain& chain = ioPlan.Chains[index];
     if (chain.IsTaken) continue;
     for (const int tip : {0, 1})
-      while (const std::optional<ChainEnd> next = FindBeyondGap(iView, {&chain, tip})) {
+      while (const std::optional<ChainEnd> next = FindBeyondGap(iView, {&chain, tip}, starts)) {
         chain.Tips[tip].IsAtGap = !isWanted(chain, chain.Tips[tip]);
         if (chain.Tips[tip].IsAtGap) break;
         StripChain& other = ioPlan.Chains[next->Chain];

@@ -17,9 +17,9 @@ void SharpSolid::Read(const TopoDS_Shape& iShape, double iDeflection) {
   _Net = _Net ? std::make_shared<const FaceNet>(iShape, iDeflection, _Net.get()) : FaceNet::Share(iShape, iDeflection);
   _BoxesOfSewn.Clear();
   _Lengths.assign(_Net->GetEdgeCount(), 0);
+  _Points.clear();
+  for (int vertex = 1; vertex <= CountVertices(); ++vertex) _Points.emplace_back(BRep_Tool::Pnt(GetVertex(vertex)).XYZ());
 }
-
-gp_Vec SharpSolid::PointOf(int iVertex) const { return gp_Vec(BRep_Tool::Pnt(GetVertex(iVertex)).XYZ()); }
 
 bool SharpSolid::IsAtBorder(int iVertex) const {
   return std::ranges::any_of(EdgesAt(iVertex), [&](int iEdge) { return _Net->BordersOf(iEdge).size() == 1; });

@@ -23,7 +23,7 @@ class SharpSolid {
   int CountVertices() const { return _Net->GetVertices().Extent(); }
   const TopoDS_Vertex& GetVertex(int iVertex) const { return TopoDS::Vertex(_Net->GetVertices()(iVertex)); }
   int FindVertex(const TopoDS_Shape& iVertex) const { return _Net->GetVertices().FindIndex(iVertex); }
-  gp_Vec PointOf(int iVertex) const;
+  const gp_Vec& PointOf(int iVertex) const { return _Points[iVertex - 1]; }
   const std::vector<int>& EdgesAt(int iVertex) const { return _Net->EdgesAt(iVertex); }
   bool IsAtBorder(int iVertex) const;  // of a skin
   gp_Pnt2d PlaceOfVertex(int iVertex, int iFace) const;
@@ -56,6 +56,7 @@ class SharpSolid {
  private:
   std::shared_ptr<const FaceNet> _Net;
   TopoDS_Shape _Shape;
+  std::vector<gp_Vec> _Points;           // of vertices
   mutable std::vector<double> _Lengths;  // by edge, measured when asked for; else 0
   mutable NCollection_DataMap<TopoDS_Shape, Bnd_Box, TopTools_ShapeMapHasher> _BoxesOfSewn;  // of faces that came since
   // The balls that were looked at, and whether the face reaches into them: most come again in the next round.
