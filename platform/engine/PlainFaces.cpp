@@ -53,61 +53,68 @@ bool Trail(const TopoDS_Edge& iEdge, const Handle(Geom_Surface) & iSurface, doub
   return true;
 }
 
-bool IsFreeForm(const TopoDS_Face& iFace) { return BRepAdaptor_Surface(iFace, false).GetType() >= GeomAbs_BezierSurface; }
-
-}  // namespace
-
-PlainFace FindPlainFace(const TopoDS_Face& iForward, double iDeviation) {
-  PlainFace plain;
-  if (!IsFreeForm(iForward)) return plain;
+ParamBox FindBounds(const TopoDS_Face& iFace) {
   ParamBox box{};
-  BRepTools::UVBounds(iForward, box.LowU, box.HighU, box.LowV, box.HighV);
-  const Handle(Geom_Surface) old = BRep_Tool::Surface(iForward), surface = RecogniseSurface(old, box, iDeviation);
-  if (surface.IsNull() || GeomAdaptor_Surface(surface).GetType() > GeomAbs_Cone) return plain;
+  BRepTools::UVBounds(iFace, box.LowU, box.HighU, box.LowV, box.HighV);
+  return box;
+}
 
-  const gp_XY inside = box.At(0.5, 0.5);
+// The plane, cylinder or cone that a free or swept face lies on; else null.
+Handle(Geom_Surface) FindPlainSurface(const TopoDS_Face& iFace, double iDeviation) {
+  if (BRepAdaptor_Surface(iFace, false).GetType() < GeomAbs_BezierSurface) return {};
+  const Handle(Geom_Surface) known = RecogniseSurface(BRep_Tool::Surface(iFace), FindBounds(iFace), iDeviation);
+  return known.IsNull() || GeomAdaptor_Surface(known).GetType() > GeomAbs_Cone ? nullptr : known;
+}
+
+PlainFace MoveToSurface(const TopoDS_Face& iForward, const Handle(Geom_Surface) & iSurface, double iDeviation) {
+  PlainFace plain;
+  if (iSurface.IsNull()) return plain;
+  const Handle(Geom_Surface) old = BRep_Tool::Surface(iForward);
+  const gp_XY inside = FindBounds(iForward).At(0.5, 0.5);
   gp_Pnt point;
   gp_Vec along, across, nextAlong, nextAcross;
   old->D1(inside.X(), inside.Y(), point, along, across);
-  const gp_Pnt2d place = ShapeAnalysis_Surface(surface).ValueOfUV(point, Precision::Confusion());
-  surface->D1(place.X(), place.Y(), point, nextAlong, nextAcross);
+  const gp_Pnt2d place = ShapeAnalysis_Surface(iSurface).ValueOfUV(point, Precision::Confusion());
+  iSurface->D1(place.X(), place.Y(), point, nextAlong, nextAcross);
 
   TopTools_MapOfShape edges;
   for (TopExp_Explorer edge(iForward, TopAbs_EDGE); edge.More(); edge.Next())
     if (!edges.Add(edge.Current()) || BRep_Tool::Degenerated(TopoDS::Edge(edge.Current()))) return plain;
-  const bool isPlane = GeomAdaptor_Surface(surface).GetType() == GeomAbs_Plane;
+  const bool isPlane = GeomAdaptor_Surface(iSurface).GetType() == GeomAbs_Plane;
   for (TopTools_MapOfShape::Iterator edge(edges); edge.More() && !isPlane; edge.Next()) {
-    if (!Trail(TopoDS::Edge(edge.Value()), surface, place.X(), iDeviation)) return plain;
-    plain.Traces.push_back({TopoDS::Edge(edge.Value()), surface});
+    if (!Trail(TopoDS::Edge(edge.Value()), iSurface, place.X(), iDeviation)) return plain;
+    plain.Traces.push_back({TopoDS::Edge(edge.Value()), iSurface});
   }
 
   plain.IsReversed = (along ^ across) * (nextAlong ^ nextAcross) < 0;
   const BRep_Builder make;
   TopoDS_Face face;
-  make.MakeFace(face, surface, BRep_Tool::Tolerance(iForward));
+  make.MakeFace(face, iSurface, BRep_Tool::Tolerance(iForward));
   for (TopoDS_Iterator wire(iForward); wire.More(); wire.Next())
     make.Add(face, plain.IsReversed ? wire.Value().Reversed() : wire.Value());
   if (BRepCheck_Analyzer(face).IsValid()) plain.Face = face;
   return plain;
 }
 
+}  // namespace
+
+PlainFace FindPlainFace(const TopoDS_Face& iForward, double iDeviation) {
+  return MoveToSurface(iForward, FindPlainSurface(iForward, iDeviation), iDeviation);
+}
+
 TopoDS_Shape MakeFacesPlain(const TopoDS_Shape& iShape) {
   constexpr double deviation = 5e-7, smoothAngle = 1e-4;
-  const auto isPlain = [&](const TopoDS_Face& iFace) {
-    if (!IsFreeForm(iFace)) return false;
-    ParamBox box{};
-    BRepTools::UVBounds(iFace, box.LowU, box.HighU, box.LowV, box.HighV);
-    const Handle(Geom_Surface) known = RecogniseSurface(BRep_Tool::Surface(iFace), box, deviation);
-    return !known.IsNull() && GeomAdaptor_Surface(known).GetType() <= GeomAbs_Cone;
-  };
-  if (std::ranges::none_of(FacesIn(iShape), isPlain)) return iShape;
+  std::vector<Handle(Geom_Surface)> plainOnes;
+  for (const TopoDS_Face& face : FacesIn(iShape)) plainOnes.push_back(FindPlainSurface(face, deviation));
+  if (std::ranges::all_of(plainOnes, [](const auto& iSurface) { return iSurface.IsNull(); })) return iShape;
   const TopoDS_Shape copy = BRepBuilderAPI_Copy(iShape, false, false).Shape();
   const Handle(BRepTools_ReShape) exchange = new BRepTools_ReShape;
   std::vector<PlainFace::Trace> gone;
   TopTools_ListOfShape edges;
+  auto known = plainOnes.begin();
   for (const TopoDS_Face& face : FacesIn(copy)) try {
       const TopoDS_Face forward = TopoDS::Face(face.Oriented(TopAbs_FORWARD));
-      const PlainFace plain = FindPlainFace(forward, deviation);
+      const PlainFace plain = MoveToSurface(forward, *known++, deviation);
       if (plain.Face.IsNull()) {
         gone.insert(gone.end(), plain.Traces.begin(), plain.Traces.end());
         continue;

@@ -376,7 +376,7 @@ class RoundIsoclines {
 }  // namespace
 
 // A spline that stands for a round surface, as a face of that; else the face itself.
-static TopoDS_Face FindPlainFace(const TopoDS_Face& iFace) {
+static TopoDS_Face FindRoundPatch(const TopoDS_Face& iFace) {
   ParamBox box{};
   BRepTools::UVBounds(iFace, box.LowU, box.HighU, box.LowV, box.HighV);
   const Handle(Geom_Surface) spline = BRep_Tool::Surface(iFace), plain = RecogniseSurface(spline, box);
@@ -411,7 +411,7 @@ static TopoDS_Face FindPlainFace(const TopoDS_Face& iFace) {
 
 std::vector<TopoDS_Edge> FindIsoclines(const TopoDS_Face& iFace, const gp_Vec& iDirection, double iAngle) {
   if (BRepAdaptor_Surface(iFace, false).GetType() > GeomAbs_Torus) {
-    const BRepAdaptor_Surface plain(FindPlainFace(iFace), true);
+    const BRepAdaptor_Surface plain(FindRoundPatch(iFace), true);
     if (const auto edges = RoundIsoclines(plain, iDirection, iAngle).Find()) return *edges;
   }
   const BRepAdaptor_Surface face(iFace, true);
