@@ -223,8 +223,9 @@ bool HasNoLength(const TopoDS_Edge& iEdge) {
   const double leastLength = 100 * Precision::Confusion();
   const TopoDS_Vertex first = TopExp::FirstVertex(iEdge), last = TopExp::LastVertex(iEdge);
   if (BRep_Tool::Degenerated(iEdge) || first.IsNull() || last.IsNull() || first.IsSame(last)) return false;
-  if (BRep_Tool::Pnt(first).SquareDistance(BRep_Tool::Pnt(last)) > leastLength * leastLength) return false;
-  return GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(iEdge)) < leastLength;
+  const BRepAdaptor_Curve curve(iEdge);
+  const gp_Pnt from = curve.Value(curve.FirstParameter()), to = curve.Value(curve.LastParameter());
+  return from.SquareDistance(to) <= leastLength * leastLength && GCPnts_AbscissaPoint::Length(curve) < leastLength;
 }
 
 void DrawTogether(const std::vector<TopoDS_Edge>& iEdges, ShapeBuild_ReShape& ioContext) {

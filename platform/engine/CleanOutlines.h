@@ -11,7 +11,7 @@
 // one edge in common.
 TopoDS_Shape CleanOutlines(const TopoDS_Shape& iShape);
 
-// Of an edge between two vertices that lie no farther apart than gaps do.
+// Of an edge that goes from one vertex to another, but is no longer than gaps are.
 bool HasNoLength(const TopoDS_Edge& iEdge);
 // Takes such edges out; their ends become one vertex.
 void DrawTogether(const std::vector<TopoDS_Edge>& iEdges, ShapeBuild_ReShape& ioContext);

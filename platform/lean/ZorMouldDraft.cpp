@@ -154,9 +154,9 @@ ZorBody* ZorDraftForMould(ZorTopData* iTopData, ZorBody* iSolid, const ZorMouldD
     elementary.BringBack(drafted);
     if (oHasFilledShadows) *oHasFilledShadows = drafted.HasFilledShadows;
     if (drafted.Shape.IsNull()) return;
-    JoinNearCorners(ShapeOf(iSolid), drafted);
     request.Memory->BeforeDrawing.emplace(drafted.Shape, ShapeOf(iSolid));
     DrawMeetingsPrecisely(drafted.Shape, ShapeOf(iSolid));
+    JoinNearCorners(ShapeOf(iSolid), drafted);
     WidenToCorners(drafted.Shape, ShapeOf(iSolid));
     ResultExpectation expectation;
     expectation.Dimension = 3;

@@ -494,7 +494,8 @@ TEST(ShapeImport, SmoothEdgesOffTheirFacesStayAsTheyAre) {
   EXPECT_EQ(curve.NbPoles(), through.Curve()->NbPoles());
 }
 
-// An edge of the box in three pieces, of which the middle one has no length: it goes.
+// An edge of the box in three pieces, of which the middle one has no length: it goes, also where its ends lie apart, as wide ones
+// may.
 TEST(ShapeImport, PiecesWithoutLengthGo) {
   const TopoDS_Shape box = MakeBox({0, 0, 0}, {10, 10, 10});
   const BRep_Builder builder;
@@ -502,25 +503,27 @@ TEST(ShapeImport, PiecesWithoutLengthGo) {
   double from = 0, to = 0;
   const Handle(Geom_Curve) curve = BRep_Tool::Curve(edge, from, to);
   const double places[] = {from, 4, 4 + 1e-9, to};
-  TopoDS_Vertex ends[] = {TopExp::FirstVertex(edge), {}, {}, TopExp::LastVertex(edge)};
-  for (const int k : {1, 2}) builder.MakeVertex(ends[k], curve->Value(places[k]), 1e-7);
-  TopoDS_Wire pieces;
-  builder.MakeWire(pieces);
-  for (const int k : {0, 1, 2}) {
-    TopoDS_Edge piece = TopoDS::Edge(edge.EmptyCopied());
-    builder.Add(piece, ends[k].Oriented(TopAbs_FORWARD));
-    builder.Add(piece, ends[k + 1].Oriented(TopAbs_REVERSED));
-    builder.Range(piece, places[k], places[k + 1]);
-    builder.Add(pieces, piece);
+  for (const double apart : {0., 4e-4}) {
+    TopoDS_Vertex ends[] = {TopExp::FirstVertex(edge), {}, {}, TopExp::LastVertex(edge)};
+    for (const int k : {1, 2}) builder.MakeVertex(ends[k], curve->Value(places[k] + (k - 1.5) * 2 * apart), 1e-7 + 1.01 * apart);
+    TopoDS_Wire pieces;
+    builder.MakeWire(pieces);
+    for (const int k : {0, 1, 2}) {
+      TopoDS_Edge piece = TopoDS::Edge(edge.EmptyCopied());
+      builder.Add(piece, ends[k].Oriented(TopAbs_FORWARD));
+      builder.Add(piece, ends[k + 1].Oriented(TopAbs_REVERSED));
+      builder.Range(piece, places[k], places[k + 1]);
+      builder.Add(pieces, piece);
+    }
+    BRepTools_ReShape cut;
+    cut.Replace(edge, pieces);
+    const TestFactory factory = MakeFactory();
+    const TopoDS_Shape shape = ZorGetShapeOfBody(ZorCreateBodyFromShape(factory.get(), cut.Apply(box)));
+    EXPECT_TRUE(IsValid(shape)) << apart;
+    TopTools_IndexedMapOfShape edges;
+    TopExp::MapShapes(shape, TopAbs_EDGE, edges);
+    EXPECT_EQ(edges.Extent(), 13) << apart;
   }
-  BRepTools_ReShape cut;
-  cut.Replace(edge, pieces);
-  const TestFactory factory = MakeFactory();
-  const TopoDS_Shape shape = ZorGetShapeOfBody(ZorCreateBodyFromShape(factory.get(), cut.Apply(box)));
-  EXPECT_TRUE(IsValid(shape));
-  TopTools_IndexedMapOfShape edges;
-  TopExp::MapShapes(shape, TopAbs_EDGE, edges);
-  EXPECT_EQ(edges.Extent(), 13);
 }
 
 // Two bores that meet touch each other there. The line along which the second one is cut ends a little beside that place, as the
