@@ -62,7 +62,7 @@ class WedgeEndFinder {
       return std::ranges::any_of(straight, [&](const TopoDS_Edge& iOther) { return iOther.IsSame(iEdge); });
     };
     for (const TopoDS_Edge& edge : straight) {
-      const gp_Vec normal = BorderAt(edge, iWall, 0.5)->Normal;
+      const gp_Vec normal = FindWayAlongBars(edge, iWall, straight);
       if (iBlock.GetRulings() && RunsRound(edge, iWall, *iBlock.GetRulings()))
         throw Standard_Failure("a round wall would end with a level step");
       const Handle(Geom_Surface) plane = FindPlaneBeside(edge, iWall);
@@ -76,6 +76,22 @@ class WedgeEndFinder {
         if (!std::ranges::all_of(around.FindFromKey(end.Current()), isStraight))
           AppendTail(edge, TopoDS::Vertex(end.Current()), normal, plane, straight, iBlock);
     }
+  }
+
+  // Out of the wall. Of real data, a bar or bore beside the edge slants by a hair: along straight lines on it that don't the
+  // engine would go in steps of that size.
+  gp_Vec FindWayAlongBars(const TopoDS_Edge& iEdge, const TopoDS_Face& iWall, const std::vector<TopoDS_Edge>& iStraight) const {
+    constexpr double hair = 1e-6;
+    const gp_Vec normal = BorderAt(iEdge, iWall, 0.5)->Normal;
+    for (const TopoDS_Edge& other : iStraight) {
+      TopoDS_Vertex common;
+      if (other.IsSame(iEdge) || !TopExp::CommonVertex(iEdge, other, common)) continue;
+      if (const auto arc = FindArc(other, iWall)) {
+        const gp_Vec along(GeomAdaptor_Surface(arc->Surface).Cylinder().Axis().Direction());
+        if ((along ^ normal).Magnitude() < hair) return along * normal < 0 ? -along : along;
+      }
+    }
+    return normal;
   }
 
   static bool LieOnOneSide(const TopTools_MapOfShape& iPieces, const Handle(Geom_Surface) & iPlane) {
