@@ -367,14 +367,14 @@ std::optional<StripPlace> StopEnd::PlaceBeyond(const StripPlace& iPlace, double 
 
 // Whether all of the ball's section lies ahead of the stop.
 bool StopEnd::IsBeyond(const BallStation& iBall, const StopSection& iStop) const {
-  constexpr int samples = 8;
-  const gp_Vec from = iBall.Point[0] - iBall.Centre, to = iBall.Point[1] - iBall.Centre;
-  for (int k = 0; k <= samples; ++k) {
-    const gp_Vec toArc = from + (to - from) * (double(k) / samples);
-    const gp_Vec point = iBall.Centre + toArc * (iBall.Radius / toArc.Magnitude());
-    if ((point - iStop.Ball.Point[0]) * iStop.Normal * (_End ? 1 : -1) <= 0) return false;
-  }
-  return true;
+  const gp_Vec from = iBall.Point[0] - iBall.Centre, to = iBall.Point[1] - iBall.Centre, axis = from ^ to;
+  const gp_Vec ahead = iStop.Normal * (_End ? 1 : -1);
+  const auto isAhead = [&](const gp_Vec& iToPoint) { return (iBall.Centre + iToPoint - iStop.Ball.Point[0]) * ahead > 0; };
+  if (!isAhead(from) || !isAhead(to)) return false;
+  // Between both ends the farthest back lies where the section runs along the stop.
+  const gp_Vec back = axis ^ (axis ^ ahead);
+  const bool isBetween = (from ^ back) * axis > 0 && (back ^ to) * axis > 0;
+  return !isBetween || isAhead(back * (iBall.Radius / back.Magnitude()));
 }
 
 // In a plane that leans ahead, if the strip goes on far enough: then the edge stays sharp from beyond the place on where the ball

@@ -1049,7 +1049,7 @@ TEST(SolidRounder, StopsLeanRoundPins) {
   const double radius = 2, away = radius + 0.02;
   const TopoDS_Shape walls = Fuse(MakeBox({-20, away, 0}, {20, 20, 20}), MakeBox({-20, -20, 0}, {-away, 20, 20}));
   const TopoDS_Shape floor = Fuse(MakeBox({-20, -20, -5}, {20, 20, 0}), walls);
-  for (const double pin : {1.5, 1.9}) {
+  for (const double pin : {1.5, 1.9, 2.0}) {
     const auto isAtFoot = [&](const gp_Pnt& iMiddle) {
       return std::abs(iMiddle.Z()) < 1e-6 && std::abs(std::hypot(iMiddle.X(), iMiddle.Y()) - pin) < 1e-6;
     };
@@ -1856,7 +1856,7 @@ TEST(SolidRounder, RimsAreNotDividedJustBesideACorner) {
 }
 
 // A wall stands on a plate that is hardly thicker than the ball. The strip of the wall's upright edge goes on round the fillet at
-// its foot as far as the plate leaves the ball room.
+// its foot as far as the plate leaves the ball room, and its stop leans over the edge beyond.
 TEST(SolidRounder, TurnsRoundFilletsAsFarAsThereIsRoom) {
   const double radius = 2, thickness = 1.05 * radius, front = 20;
   const TopoDS_Shape solid = Fuse(MakeBox({0, 0, 0}, {40, 30, thickness}), MakeBox({front, 0, 0}, {40, 30, 20}));
@@ -1868,7 +1868,8 @@ TEST(SolidRounder, TurnsRoundFilletsAsFarAsThereIsRoom) {
            std::abs(std::hypot(iMiddle.X() - front + radius, iMiddle.Z() - thickness - radius) - radius) < 1e-6;
   };
   const double most = M_PI / 2 - std::asin(thickness / (2 * radius));  // where it touches the plate's other side
-  EXPECT_NEAR(MeasureEdges(rounded.Shape, isOnArc), most * radius, 0.03 * radius);
+  const double lean = 0.3;                                             // in radii
+  EXPECT_NEAR(MeasureEdges(rounded.Shape, isOnArc), (most - lean) * radius, 0.03 * radius);
 }
 
 // A strip goes on for a while past the pocket that stops it, but not up to the corner. That is as round as the ball, which turns
