@@ -69,6 +69,7 @@ bool StaysInFile(const TopoDS_Shape& iFace) {
 
 bool DoWiresTouchAlong(const TopoDS_Face& iFace, const std::function<bool(const TopoDS_Edge&)>& iIsOld) {
   constexpr double leastAngle = 1e-3, precise = 1e-6;
+  constexpr double wide = 1e-4, angleAtWide = 0.02;  // of a corner, from which on they part later
   struct End {
     TopoDS_Vertex Corner;
     gp_Vec Way;
@@ -77,6 +78,7 @@ bool DoWiresTouchAlong(const TopoDS_Face& iFace, const std::function<bool(const 
   };
   std::vector<End> ends;
   const std::vector<TopoDS_Shape> wires = PartsOfKind(iFace, TopAbs_WIRE);
+  if (wires.size() < 2) return false;
   for (std::size_t wire = 0; wire < wires.size(); ++wire)
     for (const TopoDS_Edge& edge : EdgesIn(wires[wire])) {
       if (BRep_Tool::Degenerated(edge)) continue;
@@ -90,9 +92,11 @@ bool DoWiresTouchAlong(const TopoDS_Face& iFace, const std::function<bool(const 
       ends.push_back({TopExp::LastVertex(edge), last, wire, isOld, isRough});
     }
   const auto touch = [](const End& iOne, const End& iOther) {
-    return iOne.Wire != iOther.Wire && !(iOne.IsOld && iOther.IsOld) && (iOne.IsRough || iOther.IsRough) &&
-           iOne.Corner.IsSame(iOther.Corner) &&
-           iOne.Way.Crossed(iOther.Way).Magnitude() < leastAngle * iOne.Way.Magnitude() * iOther.Way.Magnitude();
+    if (iOne.Wire == iOther.Wire || (iOne.IsOld && iOther.IsOld) || !iOne.Corner.IsSame(iOther.Corner)) return false;
+    const bool isWide = BRep_Tool::Tolerance(iOne.Corner) > wide;
+    if (!isWide && !iOne.IsRough && !iOther.IsRough) return false;
+    return iOne.Way.Crossed(iOther.Way).Magnitude() <
+           (isWide ? angleAtWide : leastAngle) * iOne.Way.Magnitude() * iOther.Way.Magnitude();
   };
   return std::ranges::any_of(
       ends, [&](const End& iOne) { return std::ranges::any_of(ends, [&](const End& iOther) { return touch(iOne, iOther); }); });
@@ -100,7 +104,8 @@ bool DoWiresTouchAlong(const TopoDS_Face& iFace, const std::function<bool(const 
 
 bool HidesGapsFromFile(const TopoDS_Shape& iFace, double iWidth, const std::function<bool(const TopoDS_Edge&)>& iIsOld) {
   constexpr double leastSlimness = 20;  // how many times as long as off
-  if (std::ranges::any_of(EdgesIn(iFace), [&](const TopoDS_Edge& iEdge) { return !iIsOld(iEdge) && LiesWithinCorner(iEdge); }))
+  if (std::ranges::any_of(EdgesIn(iFace), [&](const TopoDS_Edge& iEdge) { return !iIsOld(iEdge) && LiesWithinCorner(iEdge); }) ||
+      DoWiresTouchAlong(TopoDS::Face(iFace), iIsOld))
     return true;
   const auto isWide = [&](const TopoDS_Edge& iEdge) {
     const double width = BRep_Tool::Tolerance(iEdge);

@@ -11,10 +11,10 @@
 bool StaysInFile(const TopoDS_Shape& iFace);
 bool IsValidInFile(const TopoDS_Shape& iShape);  // or solid, whose faces may spoil each other
 // The same of a face whose edges may be off by more than the width, which a file doesn't tell, or that is turned about an axis,
-// where readers may lose the edge at its pole, or that has an edge within a corner of its own; others stay. Old edges apart:
-// those did so before.
+// where readers may lose the edge at its pole, that has an edge within a corner of its own, or whose wires touch as below; others
+// stay. Old edges apart: those did so before.
 ZorPlatformAPI bool HidesGapsFromFile(const TopoDS_Shape& iFace, double iWidth,
                                       const std::function<bool(const TopoDS_Edge&)>& iIsOld);
-// Whether wires of a face meet in a vertex without crossing there, as where a bore touches a floor, and one runs but roughly.
-// Without tolerances their edges run into each other beside it. Old edges apart.
+// Whether wires of a face meet in a vertex without crossing there, as where a bore touches a floor, and one runs but roughly, or
+// the vertex is wide. Without tolerances their edges run into each other beside it. Old edges apart.
 ZorPlatformAPI bool DoWiresTouchAlong(const TopoDS_Face& iFace, const std::function<bool(const TopoDS_Edge&)>& iIsOld);

@@ -558,8 +558,9 @@ TEST(SkinJudge, FindsEdgesWithinTheirCorner) {
 
 // A bore whose rim touches the border of its face: a file tells no tolerances, and without these both cross beside the corner.
 TEST(SkinJudge, FindsWiresThatTouchAlong) {
-  const auto makeFace = [](double iCorner, double iTolerance) {
+  const auto makeFace = [](double iCorner, double iTolerance, double iWidth = 1e-5) {
     const TopoDS_Vertex corner = BRepBuilderAPI_MakeVertex(gp_Pnt(0, 0, 0));
+    BRep_Builder().UpdateVertex(corner, iWidth);
     const gp_Pnt far[] = {{10, iCorner, 0}, {10, 20, 0}, {-10, 20, 0}, {-10, iCorner, 0}};
     BRepBuilderAPI_MakePolygon border;
     border.Add(corner);
@@ -576,6 +577,10 @@ TEST(SkinJudge, FindsWiresThatTouchAlong) {
   EXPECT_FALSE(DoWiresTouchAlong(makeFace(0, 1e-5), isAnyOld(true)));
   EXPECT_FALSE(DoWiresTouchAlong(makeFace(0, 1e-7), isAnyOld(false)));
   EXPECT_FALSE(DoWiresTouchAlong(makeFace(-5, 1e-5), isAnyOld(false)));
+  // From a wide corner on they may also part slowly.
+  EXPECT_TRUE(DoWiresTouchAlong(makeFace(-0.1, 1e-7, 1e-3), isAnyOld(false)));
+  EXPECT_FALSE(DoWiresTouchAlong(makeFace(-0.1, 1e-7), isAnyOld(false)));
+  EXPECT_TRUE(HidesGapsFromFile(makeFace(-0.1, 1e-7, 1e-3), 0.01, isAnyOld(false)));
 }
 
 TEST(SkinJudge, Drafts) {
