@@ -4,8 +4,10 @@
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepBuilderAPI_Copy.hxx>
 #include <BRepCheck_Analyzer.hxx>
+#include <BRepGProp.hxx>
 #include <BRep_Tool.hxx>
 #include <GCPnts_AbscissaPoint.hxx>
+#include <GProp_GProps.hxx>
 #include <Precision.hxx>
 #include <ShapeBuild_Edge.hxx>
 #include <ShapeFix_Shape.hxx>
@@ -17,6 +19,7 @@
 #include <TopoDS_Iterator.hxx>
 #include <TopoDS_Vertex.hxx>
 #include <algorithm>
+#include <cmath>
 #include <vector>
 
 #include "engine/ZorShapeParts.h"
@@ -46,6 +49,15 @@ TopoDS_Shape HealAsReaders(const TopoDS_Shape& iShape) {
   return healing.Shape();
 }
 
+// Faces that all but touch may get other borders, with which they are valid still.
+bool HasVolumeOf(const TopoDS_Shape& iHealed, const TopoDS_Shape& iSolid) {
+  constexpr double same = 1e-6;
+  GProp_GProps now, before;
+  BRepGProp::VolumeProperties(iHealed, now);
+  BRepGProp::VolumeProperties(iSolid, before);
+  return std::abs(now.Mass() - before.Mass()) <= same * std::abs(before.Mass());
+}
+
 // Whether one of its own corners covers the edge, with a gap beside it: meshes and files go wrong there.
 bool LiesWithinCorner(const TopoDS_Edge& iEdge) {
   if (BRep_Tool::Degenerated(iEdge)) return false;
@@ -59,7 +71,8 @@ bool LiesWithinCorner(const TopoDS_Edge& iEdge) {
 
 bool IsValidInFile(const TopoDS_Shape& iShape) {
   const TopoDS_Shape healed = HealAsReaders(iShape);
-  return !healed.IsNull() && BRepCheck_Analyzer(healed).IsValid();
+  return !healed.IsNull() && BRepCheck_Analyzer(healed).IsValid() &&
+         (iShape.ShapeType() >= TopAbs_FACE || HasVolumeOf(healed, iShape));
 }
 
 bool StaysInFile(const TopoDS_Shape& iFace) {

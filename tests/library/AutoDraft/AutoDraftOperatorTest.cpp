@@ -192,6 +192,24 @@ TEST_F(AutoDraft, WallsMayMeetAlmostInAPoint) {
   }
 }
 
+// As in files. Where both lean, a face without width is left between them.
+TEST_F(AutoDraft, HalvesOfGroovesMayBeOffByAHair) {
+  constexpr double depth = 10;
+  const auto measure = [&](double iOff) {
+    const TopoDS_Shape inner = BRepAlgoAPI_Common(MakeCylinder({depth, 0, -1}, 1.4, 30), MakeBox({0, -5, -5}, {depth, 5, 40})),
+                       outer =
+                           BRepAlgoAPI_Common(MakeCylinder({depth, iOff, -1}, 1.4, 30), MakeBox({depth, -5, -5}, {20, 5, 40}));
+    const TopoDS_Shape block = Cut(Cut(MakeBox({0, -10, 0}, {depth + 0.5, 10, 20}), inner), outer);
+    const auto draft = Create(block, 1, Draft::Remove);
+    draft->SetPartingBody(MakePlane(0));
+    return Measure(*draft, block);
+  };
+  double exact = 0;
+  EXPECT_EQ(ErrorOf([&] { exact = measure(0); }), "");
+  EXPECT_LT(exact, -100);
+  EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(measure(1e-6), exact, 1e-3); }), "");
+}
+
 TEST_F(AutoDraft, SolidsMayStandSideBySide) {
   const TopoDS_Shape post = MakeBox({10, 10, 10}, {30, 30, 40}), other = MakeBox({70, 10, 10}, {90, 30, 40});
   TopoDS_Compound posts;

@@ -22,6 +22,7 @@
 #include "cut/ZorHybAssemble.h"
 #include "cut/ZorHybSplit.h"
 #include "cut/ZorKeptCells.h"
+#include "cut/ZorSliverFaces.h"
 #include "judge/ZorSkinJudge.h"
 #include "lean/ZorMouldDraft.h"
 #include "math/ZorMathConstants.h"
@@ -271,6 +272,17 @@ static bool HasCommonPlace(const std::vector<ZorSkinFault>& iFaults, const std::
   });
 }
 
+// Where walls meet but for a trifle, also with pieces of old ones, they leave faces without width. Null where none can go.
+static ZorTemporary<ZorBody> WithoutSlivers(ZorBody* iDrafted, const ZorBody* iSolid, ZorTopData* ioTopData) {
+  ZorTemporary<ZorBody> closed;
+  try {
+    while (ZorBody* const next = ZorCloseSlivers(ioTopData, closed ? closed.get() : iDrafted, iSolid)) closed.reset(next);
+  } catch (ZorXHContext&) {
+    // The others stay.
+  }
+  return closed;
+}
+
 // A solid with all walls that can lean by themselves. Null when there are none. Where the result isn't sound, the walls to blame
 // stay as they are.
 ZorPersistentBody* Body::DraftWalls(ZorPersistentBody* iStart, ZorPersistentCellsJournal* ioJournal) const {
@@ -316,7 +328,13 @@ ZorPersistentBody* Body::DraftWalls(ZorPersistentBody* iStart, ZorPersistentCell
     }
     if (!drafted) return takeFilled();
     ZorSkinFindings findings;
-    const std::vector<ZorSkinFault> faults = GetJudge().FindFaults(*drafted, false, &findings);
+    std::vector<ZorSkinFault> faults = GetJudge().FindFaults(*drafted, false, &findings);
+    if (!faults.empty())  // no wall has to stay for slivers
+      if (ZorTemporary<ZorBody> closed = WithoutSlivers(drafted.get(), solid, &topData);
+          closed && GetJudge().FindFaults(*closed, false, &findings).empty() && GetJudge().IsValidInFile(*closed)) {
+        drafted = std::move(closed);
+        faults.clear();
+      }
     if (filled) {
       constexpr double few = 3e-2;  // of the skin
       return faults.empty() && findings.Held < filled->Held + few ? TakeDraft(std::move(drafted), iStart, journal, ioJournal)
