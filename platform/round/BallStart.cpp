@@ -33,7 +33,8 @@ class BallGrowth {
     const double radius = _Roller._Radius;
     const gp_Vec normal = _Last.Along;
     if (!_IsSound) return {};
-    BallStation sound = _Last;  // in touch, before it tries to cross a border
+    BallStation sound = _Last, before = _Last;  // in touch: the last one, and that before it crossed a border
+    const auto reachBorder = [&] { return ReachBorder(sound) || ReachBorder(before); };
     for (double have = 0, step = radius / 2; have < radius * (1 - 1e-9);) {
       const double want = std::min(radius, have + step);
       BallStation next = _Last;
@@ -42,16 +43,20 @@ class BallGrowth {
       bool isCrossed = false;
       _IsAtEnd = false;
       if (!_Roller.Touch(next, _At, normal) || !Cross(next, normal, step, isCrossed)) {
-        if (_IsAtEnd && RunsStraight()) return {};                    // smaller steps lead to the same place
-        if (next.Fit == BallFit::Tight && IsInside(next)) return {};  // on a face that is rounder than the ball
+        if (_IsAtEnd && RunsStraight()) return {};           // smaller steps lead to the same place
+        if (next.Fit == BallFit::Tight && IsInside(next)) {  // on a face that is rounder than the ball
+          if (!reachBorder()) return {};
+          break;
+        }
         // About as far as there is room; where a face bends that takes a few tries.
         step = _IsAtEnd ? std::clamp(0.98 * _ExitAt * (want - have), step / 8, 0.9 * step) : step / 2;
         if (step >= radius / (_IsAtEnd ? 300 : 2000)) continue;
-        if (_IsAtEnd || !ReachBorder(sound, have)) return {};
+        if (_IsAtEnd || !reachBorder()) return {};
         break;
       }
       for (int i = 0; i < 2; ++i)
         _Speed[i] = isCrossed ? gp_Vec2d() : gp_Vec2d(_Last.On[i].Params, next.On[i].Params) / (want - have);
+      if (isCrossed) before = sound;
       _Last = sound = next;
       have = want;
       if (!isCrossed) step *= 2;
@@ -73,10 +78,10 @@ class BallGrowth {
 
   // Beside another fillet a wall may be just as high as the ball: that then touches it at the border between both, and has no
   // place beyond.
-  bool ReachBorder(const BallStation& iBefore, double iHave) {
+  bool ReachBorder(const BallStation& iBefore) {
     BallStation whole = iBefore;
     whole.Radius = _Roller._Radius;
-    for (int i = 0; i < 2; ++i) whole.On[i].Params.Translate(_Speed[i] * (whole.Radius - iHave));
+    for (int i = 0; i < 2; ++i) whole.On[i].Params.Translate(_Speed[i] * (whole.Radius - iBefore.Radius));
     if (!_Roller.Touch(whole, _At, iBefore.Along) || !IsInside(whole)) return false;
     _Last = whole;
     return true;

@@ -4,12 +4,15 @@
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepAlgoAPI_Cut.hxx>
 #include <BRepAlgoAPI_Fuse.hxx>
+#include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
 #include <BRepGProp.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
 #include <GProp_GProps.hxx>
+#include <IntTools_Context.hxx>
 #include <TopExp.hxx>
 #include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
@@ -77,12 +80,40 @@ bool HoledValleys::AddHoles(int iEdge, int iFace) {
   return isAny;
 }
 
+// What of the wall's plane a groove leaves within its outline, as that of a letter may.
+std::vector<TopoDS_Face> HoledValleys::FindIslands(const TopoDS_Face& iLid, int iFace) const {
+  constexpr double away = 1e-5;
+  const FaceNet& net = _Solid.Net();
+  const gp_Pln plane = net.GetFace(iFace).Surface->Plane();
+  const Handle(IntTools_Context) context = new IntTools_Context;
+  Bnd_Box place;
+  BRepBndLib::Add(iLid, place);
+  std::vector<TopoDS_Face> islands;
+  for (int face = 0; face < net.GetFaceCount(); ++face) {
+    if (face == iFace || net.GetFace(face).Surface->GetType() != GeomAbs_Plane || net.GetBox(face).IsOut(place)) continue;
+    const auto isWithin = [&](const TopoDS_Shape& iVertex) {
+      const gp_Pnt point = BRep_Tool::Pnt(TopoDS::Vertex(iVertex));
+      return plane.Distance(point) < away && context->IsPointInFace(point, iLid, away);
+    };
+    if (std::ranges::all_of(PartsOfKind(net.GetFace(face).Face, TopAbs_VERTEX), isWithin))
+      islands.push_back(net.GetFace(face).Face);
+  }
+  return islands;
+}
+
 // False where something stands there, or the ball would drop into it.
 bool HoledValleys::AddHole(const TopoDS_Wire& iRim, int iFace, double iRadius) {
   constexpr double depth = 0.25, height = 3;  // in radii
   const FaceNet& net = _Solid.Net();
-  BRepBuilderAPI_MakeFace lid(net.GetFace(iFace).Surface->Plane(), iRim);
+  const gp_Pln plane = net.GetFace(iFace).Surface->Plane();
+  BRepBuilderAPI_MakeFace lid(plane, iRim);
   if (!lid.IsDone()) return false;
+  const std::vector<TopoDS_Face> islands = FindIslands(lid.Face(), iFace);
+  for (const TopoDS_Face& island : islands) {
+    BRepBuilderAPI_MakeFace alone(plane, OuterWireOf(island));
+    if (!alone.IsDone() || island.NbChildren() > 1) return false;
+    lid.Add(TopoDS::Wire(OuterWireOf(alone.Face()).Reversed()));
+  }
   GProp_GProps size;
   BRepGProp::SurfaceProperties(lid.Face(), size);
   gp_Pnt inside;
@@ -94,6 +125,8 @@ bool HoledValleys::AddHole(const TopoDS_Wire& iRim, int iFace, double iRadius) {
   if (!_Matter) _Matter = std::make_unique<BRepClass3d_SolidClassifier>(_View.Progress.Shape);
   _Matter->Perform(inside.Translated(normal * (-1e-3 * iRadius)), 1e-7);
   if (_Matter->State() != TopAbs_OUT) return false;
+  _Lids.push_back(lid.Face());
+  _Lids.insert(_Lids.end(), islands.begin(), islands.end());
   _Plugs.Append(BRepPrimAPI_MakePrism(lid.Face(), normal * (-depth * iRadius)).Shape());
   _Mouths.Append(BRepPrimAPI_MakePrism(lid.Face(), normal * (height * iRadius)).Shape());
   return true;
@@ -118,22 +151,43 @@ static double FindRoom(const SharpSolid& iSolid, int iEdge, double iRadius) {
   return share > 0 ? share * iSolid.LengthOf(iEdge) : 0;
 }
 
-// Whether balls have more room where the walls have no holes: to fill these takes much longer.
-bool HoledValleys::IsAnyHeldUp() const {
-  TopTools_DataMapOfShapeShape walls;
-  for (int face = 0; face < _Solid.Net().GetFaceCount(); ++face) {
-    const TopoDS_Shape holed = _Solid.Net().GetFace(face).Face.Oriented(TopAbs_FORWARD);
+// The solid with faces that go on over the holes within these rims.
+template <class IsRim>
+static TopoDS_Shape CloseHoles(const TopoDS_Shape& iSolid, const IsRim& iIsRim, TopTools_DataMapOfShapeShape iExchanged = {}) {
+  for (const TopoDS_Face& face : FacesIn(iSolid)) {
+    const TopoDS_Shape holed = face.Oriented(TopAbs_FORWARD);
+    if (iExchanged.IsBound(holed)) continue;
     TopoDS_Shape whole = holed.EmptyCopied();
     bool hasRims = false;
     for (TopoDS_Iterator wire(holed); wire.More(); wire.Next()) {
-      const bool isRim = _Rims.Contains(wire.Value());
+      const bool isRim = iIsRim(wire.Value());
       hasRims = hasRims || isRim;
       if (!isRim) BRep_Builder().Add(whole, wire.Value());
     }
-    if (hasRims) walls.Bind(holed, whole);
+    if (hasRims) iExchanged.Bind(holed, whole);
   }
+  return ExchangeFaces(iSolid, iExchanged);
+}
+
+// What fills a hole becomes one face with the wall round it: the end of a strip may cross the rim.
+static TopoDS_Shape JoinLids(const TopoDS_Shape& iFilled, const std::vector<TopoDS_Shape>& iLids) {
+  TopTools_MapOfShape rims;  // edges
+  TopTools_DataMapOfShapeShape gone;
+  for (const TopoDS_Shape& lid : iLids) {
+    gone.Bind(lid, TopoDS_Shape());
+    for (const TopoDS_Edge& edge : EdgesIn(lid)) rims.Add(edge);
+  }
+  const auto isRim = [&](const TopoDS_Shape& iWire) {
+    return std::ranges::all_of(EdgesIn(iWire), [&](const TopoDS_Edge& iEdge) { return rims.Contains(iEdge); });
+  };
+  return CloseHoles(iFilled, isRim, gone);
+}
+
+// Whether balls have more room where the walls have no holes: to fill these takes much longer.
+bool HoledValleys::IsAnyHeldUp() const {
   SharpSolid solid;
-  solid.Read(ExchangeFaces(_View.Progress.Shape, walls), 1e-3 * _View.Task.SmallestRadius());
+  const auto isRim = [&](const TopoDS_Shape& iWire) { return _Rims.Contains(iWire); };
+  solid.Read(CloseHoles(_View.Progress.Shape, isRim), 1e-3 * _View.Task.SmallestRadius());
   return std::ranges::any_of(_Valleys, [&](int iValley) {
     const double radius = _View.RadiusOf(iValley);
     const int edge = solid.Net().FindEdge(_Solid.Net().GetEdge(iValley));
@@ -147,7 +201,13 @@ HoledValleys::FilledSolid HoledValleys::Fill() const {
   if (!Combine(fuse, _View.Progress.Shape, _Plugs)) return {};
   const std::vector<TopoDS_Shape> solids = PartsOfKind(fuse.Shape(), TopAbs_SOLID);
   if (solids.size() != 1) return {};
-  FilledSolid filled{solids[0], {}};
+  std::vector<TopoDS_Shape> lids;
+  for (const TopoDS_Shape& lid : _Lids) {
+    const TopTools_ListOfShape& images = fuse.Modified(lid);
+    lids.insert(lids.end(), images.begin(), images.end());
+    if (images.IsEmpty() && !fuse.IsDeleted(lid)) lids.push_back(lid);
+  }
+  FilledSolid filled{JoinLids(solids[0], lids), {}};
   SharpSolid solid;
   solid.Read(filled.Shape, 1e-3 * _View.Task.SmallestRadius());
   for (const int valley : _Valleys) {

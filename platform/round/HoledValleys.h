@@ -35,6 +35,7 @@ class HoledValleys {
  private:
   bool AddHoles(int iEdge, int iFace);
   bool AddHole(const TopoDS_Wire& iRim, int iFace, double iRadius);
+  std::vector<TopoDS_Face> FindIslands(const TopoDS_Face& iLid, int iFace) const;
   bool IsAnyHeldUp() const;
   std::vector<TopoDS_Shape> SupportsOf(const TopoDS_Face& iNew) const;
 
@@ -42,6 +43,7 @@ class HoledValleys {
   const SharpSolid& _Solid;
   std::vector<int> _Valleys;
   TopTools_MapOfShape _Seen, _Rims;                      // wires: looked at, and those of holes
+  std::vector<TopoDS_Shape> _Lids;                       // in their place
   TopTools_ListOfShape _Plugs, _Mouths;                  // in the holes, and all in front of them
   std::unique_ptr<BRepClass3d_SolidClassifier> _Matter;  // made when first asked: that looks at all faces
 };

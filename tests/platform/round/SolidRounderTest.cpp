@@ -1304,15 +1304,19 @@ TEST(SolidRounder, RoundsStepsAsHighAsTheBall) {
 
 // The second ball touches the wall where the first one's strip begins, or a hair beyond that.
 TEST(SolidRounder, RoundsBothRimsOfAWallAsHighAsTwoBalls) {
-  const double radius = 1, height = 2 * radius - 1e-5, length = 40;
-  const TopoDS_Shape plate = MakeBox({0, 0, 0}, {length, 20, height});
-  const auto isAt = [&](double iHeight) {
-    return [=](const gp_Pnt& iMiddle) { return iMiddle.IsEqual({length / 2, 0, iHeight}, 1e-6); };
-  };
-  const RoundedSolid rounded = Round(Round(plate, radius, isAt(0)).Shape, radius, isAt(height));
-  EXPECT_TRUE(rounded.Left.empty());
-  EXPECT_TRUE(IsValid(rounded.Shape));
-  EXPECT_NEAR(VolumeOf(plate) - VolumeOf(rounded.Shape), 2 * (1 - M_PI / 4) * radius * radius * length, 1e-3);
+  const double radius = 1, length = 40;
+  for (const double hair : {1e-5, 1e-3}) {
+    const double height = 2 * radius - hair;
+    const TopoDS_Shape plate = MakeBox({0, 0, 0}, {length, 20, height});
+    const auto isAt = [&](double iHeight) {
+      return [=](const gp_Pnt& iMiddle) { return iMiddle.IsEqual({length / 2, 0, iHeight}, 1e-6); };
+    };
+    const RoundedSolid rounded = Round(Round(plate, radius, isAt(0)).Shape, radius, isAt(height));
+    EXPECT_TRUE(rounded.Left.empty()) << hair;
+    EXPECT_TRUE(IsValid(rounded.Shape)) << hair;
+    EXPECT_NEAR(VolumeOf(plate) - VolumeOf(rounded.Shape), 2 * (1 - M_PI / 4) * radius * radius * length, 10 * hair * length)
+        << hair;
+  }
 }
 
 // A countersink too narrow for the ball doesn't make a step of the wall below it.
@@ -2550,6 +2554,22 @@ TEST(SolidRounder, RoundsValleysPastHolesBesideThem) {
   EXPECT_TRUE(IsValid(rounded.Shape));
   EXPECT_EQ(MeasureEdges(rounded.Shape, isValley), 0);
   BRepClass3d_SolidClassifier place(rounded.Shape, {1, 3.5, 0}, 1e-6);
+  EXPECT_EQ(place.State(), TopAbs_OUT);
+}
+
+// The same with a groove round an island, on which the strip would end.
+TEST(SolidRounder, RoundsValleysPastGroovesRoundIslands) {
+  const auto makePin = [](double iRadius) {
+    return BRepPrimAPI_MakeCylinder(gp_Ax2({-0.4, 4.6, 2.6}, gp::DX()), iRadius, 4).Shape();
+  };
+  const TopoDS_Shape plate = Cut(MakeBox({-3, -12, -8}, {0, 12, 8}), Cut(makePin(2.5), makePin(2.1)));
+  const TopoDS_Shape solid = Divide(Fuse(plate, MakeCylinder({2.3, 0, -2.65}, 2.7, 5.3)));
+  const double beside = std::sqrt(2.7 * 2.7 - 2.3 * 2.3);
+  const auto isValley = [&](const gp_Pnt& iMiddle) { return std::hypot(iMiddle.X(), iMiddle.Y() - beside) < 1e-6; };
+  const RoundedSolid rounded = RoundSharpEdges(solid, 2, isValley, true);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  EXPECT_EQ(MeasureEdges(rounded.Shape, isValley), 0);
+  BRepClass3d_SolidClassifier place(rounded.Shape, {0.1, 2.3, 2.4}, 1e-6);
   EXPECT_EQ(place.State(), TopAbs_OUT);
 }
 
