@@ -80,7 +80,8 @@ bool StaysInFile(const TopoDS_Shape& iFace) {
   return !healed.IsNull() && EdgesIn(healed).size() == EdgesIn(iFace).size() && BRepCheck_Analyzer(healed).IsValid();
 }
 
-bool DoWiresTouchAlong(const TopoDS_Face& iFace, const std::function<bool(const TopoDS_Edge&)>& iIsOld) {
+static std::vector<TopoDS_Shape> FindTouchingCorners(const TopoDS_Face& iFace,
+                                                     const std::function<bool(const TopoDS_Edge&)>& iIsOld) {
   constexpr double leastAngle = 1e-3, precise = 1e-6;
   constexpr double wide = 1e-4, angleAtWide = 0.02;  // of a corner, from which on they part later
   struct End {
@@ -91,7 +92,7 @@ bool DoWiresTouchAlong(const TopoDS_Face& iFace, const std::function<bool(const 
   };
   std::vector<End> ends;
   const std::vector<TopoDS_Shape> wires = PartsOfKind(iFace, TopAbs_WIRE);
-  if (wires.size() < 2) return false;
+  if (wires.size() < 2) return {};
   for (std::size_t wire = 0; wire < wires.size(); ++wire)
     for (const TopoDS_Edge& edge : EdgesIn(wires[wire])) {
       if (BRep_Tool::Degenerated(edge)) continue;
@@ -111,21 +112,36 @@ bool DoWiresTouchAlong(const TopoDS_Face& iFace, const std::function<bool(const 
     return iOne.Way.Crossed(iOther.Way).Magnitude() <
            (isWide ? angleAtWide : leastAngle) * iOne.Way.Magnitude() * iOther.Way.Magnitude();
   };
-  return std::ranges::any_of(
-      ends, [&](const End& iOne) { return std::ranges::any_of(ends, [&](const End& iOther) { return touch(iOne, iOther); }); });
+  std::vector<TopoDS_Shape> corners;
+  for (const End& end : ends)
+    if (std::ranges::any_of(ends, [&](const End& iOther) { return touch(end, iOther); })) corners.push_back(end.Corner);
+  return corners;
+}
+bool DoWiresTouchAlong(const TopoDS_Face& iFace, const std::function<bool(const TopoDS_Edge&)>& iIsOld) {
+  return !FindTouchingCorners(iFace, iIsOld).empty();
 }
 
-bool HidesGapsFromFile(const TopoDS_Shape& iFace, double iWidth, const std::function<bool(const TopoDS_Edge&)>& iIsOld) {
+std::vector<TopoDS_Shape> FindGapsHiddenFromFile(const TopoDS_Shape& iFace, double iWidth,
+                                                 const std::function<bool(const TopoDS_Edge&)>& iIsOld) {
   constexpr double leastSlimness = 20;  // how many times as long as off
-  if (std::ranges::any_of(EdgesIn(iFace), [&](const TopoDS_Edge& iEdge) { return !iIsOld(iEdge) && LiesWithinCorner(iEdge); }) ||
-      DoWiresTouchAlong(TopoDS::Face(iFace), iIsOld))
-    return true;
+  const auto findNewEdges = [&](const auto& iIsIt) {
+    std::vector<TopoDS_Shape> edges;
+    for (const TopoDS_Edge& edge : EdgesIn(iFace))
+      if (!iIsOld(edge) && iIsIt(edge)) edges.push_back(edge);
+    return edges;
+  };
+  if (const std::vector<TopoDS_Shape> covered = findNewEdges(LiesWithinCorner); !covered.empty()) return covered;
+  if (const std::vector<TopoDS_Shape> touching = FindTouchingCorners(TopoDS::Face(iFace), iIsOld); !touching.empty())
+    return touching;
   const auto isWide = [&](const TopoDS_Edge& iEdge) {
     const double width = BRep_Tool::Tolerance(iEdge);
-    return (width > iWidth ||
-            (width > Precise && GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(iEdge)) < leastSlimness * width)) &&
-           !iIsOld(iEdge);
+    return width > iWidth || (width > Precise && GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(iEdge)) < leastSlimness * width);
   };
+  const std::vector<TopoDS_Shape> wide = findNewEdges(isWide);
   const bool isTurned = BRepAdaptor_Surface(TopoDS::Face(iFace), false).GetType() == GeomAbs_SurfaceOfRevolution;
-  return (isTurned || std::ranges::any_of(EdgesIn(iFace), isWide)) && !StaysInFile(iFace);
+  if ((!isTurned && wide.empty()) || StaysInFile(iFace)) return {};
+  return wide.empty() ? std::vector{iFace} : wide;
+}
+bool HidesGapsFromFile(const TopoDS_Shape& iFace, double iWidth, const std::function<bool(const TopoDS_Edge&)>& iIsOld) {
+  return !FindGapsHiddenFromFile(iFace, iWidth, iIsOld).empty();
 }

@@ -4,6 +4,7 @@
 #include <TopoDS_Face.hxx>
 #include <TopoDS_Shape.hxx>
 #include <functional>
+#include <vector>
 
 #include "system/ZorExport.h"
 
@@ -15,6 +16,9 @@ bool IsValidInFile(const TopoDS_Shape& iShape);  // or solid, whose faces may sp
 // stay. Old edges apart: those did so before.
 ZorPlatformAPI bool HidesGapsFromFile(const TopoDS_Shape& iFace, double iWidth,
                                       const std::function<bool(const TopoDS_Edge&)>& iIsOld);
+// The edges and corners there that are to blame, or the face itself.
+ZorPlatformAPI std::vector<TopoDS_Shape> FindGapsHiddenFromFile(const TopoDS_Shape& iFace, double iWidth,
+                                                                const std::function<bool(const TopoDS_Edge&)>& iIsOld);
 // Whether wires of a face meet in a vertex without crossing there, as where a bore touches a floor, and one runs but roughly, or
 // the vertex is wide. Without tolerances their edges run into each other beside it. Old edges apart.
 ZorPlatformAPI bool DoWiresTouchAlong(const TopoDS_Face& iFace, const std::function<bool(const TopoDS_Edge&)>& iIsOld);

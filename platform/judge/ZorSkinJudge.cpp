@@ -171,20 +171,29 @@ std::size_t CountEdgesToDouble(const ZorBody& iBody) {
          });
 }
 
-// Faces with a fault, without those that another body has, too.
-ZorSkinFault FindNewFaces(const ZorBody& iBody, const ZorBody& iOther, const char* iWhat,
-                          const std::function<bool(const TopoDS_Face&)>& iIsAtFault) {
+// Faces with a fault, without those that another body has, too. The cells that show it are given for each.
+ZorSkinFault FindNewFacesBy(const ZorBody& iBody, const ZorBody& iOther, const char* iWhat,
+                            const std::function<std::vector<TopoDS_Shape>(const TopoDS_Face&)>& iFindCells) {
   ZorSkinFault fault{iWhat};
   CallEngine("check of a result", [&] {
     for (ZorFace* const face : iBody.GetCells<ZorFace>()) {
-      if (iOther.Contains(face) || !iIsAtFault(TopoDS::Face(ShapeOf(face)))) continue;
-      for (const ZorCell* const vertex : face->GetBoundary(0))
-        fault.Places.push_back(static_cast<const ZorVertex*>(vertex)->GetMathPoint());
+      const std::vector<TopoDS_Shape> cells =
+          iOther.Contains(face) ? std::vector<TopoDS_Shape>() : iFindCells(TopoDS::Face(ShapeOf(face)));
+      if (cells.empty()) continue;
+      for (const TopoDS_Shape& cell : cells)
+        for (const TopoDS_Shape& vertex : PartsOfKind(cell, TopAbs_VERTEX))
+          fault.Places.push_back(FromEngine(BRep_Tool::Pnt(TopoDS::Vertex(vertex))));
       fault.Faces.push_back(face);
     }
   });
   if (!fault.Places.empty()) fault.Where = fault.Places.front();
   return fault;
+}
+ZorSkinFault FindNewFaces(const ZorBody& iBody, const ZorBody& iOther, const char* iWhat,
+                          const std::function<bool(const TopoDS_Face&)>& iIsAtFault) {
+  return FindNewFacesBy(iBody, iOther, iWhat, [&](const TopoDS_Face& iFace) {
+    return iIsAtFault(iFace) ? std::vector<TopoDS_Shape>{iFace} : std::vector<TopoDS_Shape>();
+  });
 }
 
 // Those that the engine's mesher leaves bare. What it covers is kept: it comes again with the next body.
@@ -206,11 +215,12 @@ ZorSkinFault FindFacesThatFilesChange(const ZorBody& iBody, const ZorBody& iOthe
   CallEngine("check of a result", [&] {
     for (const ZorEdge* const edge : iOther.GetCells<ZorEdge>()) old.Add(ShapeOf(edge));
   });
-  return FindNewFaces(iBody, iOther, "a file doesn't keep a face", [&](const TopoDS_Face& iFace) {
-    if (ioKept.Contains(iFace)) return false;
-    if (HidesGapsFromFile(iFace, widestGap * iSize, [&](const TopoDS_Edge& iEdge) { return old.Contains(iEdge); })) return true;
-    ioKept.Add(iFace);
-    return false;
+  return FindNewFacesBy(iBody, iOther, "a file doesn't keep a face", [&](const TopoDS_Face& iFace) {
+    if (ioKept.Contains(iFace)) return std::vector<TopoDS_Shape>();
+    const std::vector<TopoDS_Shape> gaps =
+        FindGapsHiddenFromFile(iFace, widestGap * iSize, [&](const TopoDS_Edge& iEdge) { return old.Contains(iEdge); });
+    if (gaps.empty()) ioKept.Add(iFace);
+    return gaps;
   });
 }
 

@@ -81,6 +81,17 @@ TEST_F(SliverFaces, StayWhereCrumbsWouldBeLeft) {
   EXPECT_FALSE(Close(ZorCreateBodyFromShape(Factory, Fuse(block, upper)), ZorCreateBodyFromShape(Factory, block)));
 }
 
+// Two side by side cut off the tip of a wedge. Closed alone, either leaves a corner so wide that it covers the other one's foot.
+TEST_F(SliverFaces, StayWhereCornersWouldCoverEdges) {
+  BRepBuilderAPI_MakePolygon foot;
+  for (const auto& [x, y] : {std::pair(0.0, -0.0008), {8.0, -5.0}, {8.0, 5.0}, {0.0, 0.0008}, {0.0, 0.0}})
+    foot.Add(gp_Pnt(x, y, 0));
+  foot.Close();
+  const TopoDS_Shape wedge = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(foot.Wire()), gp_Vec(0, 0, 5)).Shape();
+  const TopoDS_Shape other = MakeBox({0, 0, 0}, {20, 10, 10});
+  EXPECT_FALSE(Close(ZorCreateBodyFromShape(Factory, wedge), ZorCreateBodyFromShape(Factory, other)));
+}
+
 // Two ledges, one of which ends in a corner that is too wide to be closed.
 TEST_F(SliverFaces, OneThatStaysDoesNotKeepTheOthers) {
   const TopoDS_Shape block = MakeBox({0, 0, 0}, {20, 10, 10});

@@ -538,10 +538,10 @@ TEST(SkinJudge, ThinnerWallsBelowAnOpening) {
   EXPECT_FALSE(isSound(Fuse(makeCone(0, 2 + across, straight), MakeCylinder({0, 0, straight}, 2 + across + lean * straight, 4))));
 }
 
-// One corner is so wide that it covers the short edge that cuts it off.
+// One corner is so wide that it covers the short edge that cuts it off: that alone is to blame.
 TEST(SkinJudge, FindsEdgesWithinTheirCorner) {
   const gp_Pnt corners[] = {{0, 0, 0}, {10, 0, 0}, {10, 9.998, 0}, {9.998, 10, 0}, {0, 10, 0}};
-  const auto hidesGaps = [&](double iWidth, bool iIsOld) {
+  const auto countGaps = [&](double iWidth, bool iIsOld) {
     BRepBuilderAPI_MakePolygon border;
     for (const gp_Pnt& corner : corners) border.Add(corner);
     border.Close();
@@ -549,11 +549,11 @@ TEST(SkinJudge, FindsEdgesWithinTheirCorner) {
     for (TopExp_Explorer corner(face, TopAbs_VERTEX); corner.More(); corner.Next())
       if (BRep_Tool::Pnt(TopoDS::Vertex(corner.Current())).IsEqual(corners[2], 1e-7))
         BRep_Builder().UpdateVertex(TopoDS::Vertex(corner.Current()), iWidth);
-    return HidesGapsFromFile(face, 0.01, [=](const TopoDS_Edge&) { return iIsOld; });
+    return FindGapsHiddenFromFile(face, 0.01, [=](const TopoDS_Edge&) { return iIsOld; }).size();
   };
-  EXPECT_TRUE(hidesGaps(0.003, false));
-  EXPECT_FALSE(hidesGaps(0.003, true));
-  EXPECT_FALSE(hidesGaps(0.002, false));
+  EXPECT_EQ(countGaps(0.003, false), 1);
+  EXPECT_EQ(countGaps(0.003, true), 0);
+  EXPECT_EQ(countGaps(0.002, false), 0);
 }
 
 // A bore whose rim touches the border of its face: a file tells no tolerances, and without these both cross beside the corner.

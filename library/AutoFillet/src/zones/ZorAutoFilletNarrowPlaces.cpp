@@ -9,6 +9,7 @@
 #include "AutoFillet/ZorAutoConstantFilletTool.h"
 #include "AutoFillet/ZorAutoFilletBody.h"
 #include "AutoFillet/ZorAutoFilletWallPolyLineExtractCouple.h"
+#include "CornerTools.h"
 #include "ZorDynAdvancedFillet.h"
 #include "persistent/ZorPersistentCellsJournal.h"
 #include "persistent/ZorPersistentUtilities.h"
@@ -255,7 +256,8 @@ void Fillet::FindUntreated(ZorListPtrZorEdge& oEdges) const {
 
 void Fillet::RoundNarrowPlaces(ZorPersistentCellsJournal* ioJournal) {
   const ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
-  const auto getStart = [&] { return GetResultBody() ? GetResultBody() : GetInputBody(false); };
+  TemporaryCornerBody withCorners;  // of one place, until that is round
+  const auto getStart = [&] { return withCorners ? withCorners.get() : GetResultBody() ? GetResultBody() : GetInputBody(false); };
   const auto findFaces = [&](const ZorListPtrZorPersistentFace& iFaces) {
     return ZorPersistentFace::GetListPOfPersistentFacesRepresentation(context, getStart(), iFaces);
   };
@@ -351,9 +353,9 @@ void Fillet::RoundNarrowPlaces(ZorPersistentCellsJournal* ioJournal) {
     ZorListPtrZorFace closing = findClosing(band);
     if (closing.Size() == 0) continue;
     const std::vector<RestEdge> corners = findCorners(closing);
-    if (ZorPersistentBody* const rounded =
-            corners.empty() ? nullptr : RoundRest(getStart(), corners, "ZorDynSolidFillet", nullptr, ioJournal)) {
-      SetResultBody(rounded);
+    const int narrow = findFaces(band.Closing).Size();
+    if (!corners.empty()) withCorners.reset(RoundRest(getStart(), corners, "ZorDynSolidFillet", nullptr, ioJournal));
+    if (withCorners) {
       closing = findClosing(band);
       ZorListPtrZorFace walls = findFaces(band.Walls[0]);
       walls.Append(findFaces(band.Walls[1]));
@@ -370,7 +372,11 @@ void Fillet::RoundNarrowPlaces(ZorPersistentCellsJournal* ioJournal) {
     }
     std::vector<std::unique_ptr<ZorDynRemoveFaceFilletRibbon>> ribbon;
     addRibbon(band, closing, ribbon);
-    if (ribbon.empty() || !round(ribbon)) continue;
+    const bool isRound = !ribbon.empty() && round(ribbon);
+    // Alone the fillets of corners may stay, but not in the place of a whole face: its other edges would have no room.
+    if (!isRound && withCorners && findFaces(band.Closing).Size() == narrow) SetResultBody(withCorners.release());
+    withCorners.reset();
+    if (!isRound) continue;
     // Both ends of a tube close it, but one full round goes over only one of them.
     if (const int open = findClosing(band).Size(); open > 0 && open < closing.Size()) bands.push_back(band);
   }
