@@ -1,22 +1,31 @@
 #include "cut/ZorCrossingBorders.h"
 
-#include <BRepAdaptor_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepTools_ReShape.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <Geom2dConvert.hxx>
+#include <Geom2d_BSplineCurve.hxx>
+#include <Geom2d_TrimmedCurve.hxx>
+#include <Geom_BSplineCurve.hxx>
 #include <TopExp.hxx>
-#include <TopExp_Explorer.hxx>
+#include <TopTools_DataMapIteratorOfDataMapOfShapeShape.hxx>
+#include <TopTools_DataMapOfShapeShape.hxx>
 #include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
 #include <TopTools_ListOfShape.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Edge.hxx>
 #include <TopoDS_Face.hxx>
+#include <TopoDS_Iterator.hxx>
 #include <TopoDS_Vertex.hxx>
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <iterator>
 #include <optional>
 #include <utility>
+#include <vector>
 
 #include "cut/SewnFaces.h"
 #include "engine/ZorEngineAccess.h"
@@ -28,53 +37,88 @@ namespace {
 class Leaving {
  public:
   Leaving(const TopoDS_Edge& iEdge, const TopoDS_Vertex& iCorner)
-      : _Edge(TopoDS::Edge(iEdge.Oriented(TopAbs_FORWARD))), _Curve(_Edge), _IsLast(TopExp::LastVertex(_Edge).IsSame(iCorner)) {
-    _Start = _IsLast ? _Curve.LastParameter() : _Curve.FirstParameter();
-    _Curve.D1(_Start, _From, _Way);
+      : _Edge(TopoDS::Edge(iEdge.Oriented(TopAbs_FORWARD))),
+        _Curve(BRep_Tool::Curve(_Edge, _First, _Last)),
+        _IsLast(TopExp::LastVertex(_Edge).IsSame(iCorner)) {
+    if (_Curve.IsNull()) return;
+    _Curve->D1(_IsLast ? _Last : _First, _From, _Way);
     if (_IsLast) _Way.Reverse();
   }
   const gp_Vec& GetWay() const { return _Way; }
-  double GetChord() const { return _Curve.Value(_Curve.FirstParameter()).Distance(_Curve.Value(_Curve.LastParameter())); }
+  bool RunsAlong(const Leaving& iOther, double iMostAngle) const {
+    return _Way.Magnitude() > gp::Resolution() && iOther._Way.Magnitude() > gp::Resolution() &&
+           _Way.Angle(iOther._Way) < iMostAngle;
+  }
+  double GetChord() const { return _Curve->Value(_First).Distance(_Curve->Value(_Last)); }
   // At that distance from where it starts.
-  double FindParameter(double iAway) const {
+  gp_Pnt Find(double iAway) const {
     constexpr int steps = 4;
     double way = iAway / _Way.Magnitude();
     for (int i = 0; i < steps; ++i)
       if (const double away = _From.Distance(PointAt(way)); away > 0) way *= iAway / away;
-    return ParameterAt(way);
+    return PointAt(way);
   }
-  gp_Pnt Find(double iAway) const { return _Curve.Value(FindParameter(iAway)); }
-  // The same edge from there on, with another corner.
-  TopoDS_Edge StartAt(double iParameter, const TopoDS_Vertex& iCorner) const {
-    const TopoDS_Vertex first = TopExp::FirstVertex(_Edge), last = TopExp::LastVertex(_Edge);
-    TopoDS_Edge edge = TopoDS::Edge(_Edge.EmptyCopied());
-    const BRep_Builder make;
-    make.Add(edge, _IsLast ? first : TopoDS::Vertex(iCorner.Oriented(TopAbs_FORWARD)));
-    make.Add(edge, (_IsLast ? iCorner : last).Oriented(TopAbs_REVERSED));
-    make.Range(edge, _IsLast ? _Curve.FirstParameter() : iParameter, _IsLast ? iParameter : _Curve.LastParameter());
-    return edge;
+  // How far the other one runs to the left of this one, as seen against the normal.
+  double FindSide(const Leaving& iOther, const gp_Dir& iNormal, double iAway) const {
+    return _Way.Crossed(gp_Vec(Find(iAway), iOther.Find(iAway))) * iNormal / _Way.Magnitude();
   }
-  const TopoDS_Edge& GetEdge() const { return _Edge; }
+  bool IsSpline() const { return !_Curve.IsNull() && _Curve->IsKind(STANDARD_TYPE(Geom_BSplineCurve)) && !_Curve->IsPeriodic(); }
+  // Turns a copy of the edge aside where it leaves the corner. False where it is too short for that.
+  bool Turn(const TopoDS_Edge& ioCopy, const TopoDS_Face& iFace, const gp_Vec& iAside, double iStretch) const;
 
  private:
-  double ParameterAt(double iWay) const { return _Start + (_IsLast ? -iWay : iWay); }
-  gp_Pnt PointAt(double iWay) const { return _Curve.Value(ParameterAt(iWay)); }
+  gp_Pnt PointAt(double iWay) const { return _Curve->Value(_IsLast ? _Last - iWay : _First + iWay); }
+  template <class Spline, class Move>
+  bool MoveSecondPole(Spline& ioSpline, const Move& iMove, double iStretch) const;
 
   TopoDS_Edge _Edge;
-  BRepAdaptor_Curve _Curve;
+  double _First = 0, _Last = 0;
+  Handle(Geom_Curve) _Curve;
   bool _IsLast;
-  double _Start;
   gp_Pnt _From;
   gp_Vec _Way;
 };
 
+template <class Spline, class Move>
+bool Leaving::MoveSecondPole(Spline& ioSpline, const Move& iMove, double iStretch) const {
+  const double stretch = ioSpline.Degree() * iStretch / _Way.Magnitude();
+  if (stretch > 0.2 * (_Last - _First)) return false;
+  for (const int end : {1, 2}) ioSpline.InsertKnot(_IsLast ? _Last - end * stretch : _First + end * stretch, 1, 0);  // no farther
+  const int pole = _IsLast ? ioSpline.NbPoles() - 1 : 2;
+  ioSpline.SetPole(pole, ioSpline.Pole(pole).Translated(iMove));
+  return true;
+}
+
+bool Leaving::Turn(const TopoDS_Edge& ioCopy, const TopoDS_Face& iFace, const gp_Vec& iAside, double iStretch) const {
+  const auto turned = Handle(Geom_BSplineCurve)::DownCast(_Curve->Copy());
+  turned->Segment(_First, _Last);
+  if (!MoveSecondPole(*turned, iAside, iStretch)) return false;
+  double first = 0, last = 0;
+  const BRepAdaptor_Surface surface(iFace, false);
+  Handle(Geom2d_BSplineCurve) onFace;
+  if (surface.GetType() != GeomAbs_Plane) {
+    const Handle(Geom2d_Curve) old = BRep_Tool::CurveOnSurface(_Edge, iFace, first, last);
+    if (old.IsNull()) return false;
+    onFace = Geom2dConvert::CurveToBSplineCurve(new Geom2d_TrimmedCurve(old, first, last));
+    const gp_Pnt2d corner = old->Value(_IsLast ? last : first);
+    gp_Pnt place;
+    gp_Vec alongU, alongV;
+    surface.D1(corner.X(), corner.Y(), place, alongU, alongV);
+    const gp_Vec normal = alongU.Crossed(alongV);
+    const gp_Vec2d aside(iAside.Crossed(alongV) * normal, alongU.Crossed(iAside) * normal);
+    if (!MoveSecondPole(*onFace, aside / normal.SquareMagnitude(), iStretch)) return false;
+  }
+  const BRep_Builder make;
+  const double tolerance = std::max(BRep_Tool::Tolerance(ioCopy), 0.6 * iAside.Magnitude());  // it moves by less
+  make.UpdateEdge(ioCopy, turned, tolerance);
+  make.UpdateEdge(ioCopy, onFace, iFace, tolerance);
+  return true;
+}
+
 // How far from their corner two edges cross last.
 std::optional<double> FindLastCrossing(const Leaving& iOne, const Leaving& iOther, const gp_Dir& iNormal, double iMostWay) {
-  constexpr double mostAngle = 0.1, nearest = 1e-6, step = 0.8, mostShare = 0.05, precise = 1e-12;
-  if (iOne.GetWay().Magnitude() < gp::Resolution() || iOther.GetWay().Magnitude() < gp::Resolution() ||
-      iOne.GetWay().Angle(iOther.GetWay()) > mostAngle)
-    return {};
-  const auto sideAt = [&](double iAway) { return iOne.GetWay().Crossed(gp_Vec(iOne.Find(iAway), iOther.Find(iAway))) * iNormal; };
+  constexpr double nearest = 1e-6, step = 0.8, mostShare = 0.05, precise = 1e-12;
+  const auto sideAt = [&](double iAway) { return iOne.FindSide(iOther, iNormal, iAway); };
   double beyond = std::min(iMostWay, mostShare * std::min(iOne.GetChord(), iOther.GetChord()));
   const double side = sideAt(beyond);
   for (double away = step * beyond; away > nearest; beyond = std::exchange(away, step * away)) {
@@ -88,48 +132,102 @@ std::optional<double> FindLastCrossing(const Leaving& iOne, const Leaving& iOthe
   return {};
 }
 
-// With the tolerance that the other edges there then need.
-TopoDS_Vertex MoveCorner(const TopoDS_Vertex& iCorner, const gp_Pnt& iPlace) {
-  constexpr double slack = 1.1;
-  TopoDS_Vertex moved;
-  BRep_Builder().MakeVertex(moved, iPlace, BRep_Tool::Tolerance(iCorner) + slack * iPlace.Distance(BRep_Tool::Pnt(iCorner)));
-  return moved;
-}
+// The new edges of a face that leave a corner side by side.
+struct PointedCorner {
+  TopoDS_Face Face;
+  TopoDS_Vertex Corner;
+  std::array<TopoDS_Edge, 2> Edges;
+};
 
-void EndCrossingBorders(const TopoDS_Face& iFace, const TopTools_IndexedMapOfShape& iOld, BRepTools_ReShape& ioExchange) {
-  constexpr double mostWay = 1e-3;
-  const BRepAdaptor_Surface surface(iFace, false);
-  if (surface.GetType() != GeomAbs_Plane) return;
+std::vector<PointedCorner> FindPointedCorners(const TopoDS_Face& iFace) {
+  constexpr double mostAngle = 0.1;
+  std::vector<PointedCorner> corners;
   for (const TopoDS_Shape& wire : PartsOfKind(iFace, TopAbs_WIRE)) {
     TopTools_IndexedDataMapOfShapeListOfShape edges;
     TopExp::MapShapesAndUniqueAncestors(wire, TopAbs_VERTEX, TopAbs_EDGE, edges);
     for (int i = 1; i <= edges.Extent(); ++i) {
+      if (edges(i).Extent() != 2) continue;
       const TopoDS_Vertex corner = TopoDS::Vertex(edges.FindKey(i).Oriented(TopAbs_FORWARD));
-      const TopTools_ListOfShape& both = edges(i);
-      const auto isKept = [&](const TopoDS_Shape& iCell) { return iOld.Contains(iCell) || ioExchange.IsRecorded(iCell); };
-      if (both.Extent() != 2 || isKept(corner) || isKept(both.First()) || isKept(both.Last())) continue;
-      const Leaving one(TopoDS::Edge(both.First()), corner), other(TopoDS::Edge(both.Last()), corner);
-      const std::optional<double> away = FindLastCrossing(one, other, surface.Plane().Axis().Direction(), mostWay);
-      if (!away) continue;
-      const TopoDS_Vertex moved = MoveCorner(corner, one.Find(*away));
-      ioExchange.Replace(corner, moved);
-      for (const Leaving& edge : {one, other}) ioExchange.Replace(edge.GetEdge(), edge.StartAt(edge.FindParameter(*away), moved));
+      const std::array both{TopoDS::Edge(edges(i).First()), TopoDS::Edge(edges(i).Last())};
+      if (Leaving(both[0], corner).RunsAlong({both[1], corner}, mostAngle)) corners.push_back({iFace, corner, both});
     }
   }
+  return corners;
 }
+
+gp_Vec FindNormal(const TopoDS_Face& iFace, const TopoDS_Vertex& iCorner) {
+  const BRepAdaptor_Surface surface(iFace, false);
+  const gp_Pnt2d place = BRep_Tool::Parameters(iCorner, iFace);
+  gp_Pnt point;
+  gp_Vec alongU, alongV;
+  surface.D1(place.X(), place.Y(), point, alongU, alongV);
+  return alongU.Crossed(alongV);
+}
+
+// Turns borders aside that cross or leave a corner the same way. Those between two others stay: they would come too near to one
+// of them.
+class BorderTurner {
+ public:
+  BorderTurner(const std::vector<PointedCorner>& iCorners, const TopTools_IndexedMapOfShape& iOld)
+      : _Corners(iCorners), _Old(iOld) {}
+  void Open(const PointedCorner& iCorner) {
+    constexpr double mostWay = 1e-3, leastAngle = 1e-3, leastStretch = 1e-4;
+    const auto& [face, corner, edges] = iCorner;
+    const gp_Vec normal = FindNormal(face, corner);
+    if (normal.Magnitude() < gp::Resolution()) return;  // at a pole
+    for (const int turned : {0, 1}) {
+      const TopoDS_Edge old = Now(edges[turned]);
+      const Leaving one(old, corner), other(Now(edges[1 - turned]), corner);
+      const double crossing = FindLastCrossing(one, other, normal, mostWay).value_or(0);
+      if (crossing == 0 && !one.RunsAlong(other, leastAngle)) return;
+      if (_Old.Contains(edges[turned]) || !one.IsSpline() || IsBetweenOthers(edges[turned], corner)) continue;
+      const double stretch = std::max(leastStretch, crossing);
+      const double aside = std::max(2 * leastAngle * stretch, 4 * std::abs(one.FindSide(other, normal, crossing / 2)));
+      const gp_Vec left = normal.Crossed(one.GetWay()).Normalized();
+      const bool isOtherLeft = one.FindSide(other, normal, 2 * stretch) > 0;
+      TopoDS_Edge edge = TopoDS::Edge(old.Oriented(TopAbs_FORWARD).EmptyCopied());
+      for (TopoDS_Iterator end(old, false); end.More(); end.Next()) BRep_Builder().Add(edge, end.Value());
+      if (!one.Turn(edge, face, left * (isOtherLeft ? -aside : aside), stretch)) continue;
+      _Turned.Bind(edges[turned], edge);
+      return;
+    }
+  }
+  const TopTools_DataMapOfShapeShape& GetTurned() const { return _Turned; }
+
+ private:
+  TopoDS_Edge Now(const TopoDS_Edge& iEdge) const {
+    const TopoDS_Shape* const turned = _Turned.Seek(iEdge);
+    return turned ? TopoDS::Edge(*turned) : iEdge;
+  }
+  bool IsBetweenOthers(const TopoDS_Edge& iEdge, const TopoDS_Vertex& iCorner) const {
+    return std::ranges::count_if(_Corners, [&](const PointedCorner& iOther) {
+             return iOther.Corner.IsSame(iCorner) && (iOther.Edges[0].IsSame(iEdge) || iOther.Edges[1].IsSame(iEdge));
+           }) > 1;
+  }
+
+  const std::vector<PointedCorner>& _Corners;
+  const TopTools_IndexedMapOfShape& _Old;
+  TopTools_DataMapOfShapeShape _Turned;
+};
 
 }  // namespace
 
-ZorBody* ZorEndCrossingBorders(ZorTopData* iTopData, ZorBody* iSolid, const ZorBody* iOrigin) {
+ZorBody* ZorPartCrossingBorders(ZorTopData* iTopData, ZorBody* iSolid, const ZorBody* iOrigin) {
   ZorBody* result = nullptr;
   CallEngine("borders that cross", [&] {
     TopTools_IndexedMapOfShape old;
     for (const ZorCell* const cell : iOrigin->GetCells<ZorEdge>()) old.Add(ShapeOf(cell));
-    for (const ZorCell* const cell : iOrigin->GetCells<ZorVertex>()) old.Add(ShapeOf(cell));
-    const TopoDS_Shape& solid = ShapeOf(iSolid);
-    const Handle(BRepTools_ReShape) exchange = new BRepTools_ReShape;
+    std::vector<PointedCorner> corners;
     for (const ZorFace* const face : iSolid->GetCells<ZorFace>())
-      if (!iOrigin->Contains(face)) EndCrossingBorders(TopoDS::Face(ShapeOf(face)), old, *exchange);
+      if (!iOrigin->Contains(face))
+        std::ranges::copy(FindPointedCorners(TopoDS::Face(ShapeOf(face))), std::back_inserter(corners));
+    BorderTurner turner(corners, old);
+    for (const PointedCorner& corner : corners) turner.Open(corner);
+    if (turner.GetTurned().IsEmpty()) return;
+    const Handle(BRepTools_ReShape) exchange = new BRepTools_ReShape;
+    for (TopTools_DataMapIteratorOfDataMapOfShapeShape turned(turner.GetTurned()); turned.More(); turned.Next())
+      exchange->Replace(turned.Key().Oriented(TopAbs_FORWARD), turned.Value());
+    const TopoDS_Shape& solid = ShapeOf(iSolid);
     const TopoDS_Shape changed = exchange->Apply(solid);
     if (changed.IsNull() || changed.IsSame(solid)) return;
     const auto image = [&](const TopoDS_Shape& iOld, TopTools_ListOfShape& ioImages) {

@@ -6,6 +6,8 @@
 #include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <BRep_Builder.hxx>
+#include <GeomConvert.hxx>
+#include <Geom_BSplineCurve.hxx>
 #include <Geom_BezierCurve.hxx>
 #include <TColgp_Array1OfPnt.hxx>
 #include <algorithm>
@@ -19,10 +21,10 @@ namespace {
 
 class CrossingBorders : public Operators {
  protected:
-  const ZorBody* End(const TopoDS_Shape& iSolid) {
+  const ZorBody* Part(const TopoDS_Shape& iSolid) {
     ZorTopData topData(ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration));
-    return ZorEndCrossingBorders(&topData, ZorCreateBodyFromShape(Factory, iSolid),
-                                 ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {1, 1, 1})));
+    return ZorPartCrossingBorders(&topData, ZorCreateBodyFromShape(Factory, iSolid),
+                                  ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {1, 1, 1})));
   }
   // Two parabolas leave the origin nearly side by side, and cross once more that far from it.
   static TopoDS_Shape MakeHorn(double iCrossing) {
@@ -34,7 +36,7 @@ class CrossingBorders : public Operators {
       TColgp_Array1OfPnt poles(1, 3);
       poles(2) = gp_Pnt(length / 2, iSlope * length / 2, 0);
       poles(3) = gp_Pnt(length, iSlope * length + iBend * length * length, 0);
-      return BRepBuilderAPI_MakeEdge(new Geom_BezierCurve(poles), tip, iEnd).Edge();
+      return BRepBuilderAPI_MakeEdge(GeomConvert::CurveToBSplineCurve(new Geom_BezierCurve(poles)), tip, iEnd).Edge();
     };
     const TopoDS_Vertex low = BRepBuilderAPI_MakeVertex(gp_Pnt(length, slope * length - bend * length * length, 0));
     const TopoDS_Vertex high = BRepBuilderAPI_MakeVertex(gp_Pnt(length, bend * length * length, 0));
@@ -43,18 +45,18 @@ class CrossingBorders : public Operators {
   }
 };
 
-TEST_F(CrossingBorders, EndWhereTheyCross) {
-  constexpr double crossing = 1e-4;
-  const TopoDS_Shape horn = MakeHorn(crossing);
-  ASSERT_TRUE(IsValid(horn));
-  const ZorBody* const ended = End(horn);
-  ASSERT_TRUE(ended);
-  EXPECT_TRUE(IsValid(ZorGetShapeOfBody(ended)));
-  EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(ended)), VolumeOf(horn), 1e-6);
-  double tip = 1;
-  for (const ZorVertex* const vertex : ended->GetCells<ZorVertex>()) tip = std::min(tip, vertex->GetMathPoint().X);
-  EXPECT_NEAR(tip, crossing, 1e-9);
-  EXPECT_FALSE(End(MakeHorn(0))) << "borders that only touch stay";
+TEST_F(CrossingBorders, AreTurnedAside) {
+  for (const double crossing : {0.0, 1e-4, 9e-4}) {  // they may only touch
+    const TopoDS_Shape horn = MakeHorn(crossing);
+    ASSERT_TRUE(IsValid(horn));
+    const ZorBody* const parted = Part(horn);
+    ASSERT_TRUE(parted) << crossing;
+    const TopoDS_Shape result = ZorGetShapeOfBody(parted);
+    EXPECT_TRUE(IsValid(result)) << crossing;
+    EXPECT_NEAR(VolumeOf(result), VolumeOf(horn), 1e-6) << crossing;
+    EXPECT_FALSE(Part(result)) << crossing << ", once more";
+  }
+  EXPECT_FALSE(Part(MakeHorn(-0.1))) << "borders at an angle stay";
 }
 
 }  // namespace

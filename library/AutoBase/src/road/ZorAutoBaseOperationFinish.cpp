@@ -162,7 +162,7 @@ void Operation::CloseSlivers(const std::function<bool(const ZorBody&)>& iIsRight
   };
   try {
     while (change("ZorCloseSlivers", ZorCloseSlivers)) continue;
-    change("ZorEndCrossingBorders", ZorEndCrossingBorders);
+    change("ZorPartCrossingBorders", ZorPartCrossingBorders);
   } catch (ZorXHContext& caught) {
     Trace(caught.what());
   }
