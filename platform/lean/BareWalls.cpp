@@ -341,6 +341,7 @@ class BareWalls {
   Resurfaced WithoutShape() const {
     Resurfaced failed;
     failed.HasWideSteps = _HasWideSteps;
+    failed.AreFarOff = _Features.empty() || _AreFarOff;
     return failed;
   }
 
@@ -416,6 +417,7 @@ class BareWalls {
       if (const TopTools_ListOfShape* const image = _Images.Seek(wall.Face)) wall.Face = image->First();
     const Resurfaced moved = iMover(bare, maps, walls);
     _HasWideSteps = moved.HasWideSteps;
+    _AreFarOff = moved.AreFarOff;
     _Steps = moved.Steps;
     if (moved.Shape.IsNull()) return false;
     FollowImages(_Images, moved.Images);
@@ -652,7 +654,7 @@ class BareWalls {
   const std::vector<WallWay> _Ways;
   const std::vector<WallFeature> _Features;
   TopoDS_Shape _Shape;
-  bool _HasWideSteps = false;  // as for wedges, see Resurfaced.h
+  bool _HasWideSteps = false, _AreFarOff = false;  // as for wedges, see Resurfaced.h
   double _Steps = 0, _Ledges = 0;
   TopTools_DataMapOfShapeListOfShape _Images;
   std::vector<TopTools_MapOfShape> _Seams;  // borders of mouths that features have passed

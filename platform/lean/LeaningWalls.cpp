@@ -701,7 +701,7 @@ class WallLeaner {
     // Straight ones take a small part of the time, and above a parting they do oftener. Others may leave less beside the wall
     // that something covers.
     constexpr double narrow = 0.01;
-    StraightWedges wedges;
+    WedgeTries& wedges = FindTries(surfaces);
     const Resurfaced straight =
         _Way.IsAdding() && _IsAboveParting ? MoveOnStraightWedges(surfaces, std::max(mostSteps, narrow), wedges) : Resurfaced();
     if (straight.Steps <= FewSteps && !straight.Shape.IsNull() && (AreNewFacesOpen(straight) || LieAmongFreeForms(surfaces)) &&
@@ -727,8 +727,19 @@ class WallLeaner {
     _LeavesCorners = false;
   }
 
+  // Of the same walls of this solid, which get the surfaces that they had then.
+  WedgeTries& FindTries(std::vector<NewSurface>& ioWalls) {
+    if (!_Tries.empty() && !_Tries.front().Solid.IsEqual(_Result.Shape)) _Tries.clear();
+    for (const KnownTries& known : _Tries)
+      if (std::ranges::equal(known.Walls, ioWalls, IsSameWall)) {
+        ioWalls = known.Walls;
+        return *known.Tries;
+      }
+    return *_Tries.emplace_back(_Result.Shape, ioWalls, CreateWedgeTries()).Tries;
+  }
+
   // What failed with wedges fails again as long as nothing has changed beside the walls. So it does with less wide steps, and
-  // with wider ones, too, unless it has been found that those would do.
+  // with wider ones, too, unless it has been found that those would do. Steps that were far too wide stay so.
   using MoveKind = KnownMove::Way;
   static bool FailsWith(double iMostSteps, const KnownMove& iKnown) {
     return iKnown.Kind >= MoveKind::OnWedges && iKnown.Moved.Shape.IsNull() &&
@@ -737,9 +748,6 @@ class WallLeaner {
   template <class Attempt>
   Resurfaced MoveOnce(MoveKind iKind, double iLimit, const std::vector<NewSurface>& iWalls, std::size_t iBorders,
                       const Attempt& iAttempt) {
-    const auto isSame = [](const NewSurface& iFirst, const NewSurface& iSecond) {
-      return iFirst.Face.IsEqual(iSecond.Face) && AreSameSurface(iFirst.Surface, iSecond.Surface);
-    };
     const auto isAlike = [](const NewSurface& iFirst, const NewSurface& iSecond) {
       return AreSameSurface(iFirst.Surface, iSecond.Surface) &&
              (iFirst.Face.IsEqual(iSecond.Face) || AreAlike({iFirst.Face}, {iSecond.Face}));
@@ -747,8 +755,9 @@ class WallLeaner {
     const auto known = std::ranges::find_if(_KnownMoves, [&](const KnownMove& iKnown) {
       if (iKnown.Kind != iKind || iKnown.Borders != iBorders) return false;
       const bool isSameSolid = iKnown.Solid.IsEqual(_Result.Shape), fails = FailsWith(iLimit, iKnown);
-      if (isSameSolid) return (fails || iKnown.Limit == iLimit) && std::ranges::equal(iKnown.Walls, iWalls, isSame);
-      return fails && std::ranges::equal(iKnown.Walls, iWalls, isAlike) && !HasChangedBeside(iWalls, iKnown);
+      if (isSameSolid) return (fails || iKnown.Limit == iLimit) && std::ranges::equal(iKnown.Walls, iWalls, IsSameWall);
+      return fails && std::ranges::equal(iKnown.Walls, iWalls, isAlike) &&
+             (iKnown.Moved.AreFarOff || !HasChangedBeside(iWalls, iKnown));
     });
     if (known != _KnownMoves.end()) return known->Moved;
     const Resurfaced moved = iAttempt();
@@ -756,23 +765,24 @@ class WallLeaner {
     return moved;
   }
 
-  Resurfaced MoveOnWedges(const std::vector<NewSurface>& iWalls, double iMostSteps, StraightWedges& ioStraight) {
+  Resurfaced MoveOnWedges(const std::vector<NewSurface>& iWalls, double iMostSteps, WedgeTries& ioTries) {
     const auto putOnWedges = [&](const TopoDS_Shape& iSolid, const FaceMaps& iMaps, const std::vector<NewSurface>& iSome) {
       return PutOnWedges(iSolid, iMaps, iSome, _Way, iMostSteps);
     };
     return MoveOnce(MoveKind::OnWedges, iMostSteps, iWalls, 0, [&] {
-      Resurfaced moved = PutOnWedges(_Result.Shape, _Maps, iWalls, _Way, iMostSteps, ioStraight);
+      Resurfaced moved = PutOnWedges(_Result.Shape, _Maps, iWalls, _Way, iMostSteps, ioTries);
       // Those with wide steps get another turn, see LeanWithSteps.
       if (moved.Shape.IsNull() ? moved.HasWideSteps && iMostSteps < WidestSteps : moved.Steps <= FewSteps) return moved;
       const Resurfaced bare = MoveBare(_Result.Shape, _Maps, iWalls, putOnWedges);
       if (!bare.Shape.IsNull() && (moved.Shape.IsNull() || bare.Steps < moved.Steps)) return bare;
       moved.HasWideSteps = moved.HasWideSteps || bare.HasWideSteps;
+      moved.AreFarOff = moved.AreFarOff && bare.AreFarOff;
       return moved;
     });
   }
-  Resurfaced MoveOnStraightWedges(const std::vector<NewSurface>& iWalls, double iMostSteps, StraightWedges& ioStraight) {
+  Resurfaced MoveOnStraightWedges(const std::vector<NewSurface>& iWalls, double iMostSteps, WedgeTries& ioTries) {
     return MoveOnce(MoveKind::OnStraightWedges, iMostSteps, iWalls, 0,
-                    [&] { return PutOnStraightWedges(_Result.Shape, _Maps, iWalls, _Way, iMostSteps, ioStraight); });
+                    [&] { return PutOnStraightWedges(_Result.Shape, _Maps, iWalls, _Way, iMostSteps, ioTries); });
   }
   Resurfaced MoveOnWedgesToFloor(const std::vector<NewSurface>& iWalls, double iMostSteps) {
     if (!_Way.IsAdding() || (_IsAboveParting && !_Way.Floor)) return {};
@@ -873,6 +883,9 @@ class WallLeaner {
                       std::equal(iLine.begin(), iLine.end(), iOther.rbegin(), iOther.rend(), isSame);
              });
            });
+  }
+  static bool IsSameWall(const NewSurface& iFirst, const NewSurface& iSecond) {
+    return iFirst.Face.IsEqual(iSecond.Face) && AreSameSurface(iFirst.Surface, iSecond.Surface);
   }
   // Made anew from the same walls, whose borders may have been found anew, too.
   static bool AreSameSurface(const Handle(Geom_Surface) & iFirst, const Handle(Geom_Surface) & iSecond) {
@@ -1397,6 +1410,12 @@ class WallLeaner {
   std::set<int> _FailedWedges;   // one of the walls that were tried together
   std::vector<std::set<int>> _FailedInLine;
   std::vector<KnownMove>& _KnownMoves;
+  struct KnownTries {
+    TopoDS_Shape Solid;
+    std::vector<NewSurface> Walls;
+    std::shared_ptr<WedgeTries> Tries;
+  };
+  std::vector<KnownTries> _Tries;                                                     // all of one solid
   std::shared_ptr<FacesForLines> _FacesForLines = std::make_shared<FacesForLines>();  // of all copies
   struct PlacesOnFace {
     Bnd_Box Box;

@@ -199,19 +199,6 @@ bool GoesOnThrough(const Adaptor3d_Surface& iSurface, const gp_Pnt& iPoint, cons
   return foot.Distance(iPoint) < BesideSkin && std::abs(iNormal * normal) > (1 - 1e-8) * normal.Magnitude();
 }
 
-// The engine misses some distances to balls and rings, and makes boxes for them that are too small.
-bool IsBeside(const gp_Pnt& iPoint, const BRepAdaptor_Surface& iFace, Bnd_Box iBox, double iReach) {
-  const auto place = FindFootOn(iFace, iPoint);
-  if (place && iFace.Value(place->X(), place->Y()).Distance(iPoint) > iReach) return false;
-  if ((iFace.GetType() == GeomAbs_Sphere || iFace.GetType() == GeomAbs_Torus) &&
-      BRepTopAdaptor_FClass2d(iFace.Face(), 1e-7).Perform(gp_Pnt2d(*place)) != TopAbs_OUT)
-    return true;
-  iBox.Enlarge(iReach);
-  if (iBox.IsOut(iPoint)) return false;
-  const BRepExtrema_DistShapeShape distance(BRepBuilderAPI_MakeVertex(iPoint).Vertex(), iFace.Face());
-  return distance.IsDone() && distance.Value() < iReach;
-}
-
 }  // namespace
 
 MouldSkin::MouldSkin(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest)
@@ -234,6 +221,32 @@ void MouldSkin::CollectFaces() {
     _Faces.back().Box.Enlarge(BesideSkin);
   }
   _Reach = 2 * std::tan(_Request.Angle) * std::sqrt(all.SquareExtent());
+}
+
+MouldSkin::Face::Border::Border(const TopoDS_Face& iFace) : Within(iFace, 1e-7) {
+  for (TopExp_Explorer edge(iFace, TopAbs_EDGE); edge.More(); edge.Next())
+    if (!BRep_Tool::Degenerated(TopoDS::Edge(edge.Current()))) Edges.emplace_back(edge.Current());
+}
+
+// The engine misses some distances to balls and rings, and makes boxes for them that are too small.
+bool MouldSkin::IsBeside(const gp_Pnt& iPoint, const Face& iFace, double iReach) {
+  const BRepAdaptor_Surface& surface = iFace.Surface;
+  const auto place = FindFootOn(surface, iPoint);
+  if (place && surface.Value(place->X(), place->Y()).Distance(iPoint) > iReach) return false;
+  const bool isBall = surface.GetType() == GeomAbs_Sphere || surface.GetType() == GeomAbs_Torus;
+  Bnd_Box box = iFace.Box;
+  box.Enlarge(iReach);
+  if (!isBall && box.IsOut(iPoint)) return false;
+  if (place) {
+    if (!iFace.Outline) iFace.Outline = std::make_shared<Face::Border>(surface.Face());
+    const TopAbs_State state = iFace.Outline->Within.Perform(gp_Pnt2d(*place));
+    if (state == TopAbs_IN || (isBall && state != TopAbs_OUT)) return true;
+    if (box.IsOut(iPoint) ||
+        std::ranges::all_of(iFace.Outline->Edges, [&](CellBounds& ioEdge) { return IsApart(ioEdge, iPoint.XYZ(), iReach); }))
+      return false;
+  }
+  const BRepExtrema_DistShapeShape distance(BRepBuilderAPI_MakeVertex(iPoint).Vertex(), surface.Face());
+  return distance.IsDone() && distance.Value() < iReach;
 }
 
 std::vector<MouldSkin::Face::Look> MouldSkin::FindLooksAtBorder(const TopoDS_Face& iFace) {
@@ -260,7 +273,7 @@ bool MouldSkin::PassesThrough(const gp_Pnt& iPoint, const gp_Vec& iNormal, bool 
          std::ranges::any_of(_Faces,
                              [&](const Face& iFace) {
                                return !(iFace.Bounds && IsApart(*iFace.Bounds, iPoint.XYZ(), BesideSkin)) &&
-                                      IsBeside(iPoint, iFace.Surface, iFace.Box, BesideSkin);
+                                      IsBeside(iPoint, iFace, BesideSkin);
                              }) ||
          std::ranges::any_of(_Faces, [&](const Face& iFace) { return GoesOnStraight(iFace, iPoint, iNormal); });
 }
@@ -292,23 +305,32 @@ bool MouldSkin::GoesOnStraight(const Face& iFace, const gp_Pnt& iPoint, const gp
 
 std::vector<TopoDS_Face> MouldSkin::FindWrongFaces(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iFormer,
                                                    const Choice& iIsExact) {
-  constexpr double nearParting = 5e-3;
   if (_Faces.empty()) CollectFaces();
   TopTools_IndexedMapOfShape former;
   TopExp::MapShapes(iFormer, TopAbs_FACE, former);
-  const double sine = std::sin(_Request.Angle);
   std::vector<TopoDS_Face> wrong;
-  for (TopExp_Explorer face(iDrafted, TopAbs_FACE); face.More(); face.Next()) {
-    if (former.Contains(face.Current())) continue;
-    const bool isExact = iIsExact && iIsExact(face.Current());
-    if (AnyPlace(TopoDS::Face(face.Current()), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
-          const double rise = iNormal * gp_Vec(_Request.Pull) - sine;
-          return (isExact ? std::abs(rise) > LeastRise : rise < -LeastRise) &&
-                 !_Parting.Meet(iPoint, -nearParting, nearParting) && !PassesThrough(iPoint, iNormal, rise > 0);
-        }))
-      wrong.push_back(TopoDS::Face(face.Current()));
+  for (TopExp_Explorer each(iDrafted, TopAbs_FACE); each.More(); each.Next()) {
+    const TopoDS_Face& face = TopoDS::Face(each.Current());
+    if (former.Contains(face)) continue;
+    const bool isExact = iIsExact && iIsExact(face);
+    const KnownFace* known = _Known[isExact].Seek(face);  // from another draft
+    if (!known || !known->Face.IsEqual(face)) {
+      _Known[isExact].Bind(face, {face, IsWrong(face, isExact)});
+      known = _Known[isExact].Seek(face);
+    }
+    if (known->IsWrong) wrong.push_back(face);
   }
   return wrong;
+}
+
+bool MouldSkin::IsWrong(const TopoDS_Face& iFace, bool iIsExact) {
+  constexpr double nearParting = 5e-3;
+  const double sine = std::sin(_Request.Angle);
+  return AnyPlace(iFace, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+    const double rise = iNormal * gp_Vec(_Request.Pull) - sine;
+    return (iIsExact ? std::abs(rise) > LeastRise : rise < -LeastRise) && !_Parting.Meet(iPoint, -nearParting, nearParting) &&
+           !PassesThrough(iPoint, iNormal, rise > 0);
+  });
 }
 
 double MouldSkin::FindWrongArea(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iFormer, const Choice& iIsExact) {
@@ -321,8 +343,7 @@ bool MouldSkin::IsLeft(const TopoDS_Shape& iDrafted, double iReach) {
   if (_Faces.empty()) CollectFaces();
   for (TopExp_Explorer face(iDrafted, TopAbs_FACE); face.More(); face.Next())
     if (AnyPlace(TopoDS::Face(face.Current()), [&](const gp_Pnt& iPoint, const gp_Vec&) {
-          return std::ranges::none_of(_Faces,
-                                      [&](const Face& iFace) { return IsBeside(iPoint, iFace.Surface, iFace.Box, iReach); });
+          return std::ranges::none_of(_Faces, [&](const Face& iFace) { return IsBeside(iPoint, iFace, iReach); });
         }))
       return true;
   return false;

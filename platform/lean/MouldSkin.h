@@ -8,6 +8,7 @@
 #include <NCollection_DataMap.hxx>
 #include <TopTools_ShapeMapHasher.hxx>
 #include <TopoDS_Face.hxx>
+#include <array>
 #include <functional>
 #include <gp_Trsf.hxx>
 #include <gp_Vec.hxx>
@@ -155,8 +156,17 @@ class MouldSkin {
     };
     std::vector<Look> AtBorder = {};
     std::shared_ptr<CellBounds> Bounds = nullptr;  // of a spline, too
+    // Of others, once a place beside them is asked for.
+    struct Border {
+      explicit Border(const TopoDS_Face& iFace);
+      BRepTopAdaptor_FClass2d Within;
+      std::vector<CellBounds> Edges;
+    };
+    mutable std::shared_ptr<Border> Outline = nullptr;
   };
   void CollectFaces();
+  static bool IsBeside(const gp_Pnt& iPoint, const Face& iFace, double iReach);
+  bool IsWrong(const TopoDS_Face& iFace, bool iIsExact);
   static std::vector<Face::Look> FindLooksAtBorder(const TopoDS_Face& iFace);
   bool PassesThrough(const gp_Pnt& iPoint, const gp_Vec& iNormal, bool iLeansEnough) const;
   bool GoesOnStraight(const Face& iFace, const gp_Pnt& iPoint, const gp_Vec& iNormal) const;
@@ -166,4 +176,9 @@ class MouldSkin {
   FacesAlong _Parting;
   std::vector<Face> _Faces;
   double _Reach = 0;  // faces go on no further
+  struct KnownFace {
+    TopoDS_Face Face;
+    bool IsWrong;
+  };
+  std::array<NCollection_DataMap<TopoDS_Shape, KnownFace, TopTools_ShapeMapHasher>, 2> _Known;  // also exactly
 };

@@ -84,28 +84,29 @@ Handle(Geom_BSplineSurface)
   return new Geom_BSplineSurface(poles, iFirst.Knots(), across, iFirst.Multiplicities(), ends, iFirst.Degree(), 1);
 }
 
-// Through each so many of the points, with parameters on both sides of zero.
-static Handle(Geom_BSplineCurve) Interpolate(const std::vector<gp_Pnt>& iPoints, std::size_t iStride, double iLength) {
-  const int last = static_cast<int>((iPoints.size() - 1) / iStride);
-  const Handle(TColStd_HArray1OfReal) params = new TColStd_HArray1OfReal(1, last + 1);
-  const Handle(TColgp_HArray1OfPnt) points = new TColgp_HArray1OfPnt(1, last + 1);
-  for (int k = 0; k <= last; ++k) {
-    params->SetValue(k + 1, iLength * (double(k) / last - 0.5));
-    points->SetValue(k + 1, iPoints[k * iStride]);
+// Through some of the points, with parameters on both sides of zero.
+static Handle(Geom_BSplineCurve)
+    Interpolate(const std::vector<gp_Pnt>& iPoints, const std::vector<std::size_t>& iSome, double iLength) {
+  const int count = static_cast<int>(iSome.size());
+  const Handle(TColStd_HArray1OfReal) params = new TColStd_HArray1OfReal(1, count);
+  const Handle(TColgp_HArray1OfPnt) points = new TColgp_HArray1OfPnt(1, count);
+  for (int k = 0; k < count; ++k) {
+    params->SetValue(k + 1, iLength * (double(iSome[k]) / (iPoints.size() - 1.) - 0.5));
+    points->SetValue(k + 1, iPoints[iSome[k]]);
   }
   GeomAPI_Interpolate interpolation(points, params, false, 1e-9);
   interpolation.Perform();
   return interpolation.IsDone() ? interpolation.Curve() : nullptr;
 }
-static bool Meets(const Geom_BSplineCurve& iCurve, const std::vector<gp_Pnt>& iPoints) {
+static bool Meets(const Geom_BSplineCurve& iCurve, const std::vector<gp_Pnt>& iPoints, std::size_t iFirst, std::size_t iLast) {
   constexpr double exact = 1e-7;
   const double first = iCurve.FirstParameter(), step = (iCurve.LastParameter() - first) / (iPoints.size() - 1.);
-  for (std::size_t k = 0; k < iPoints.size(); ++k)
+  for (std::size_t k = iFirst; k <= iLast; ++k)
     if (iCurve.Value(first + k * step).Distance(iPoints[k]) > exact) return false;
   return true;
 }
 
-// What bends little gets few knots: it is cut in a fraction of the time then.
+// Knots lie close together only where it bends much: with few of them it is cut in a fraction of the time.
 Handle(Geom_Surface) WallOutline::LeanFrom(double iPivot, double iLowest, double iHighest, double iTangent) const {
   constexpr double least = 0.2;           // of the length that any piece had
   constexpr double further = 3;           // in ways of the wall: neighbours may meet its new place beyond its ends
@@ -120,12 +121,19 @@ Handle(Geom_Surface) WallOutline::LeanFrom(double iPivot, double iLowest, double
       const gp_XYZ before = _Places[k].Point - _Places[k - 1].Point;
       if (gp_Vec(rims[rim][k - 1], rims[rim][k]).XYZ() * before < least * before.SquareModulus()) return {};
     }
+  std::vector<std::size_t> some;
+  for (std::size_t k = 0; k < _Places.size(); k += mostPlaces) some.push_back(k);
   Handle(Geom_BSplineCurve) low, high;
-  for (std::size_t stride = mostPlaces; stride > 0; stride /= 2) {
-    low = Interpolate(rims[0], stride, _Length);
-    high = Interpolate(rims[1], stride, _Length);
+  for (std::size_t before = 0; some.size() > before;) {
+    before = some.size();
+    low = Interpolate(rims[0], some, _Length);
+    high = Interpolate(rims[1], some, _Length);
     if (low.IsNull() || high.IsNull()) return {};
-    if (Meets(*low, rims[0]) && Meets(*high, rims[1])) break;
+    for (std::size_t k = 1; k < before; ++k)
+      if (const std::size_t first = some[k - 1], last = some[k];
+          last > first + 1 && !(Meets(*low, rims[0], first, last) && Meets(*high, rims[1], first, last)))
+        some.push_back((first + last) / 2);
+    std::ranges::sort(some);
   }
   const double way = iTangent * std::max(iHighest - iPivot, iPivot - iLowest);
   return ExtendSurface(RuledBetween(*low, *high, heights[0] - _Height, heights[1] - _Height), further * way);

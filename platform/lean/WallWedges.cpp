@@ -37,6 +37,21 @@
 #include "lean/WedgeEnds.h"
 #include "offset/MovedSheet.h"
 
+struct WedgeTries {
+  struct Try {
+    WedgeEnding Ending;
+    double Reach;
+    std::vector<std::pair<Handle(Geom_Surface), WedgeBlock>> Blocks;  // by new surfaces
+    TopTools_MapOfShape NarrowFeatures;                               // see WedgeEnding
+    bool HasFeatures = false;                                         // that stand on the walls
+    bool HasFreeEnds = false;                                         // which tell nothing far beyond their faces
+    bool AreOpen = false;                                             // some go on to the far end of their block
+    NearCombination Made = {};
+  };
+  std::vector<Try> Known;
+};
+std::shared_ptr<WedgeTries> CreateWedgeTries() { return std::make_shared<WedgeTries>(); }
+
 namespace {
 
 // Blocks are cut where the wall's neighbours go on. The pieces at the wall make the wedge, which is added or taken away at one
@@ -44,13 +59,13 @@ namespace {
 class WallsOnWedges {
  public:
   WallsOnWedges(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls, const DraftWay& iWay,
-                double iMostSteps, StraightWedges& ioStraight)
-      : _Shape(iShape), _Maps(iMaps), _Walls(iWalls), _Way(iWay), _MostSteps(iMostSteps), _Straight(ioStraight) {}
+                double iMostSteps, WedgeTries& ioTries)
+      : _Shape(iShape), _Maps(iMaps), _Walls(iWalls), _Way(iWay), _MostSteps(iMostSteps), _Tries(ioTries) {}
 
   Resurfaced Run() {
     constexpr double same = 1e-6;
     if (!FindOwnSolid()) return {};
-    bool hasWideSteps = false, hasEndedAtFeatures = false;
+    bool hasWideSteps = false, areFarOff = true, hasEndedAtFeatures = false;
     Resurfaced best;
     struct Outcome {
       bool IsRight, IsNearlyRight, IsOpen;
@@ -59,6 +74,7 @@ class WallsOnWedges {
     const auto put = [&](WedgeEnding iEnding, double iReach) {
       const Resurfaced moved = TryWedges(iEnding, iReach);
       hasWideSteps = hasWideSteps || moved.HasWideSteps;
+      areFarOff = areFarOff && (moved.AreFarOff || (iEnding == WedgeEnding::Straight && !moved.HasWideSteps));
       if (!moved.Shape.IsNull() && (best.Shape.IsNull() || moved.Steps < best.Steps)) best = moved;
       return Outcome{!best.Shape.IsNull() && best.Steps <= FewSteps, std::exchange(_IsNearlyRight, false),
                      std::exchange(_AreOpen, false), _Steps};
@@ -79,6 +95,7 @@ class WallsOnWedges {
       }
     }
     best.HasWideSteps = hasWideSteps;
+    best.AreFarOff = areFarOff;
     return best;
   }
 
@@ -107,9 +124,26 @@ class WallsOnWedges {
     }
   }
   Resurfaced PutWedges(WedgeEnding iEnding, double iReach) {
+    _IsStraight = iEnding == WedgeEnding::Straight;
+    const auto known = std::ranges::find_if(_Tries.Known, [&](const WedgeTries::Try& iTry) {
+      return iTry.Ending == iEnding && iTry.Reach == iReach && iEnding != WedgeEnding::OnFloor;
+    });
+    if (known != _Tries.Known.end()) {
+      _Blocks = known->Blocks;
+      _NarrowFeatures = known->NarrowFeatures;
+      _HasFeatures = known->HasFeatures;
+      _HasFreeEnds = known->HasFreeEnds;
+      _AreOpen = known->AreOpen;
+      return Take(known->Made);
+    }
+    if (!MakeWedges(iEnding, iReach)) return {};
+    const NearCombination made = Combine();
+    _Tries.Known.push_back({iEnding, iReach, _Blocks, _NarrowFeatures, _HasFeatures, _HasFreeEnds, _AreOpen, made});
+    return Take(made);
+  }
+  bool MakeWedges(WedgeEnding iEnding, double iReach) {
     _Wedges.Clear();
     _Blocks.clear();
-    _IsStraight = iEnding == WedgeEnding::Straight;
     const double side = _Way.IsAdding() ? 1 : -1;
     // What lies between the pieces of a plane, such as a round that passes a gap, ends as they do.
     for (const NewSurface& wall : _Walls) {
@@ -120,11 +154,11 @@ class WallsOnWedges {
       auto block = WedgeBlock::Find(pieces, wall.Surface, _Maps, _Way.Pull, side, iReach);
       if (block && iEnding == WedgeEnding::OnFloor)
         block = WedgeBlock::Find(pieces, wall.Surface, _Maps, _Way.Pull, side, FindReachToFloor(pieces, *block));
-      if (!block) return {};
+      if (!block) return false;
       _Blocks.push_back({wall.Surface, *block});
       if (block->GetDepth() < Touching) continue;
       if (iEnding == WedgeEnding::Straight) {
-        if (block->GetRulings() || !CutStraight(pieces, GeomAdaptor_Surface(wall.Surface).Plane())) return {};
+        if (block->GetRulings() || !CutStraight(pieces, GeomAdaptor_Surface(wall.Surface).Plane())) return false;
         continue;
       }
       WedgeEnds ends = FindWedgeEnds(pieces, *block, _Maps, _Walls, _Way, iEnding);
@@ -132,13 +166,10 @@ class WallsOnWedges {
       _HasFeatures = _HasFeatures || ends.HasFeatures;
       _NarrowFeatures.Unite(ends.NarrowFeatures);
       _HasFreeEnds = _HasFreeEnds || std::any_of(ends.Faces.begin(), ends.Faces.end(), HasFreeForm);
-      if (!CutBlock(pieces, *block, ends.Faces)) return {};
-      if (iEnding == WedgeEnding::OnFloor && !_Floor && _AreOpen) return {};
+      if (!CutBlock(pieces, *block, ends.Faces)) return false;
+      if (iEnding == WedgeEnding::OnFloor && !_Floor && _AreOpen) return false;
     }
-    if (_Wedges.IsEmpty()) return {};
-    if (!_IsStraight) return Take(Combine());
-    if (!_Straight) _Straight = Combine();
-    return Take(*_Straight);
+    return !_Wedges.IsEmpty();
   }
 
   // Whether a wall comes to stand beyond the border of its ground.
@@ -762,7 +793,7 @@ class WallsOnWedges {
     }
     for (const TopoDS_Shape& face : beside)  // fins do as much harm
       if (IsBareBack(TopoDS::Face(face))) ledges += AreaOf(face);
-    constexpr double mostIdle = 1e-3;  // of the skin
+    constexpr double mostIdle = 1e-3, farOff = 2;  // the first of the skin
     if (idle > 0 && idle > mostIdle * AreaOf(whole)) return {};
     // Sides that lean by themselves do no harm, but others may come nearer to what lies beside the wall.
     const double most = _IsStraight && !_MaySlope ? std::min(_MostSteps, FewSteps) : _MostSteps;
@@ -771,6 +802,7 @@ class WallsOnWedges {
       _Steps = steps;
       Resurfaced failed;
       failed.HasWideSteps = steep <= WidestSteps * leaning && ledges <= mostLedges * leaning;
+      failed.AreFarOff = steep > farOff * WidestSteps * leaning;
       return failed;
     }
     if (bare > 0 && bare > mostIdle * AreaOf(whole)) return {};
@@ -819,7 +851,7 @@ class WallsOnWedges {
   const std::vector<NewSurface>& _Walls;
   const DraftWay& _Way;
   const double _MostSteps;
-  StraightWedges& _Straight;
+  WedgeTries& _Tries;
   TopoDS_Shape _Solid;
   std::optional<double> _Floor;  // to which wedges may go down
   TopTools_ListOfShape _Wedges;
@@ -848,21 +880,21 @@ Resurfaced RunUnlessFailing(WallsOnWedges iWalls, RunWedges iRun) {
 
 Resurfaced PutOnWedges(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls,
                        const DraftWay& iWay, double iMostSteps) {
-  StraightWedges straight;
-  return PutOnWedges(iShape, iMaps, iWalls, iWay, iMostSteps, straight);
+  WedgeTries tries;
+  return PutOnWedges(iShape, iMaps, iWalls, iWay, iMostSteps, tries);
 }
 Resurfaced PutOnWedges(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls,
-                       const DraftWay& iWay, double iMostSteps, StraightWedges& ioStraight) {
-  return RunUnlessFailing({iShape, iMaps, iWalls, iWay, iMostSteps, ioStraight}, &WallsOnWedges::Run);
+                       const DraftWay& iWay, double iMostSteps, WedgeTries& ioTries) {
+  return RunUnlessFailing({iShape, iMaps, iWalls, iWay, iMostSteps, ioTries}, &WallsOnWedges::Run);
 }
 
 Resurfaced PutOnStraightWedges(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls,
-                               const DraftWay& iWay, double iMostSteps, StraightWedges& ioStraight) {
-  return RunUnlessFailing({iShape, iMaps, iWalls, iWay, iMostSteps, ioStraight}, &WallsOnWedges::RunStraight);
+                               const DraftWay& iWay, double iMostSteps, WedgeTries& ioTries) {
+  return RunUnlessFailing({iShape, iMaps, iWalls, iWay, iMostSteps, ioTries}, &WallsOnWedges::RunStraight);
 }
 
 Resurfaced PutOnWedgesToFloor(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls,
                               const DraftWay& iWay, double iMostSteps) {
-  StraightWedges straight;
-  return RunUnlessFailing({iShape, iMaps, iWalls, iWay, iMostSteps, straight}, &WallsOnWedges::RunToFloor);
+  WedgeTries tries;
+  return RunUnlessFailing({iShape, iMaps, iWalls, iWay, iMostSteps, tries}, &WallsOnWedges::RunToFloor);
 }

@@ -1,10 +1,9 @@
 #pragma once
 
-#include <optional>
+#include <memory>
 #include <vector>
 
 #include "lean/DraftStrip.h"
-#include "lean/NearCombination.h"
 #include "offset/Resurfaced.h"
 
 constexpr double FewSteps = 2e-3, WidestSteps = 0.1;  // as shares of what leans
@@ -15,16 +14,18 @@ constexpr double FewSteps = 2e-3, WidestSteps = 0.1;  // as shares of what leans
 ZorPlatformAPI Resurfaced PutOnWedges(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls,
                                       const DraftWay& iWay, double iMostSteps);
 
-// What wedges straight out of some walls have made of their solid, once that is known: several ways to lean them begin with it.
-using StraightWedges = std::optional<NearCombination>;
-Resurfaced PutOnWedges(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls,
-                       const DraftWay& iWay, double iMostSteps, StraightWedges& ioStraight);
+// What wedges at some walls have made of their solid. Several ways to lean them begin alike, and how wide steps may be is asked
+// afterwards, more than once.
+struct WedgeTries;
+ZorPlatformAPI std::shared_ptr<WedgeTries> CreateWedgeTries();
+ZorPlatformAPI Resurfaced PutOnWedges(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls,
+                                      const DraftWay& iWay, double iMostSteps, WedgeTries& ioTries);
 
 // Where nothing else serves above a parting: straight out of flat walls that come forward, with sides that may lean, and look
 // down where what lies beside the wall does.
 ZorPlatformAPI Resurfaced PutOnStraightWedges(const TopoDS_Shape& iShape, const FaceMaps& iMaps,
                                               const std::vector<NewSurface>& iWalls, const DraftWay& iWay, double iMostSteps,
-                                              StraightWedges& ioStraight);
+                                              WedgeTries& ioTries);
 
 // Where matter is added and the ground of a wall ends before its new place, as beside the edge of a plate: there the wedge goes
 // on down to a level parting. Without one it does so to the next ground, or to the level on which the solid stands. Null where

@@ -48,6 +48,7 @@ struct Resurfaced {
   TopTools_MapOfShape Blamed;                 // where it can't be done: the given faces that keep the others from it, if known
   bool IsTooNarrow = false;                   // more rings may serve
   bool HasWideSteps = false;                  // it could be done with wedges that end with wider steps
+  bool AreFarOff = false;                     // such wedges end with steps far wider than may do
   double Steps = 0;                           // of wedges: the share of the leaning walls that such steps have
 };
 // The longest way of a border must be told, and how many rings of faces round the given ones may change.

@@ -562,9 +562,9 @@ TEST(WallWedges, RoundEdgesGetNoLedges) {
     const std::vector<TopoDS_Face> walls = FindWalls(solid, [](const gp_Pnt& iPoint) { return std::abs(iPoint.Y()) < 1e-6; });
     ASSERT_EQ(walls.size(), 1);
     const Handle(Geom_Surface) surface = new Geom_Plane(gp_Pnt(0, 0, height), gp_Vec(0, 1, Lean));
-    StraightWedges wedges;
+    const auto tries = CreateWedgeTries();
     const DraftWay way(Up, Angle, true);
-    const Resurfaced leaning = PutOnStraightWedges(solid, FaceMaps(solid), {{walls[0], surface}}, way, WidestSteps, wedges);
+    const Resurfaced leaning = PutOnStraightWedges(solid, FaceMaps(solid), {{walls[0], surface}}, way, WidestSteps, *tries);
     EXPECT_EQ(leaning.Shape.IsNull(), isRound);
   }
 }
@@ -580,9 +580,9 @@ TEST(WallWedges, BossesAtEdgesGetNoPits) {
     const std::vector<TopoDS_Face> walls = FindWalls(solid, [](const gp_Pnt& iPoint) { return std::abs(iPoint.Y()) < 1e-6; });
     ASSERT_EQ(walls.size(), 1);
     const Handle(Geom_Surface) surface = new Geom_Plane(gp_Pnt(0, 0, height), gp_Vec(0, -1, Lean));
-    StraightWedges wedges;
+    const auto tries = CreateWedgeTries();
     const DraftWay way(Up, Angle, true);
-    const Resurfaced leaning = PutOnStraightWedges(solid, FaceMaps(solid), {{walls[0], surface}}, way, WidestSteps, wedges);
+    const Resurfaced leaning = PutOnStraightWedges(solid, FaceMaps(solid), {{walls[0], surface}}, way, WidestSteps, *tries);
     EXPECT_EQ(leaning.Shape.IsNull(), hasBoss);
   }
 }
@@ -595,9 +595,9 @@ TEST(WallWedges, StraightOnesGoThroughLetters) {
   const std::vector<TopoDS_Face> walls = FindWalls(solid, [](const gp_Pnt& iPoint) { return std::abs(iPoint.Y()) < 1e-6; });
   ASSERT_EQ(walls.size(), 1);
   const Handle(Geom_Surface) surface = new Geom_Plane(gp_Pnt(0, 0, height), gp_Vec(0, -1, Lean));
-  StraightWedges wedges;
+  const auto tries = CreateWedgeTries();
   const Resurfaced leaning =
-      PutOnStraightWedges(solid, FaceMaps(solid), {{walls[0], surface}}, DraftWay(Up, Angle, true), WidestSteps, wedges);
+      PutOnStraightWedges(solid, FaceMaps(solid), {{walls[0], surface}}, DraftWay(Up, Angle, true), WidestSteps, *tries);
   ASSERT_FALSE(leaning.Shape.IsNull());
   EXPECT_TRUE(IsValid(leaning.Shape));
   const double covered = 4 * thick, behind = Lean * (3 * 3 - 1 * 1) / 2;  // sections of the letters
@@ -626,7 +626,12 @@ TEST(WallWedges, StepsAreLeftWhereOtherEndsFail) {
     ASSERT_EQ(walls.size(), 1);
     const gp_Ax3 axes(gp_Pnt(radius, radius, isAdding ? height : 0), Up);
     const std::vector<NewSurface> leaning{{walls[0], new Geom_ConicalSurface(axes, -Angle, radius)}};
-    const Resurfaced moved = PutOnWedges(part, FaceMaps(part), leaning, DraftWay(Up, Angle, isAdding), WidestSteps);
+    const auto tries = CreateWedgeTries();  // which wider steps begin with
+    const FaceMaps maps(part);
+    const DraftWay way(Up, Angle, isAdding);
+    const Resurfaced narrow = PutOnWedges(part, maps, leaning, way, FewSteps, *tries);
+    EXPECT_TRUE(narrow.Shape.IsNull() && narrow.HasWideSteps) << isAdding;
+    const Resurfaced moved = PutOnWedges(part, maps, leaning, way, WidestSteps, *tries);
     ASSERT_FALSE(moved.Shape.IsNull()) << isAdding;
     EXPECT_TRUE(IsValid(moved.Shape)) << isAdding;
     EXPECT_GT(moved.Steps, FewSteps) << isAdding;
