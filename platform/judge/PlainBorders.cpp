@@ -18,6 +18,7 @@
 #include <TopoDS_Wire.hxx>
 #include <algorithm>
 #include <cmath>
+#include <initializer_list>
 #include <numbers>
 #include <optional>
 #include <vector>
@@ -132,7 +133,7 @@ class PlainBorders {
 
   // None where the edge doesn't lie on the face, or may meet itself.
   std::optional<BorderLine> Read(const TopoDS_Edge& iEdge) const {
-    constexpr double sharpest = 0.5;
+    constexpr double sharpest = 0.5, rough = 1e-5;  // such a one may have loops between the places
     const bool isReversed = iEdge.Orientation() == TopAbs_REVERSED;
     if (iEdge.Orientation() > TopAbs_REVERSED || BRep_Tool::Degenerated(iEdge) || !BRep_Tool::SameParameter(iEdge) ||
         !BRep_Tool::SameRange(iEdge) || !BRep_Tool::IsGeometric(iEdge))
@@ -154,7 +155,7 @@ class PlainBorders {
     }
     if (line.MostTurn > sharpest) return {};
     line.Width = line.Bend + BRep_Tool::Tolerance(iEdge);
-    if (MeetsItself(line, turns)) return {};
+    if (MeetsItself(line, turns) || (BRep_Tool::Tolerance(iEdge) > rough && Cross({iEdge}))) return {};
     line.Low = line.High = line.Places.front();
     for (const gp_XY& place : line.Places) {
       line.Low = {std::min(line.Low.X(), place.X()), std::min(line.Low.Y(), place.Y())};
@@ -239,16 +240,18 @@ class PlainBorders {
   }
   // Those that touch in a common corner, as a border and a strip's end do, take the engine's closer look, but no others for that.
   bool MeetInCorner(const BorderLine& iLine, const BorderLine& iOther) const {
-    if (iLine.End.IsSame(iOther.Start) == iLine.Start.IsSame(iOther.End)) return false;
+    return iLine.End.IsSame(iOther.Start) != iLine.Start.IsSame(iOther.End) && !Cross({iLine.Edge, iOther.Edge});
+  }
+  // By the engine: edges each other, or one itself.
+  bool Cross(std::initializer_list<TopoDS_Edge> iEdges) const {
     const BRep_Builder make;
-    TopoDS_Wire both;
-    make.MakeWire(both);
-    make.Add(both, iLine.Edge);
-    make.Add(both, iOther.Edge);
+    TopoDS_Wire wire;
+    make.MakeWire(wire);
+    for (const TopoDS_Edge& edge : iEdges) make.Add(wire, edge);
     TopoDS_Shape face = _Face.EmptyCopied();
-    make.Add(face, both);
+    make.Add(face, wire);
     TopoDS_Edge first, second;
-    return Handle(BRepCheck_Wire)(new BRepCheck_Wire(both))->SelfIntersect(TopoDS::Face(face), first, second) ==
+    return Handle(BRepCheck_Wire)(new BRepCheck_Wire(wire))->SelfIntersect(TopoDS::Face(face), first, second) !=
            BRepCheck_NoError;
   }
   static bool StayApart(const BorderLine& iLine, const BorderLine& iOther) {

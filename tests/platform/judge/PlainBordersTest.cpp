@@ -11,10 +11,12 @@
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Geom2d_BSplineCurve.hxx>
+#include <Geom_BSplineCurve.hxx>
 #include <Geom_SphericalSurface.hxx>
 #include <Geom_ToroidalSurface.hxx>
 #include <TColStd_Array1OfInteger.hxx>
 #include <TColStd_Array1OfReal.hxx>
+#include <TColgp_Array1OfPnt.hxx>
 #include <TColgp_Array1OfPnt2d.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
@@ -137,5 +139,29 @@ TEST(PlainBorders, SeeCurvesThatStrayBetweenSteps) {
       EXPECT_TRUE(!seemsSound || BRepCheck_Analyzer(face).IsValid()) << "at " << place;
     }
     EXPECT_TRUE(isSound(line));
+  }
+}
+
+// Where surfaces all but touch the edge between them may go round in a small loop.
+TEST(PlainBorders, SeeLoopsOfRoughEdges) {
+  constexpr int pieces = 200, middle = pieces / 2;
+  const Corners loop{{5.1, 0}, {5.1, 0.01}, {5.05, 0.01}, {5.05, -0.01}, {5.12, -0.01}};
+  for (const bool hasLoop : {false, true}) {
+    TColgp_Array1OfPnt poles(0, pieces);
+    TColStd_Array1OfReal knots(0, pieces);
+    TColStd_Array1OfInteger multiplicities(0, pieces);
+    multiplicities.Init(1);
+    multiplicities(0) = multiplicities(pieces) = 2;
+    for (int k = 0; k <= pieces; ++k) {
+      knots(k) = k;
+      poles(k) = gp_Pnt(10. * k / pieces, 0, 0);
+    }
+    for (int k = 0; hasLoop && k < std::ssize(loop); ++k) poles(middle + 1 + k) = gp_Pnt(loop[k].X(), loop[k].Y(), 0);
+    const TopoDS_Edge rough = BRepBuilderAPI_MakeEdge(new Geom_BSplineCurve(poles, knots, multiplicities, 1)).Edge();
+    BRep_Builder().UpdateEdge(rough, 1e-3);
+    const TopoDS_Wire others = BRepBuilderAPI_MakePolygon(poles(pieces), gp_Pnt(10, 10, 0), gp_Pnt(0, 10, 0), poles(0)).Wire();
+    const TopoDS_Face face = FaceWithin(BRepBuilderAPI_MakeWire(others, rough).Wire());
+    EXPECT_EQ(HasPlainBorders(face), !hasLoop);
+    EXPECT_EQ(BRepCheck_Analyzer(face).IsValid(), !hasLoop);
   }
 }
