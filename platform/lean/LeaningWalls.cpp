@@ -76,7 +76,10 @@ class WallLeaner {
     std::vector<Group> left = all;
     if (all.size() > 1 && !TouchRounds() && LeanMost(all))
       std::erase_if(left, [this](const Group& iGroup) { return HaveLeaned(iGroup.Walls); });
-    if (iMeetFirst) LeanMeeting(left, large * area);
+    if (iMeetFirst) {
+      LeanBesideNarrow(left);
+      LeanMeeting(left, large * area);
+    }
     if (!left.empty()) {
       _HasLeftWalls = false;
       const auto rest = std::ranges::find_if(left, [&](const Group& iGroup) { return iGroup.Area < large * area; });
@@ -480,11 +483,46 @@ class WallLeaner {
       });
     return touch;
   }
-  // Those that meet up to their rims lean together, and go from the list. The largest of them must have some area: large walls
-  // can't come over small ones that lean already.
+  // Whether two flat walls meet along an upright edge at which one would slide past the other, as beside a narrow bevel.
+  bool SlidePast(int iWall, double iPivot, int iOther) const {
+    constexpr double upright = 0.1, least = 0.05;
+    const auto& [face, profile] = _Walls[iWall];
+    const auto& [other, its] = _Walls[iOther];
+    if (face.IsNull() || other.IsNull() || !profile.IsPlane() || !its.IsPlane()) return false;
+    const double turn = profile.GetOut().Crossed(its.GetOut()).Magnitude();
+    if (profile.GetOut() * its.GetOut() < least || turn < Inexact) return false;
+    bool meet = false;
+    VisitEdges(face, [&](const TopoDS_Edge& iEdge) {
+      if (meet || !_Maps.OfEdge.FindFromKey(iEdge).Contains(other)) return;
+      const auto border = BorderAt(iEdge, TopoDS::Face(face), 0.5);
+      meet = border && std::abs(border->Inward * _Way.Pull) < upright;
+    });
+    if (!meet) return false;
+    const DraftWay::Span width = its.FindWidth(other);
+    return FindSpan(face, [&](const gp_Pnt& iPoint) { return profile.WayOf(iPoint, iPivot); }).High >
+           turn * (width.High - width.Low);
+  }
+  // These lean together, each from its own height, and go from the list.
+  void LeanBesideNarrow(std::vector<Group>& ioGroups) {
+    const auto slidesPast = [this](const Group& iGroup, const Group& iOther) {
+      return std::ranges::any_of(iGroup.Walls, [&](int iWall) {
+        return std::ranges::any_of(iOther.Walls, [&](int iNext) { return SlidePast(iWall, iGroup.Pivot, iNext); });
+      });
+    };
+    const auto belong = [&](const Group& iGroup, const Group& iOther) {
+      return slidesPast(iGroup, iOther) || slidesPast(iOther, iGroup);
+    };
+    for (const std::vector<Group>& together : FindTogether(ioGroups, belong)) LeanMost(together);
+    std::erase_if(ioGroups, [this](const Group& iGroup) { return HaveLeaned(iGroup.Walls); });
+  }
+  // Those that meet along edges up to their rims, as they do at their new places, too, lean together, and go from the list. The
+  // largest of them must have some area: large walls can't come over small ones that lean already.
   void LeanMeeting(std::vector<Group>& ioGroups, double iLeastArea) {
     std::vector<Group> leaning;
-    for (const std::vector<Group>& meeting : FindMeeting(ioGroups))
+    const auto meet = [this](const Group& iGroup, const Group& iOther) {
+      return std::abs(iGroup.Pivot - iOther.Pivot) < Inexact && Touch(iGroup, iOther);
+    };
+    for (const std::vector<Group>& meeting : FindTogether(ioGroups, meet))
       if (meeting[0].Area >= iLeastArea && Lean(meeting)) leaning.insert(leaning.end(), meeting.begin(), meeting.end());
     std::erase_if(ioGroups, [this](const Group& iGroup) { return HaveLeaned(iGroup.Walls); });
     for (const Group& group : ioGroups)
@@ -507,15 +545,16 @@ class WallLeaner {
     return found;
   }
 
-  // Several at a time that meet along edges up to their rims: they do so at their new places, too.
-  std::vector<std::vector<Group>> FindMeeting(std::vector<Group> iGroups) const {
+  // Several at a time that belong together, if only by way of others.
+  template <class Belong>
+  static std::vector<std::vector<Group>> FindTogether(std::vector<Group> iGroups, const Belong& iBelong) {
     std::vector<std::vector<Group>> found;
     while (!iGroups.empty()) {
       std::vector<Group> together{iGroups.front()};
       iGroups.erase(iGroups.begin());
       for (std::size_t k = 0; k < together.size(); ++k)
         for (auto other = iGroups.begin(); other != iGroups.end();)
-          if (std::abs(together[k].Pivot - other->Pivot) < Inexact && Touch(together[k], *other)) {
+          if (iBelong(together[k], *other)) {
             together.push_back(*other);
             other = iGroups.erase(other);
           } else {
@@ -1142,7 +1181,7 @@ class WallLeaner {
     const Resurfaced moved =
         MoveOnce(_LeavesCorners ? MoveKind::LeavingCorners : MoveKind::InPlace, iReach, all, iRounds.Borders.size(),
                  [&] { return ResurfaceNear(_Result.Shape, _Maps, all, iReach, iRounds.Borders, _LeavesCorners); });
-    if (_Blamed.IsEmpty()) _Blamed = moved.Blamed;
+    if (_Blamed.IsEmpty()) _Blamed = WithPassed(moved.Blamed, all);
     if (moved.Shape.IsNull() || !IsOpen(iSurfaces, moved)) return false;
     if (!iIsTrial) Accept(iSurfaces, iRounds, moved);
     return true;

@@ -210,6 +210,35 @@ TEST_F(AutoDraft, HalvesOfGroovesMayBeOffByAHair) {
   EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(measure(1e-6), exact, 1e-3); }), "");
 }
 
+// The bevel would become so wide if the walls beside it leaned without it that it would cut the bore.
+TEST_F(AutoDraft, NarrowBevelsLeanWithTheWallsBesideThem) {
+  const auto sweep = [](std::initializer_list<gp_Pnt> iCorners, const gp_Vec& iWay) {
+    BRepBuilderAPI_MakePolygon outline;
+    for (const gp_Pnt& corner : iCorners) outline.Add(corner);
+    outline.Close();
+    return BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire()).Face(), iWay).Shape();
+  };
+  const TopoDS_Shape block =
+      BRepAlgoAPI_Common(sweep({{0, 0, 0}, {20, 0, 0}, {20, 19, 0}, {19.6, 20, 0}, {0, 20, 0}}, {0, 0, 40}),
+                         sweep({{0, 0, 0}, {0, 20, 0}, {0, 20, 22}, {0, 0, 20}}, {20, 0, 0}));  // with a slanting top
+  BRepFilletAPI_MakeFillet round(block);
+  for (TopExp_Explorer edge(block, TopAbs_EDGE); edge.More(); edge.Next()) {
+    const gp_Pnt start = BRep_Tool::Pnt(TopExp::FirstVertex(TopoDS::Edge(edge.Current()))),
+                 end = BRep_Tool::Pnt(TopExp::LastVertex(TopoDS::Edge(edge.Current())));
+    if (start.X() + end.X() > 1e-6 || std::min(start.Z(), end.Z()) < 1) continue;
+    round.Add(2, TopoDS::Edge(edge.Current()));
+    break;
+  }
+  const TopoDS_Shape part = Cut(round.Shape(), BRepPrimAPI_MakeCylinder(gp_Ax2({15, 18, 10}, gp::DX()), 0.5, 9));
+  const auto draft = Create(part, 5, Draft::Add);
+  draft->SetPartingBody(MakePlane(0));
+  EXPECT_EQ(ErrorOf([&] { EXPECT_GT(Measure(*draft, part), 0); }), "");
+  TopTools_IndexedMapOfShape before, after;
+  TopExp::MapShapes(part, TopAbs_FACE, before);
+  TopExp::MapShapes(ZorGetShapeOfBody(draft->GetResult()), TopAbs_FACE, after);
+  EXPECT_EQ(after.Extent(), before.Extent() + 1);  // no face stays closed
+}
+
 TEST_F(AutoDraft, SolidsMayStandSideBySide) {
   const TopoDS_Shape post = MakeBox({10, 10, 10}, {30, 30, 40}), other = MakeBox({70, 10, 10}, {90, 30, 40});
   TopoDS_Compound posts;
