@@ -262,14 +262,19 @@ class DrawnOutline {
   std::vector<Spot> _Samples;
 };
 
-// Outlines that meet twice shut in a piece of the face, which then isn't one face any more.
-bool MeetTwice(const TopoDS_Shape& iWire, const TopoDS_Shape& iOther) {
+// Outlines that meet twice shut in a piece of the face, which then isn't one face any more. Where old edges alone do, it was so.
+bool MeetTwice(const TopoDS_Shape& iWire, const TopoDS_Shape& iOther, const TopTools_IndexedMapOfShape& iOldEdges) {
   TopTools_IndexedMapOfShape vertices;
   TopExp::MapShapes(iOther, TopAbs_VERTEX, vertices);
   TopTools_MapOfShape common;
   for (TopExp_Explorer vertex(iWire, TopAbs_VERTEX); vertex.More(); vertex.Next())
     if (vertices.Contains(vertex.Current())) common.Add(vertex.Current());
-  return common.Size() > 1;
+  if (common.Size() < 2) return false;
+  for (const TopoDS_Shape& wire : {iWire, iOther})
+    for (TopoDS_Iterator edge(wire); edge.More(); edge.Next())
+      for (TopoDS_Iterator end(edge.Value()); end.More() && !iOldEdges.Contains(edge.Value()); end.Next())
+        if (common.Contains(end.Value())) return true;
+  return false;
 }
 
 // Holes that reach out of the face or into each other. Where outlines cross at a common vertex the engine sees nothing wrong,
@@ -291,10 +296,10 @@ std::vector<TopoDS_Shape> FindHolesThatCross(const TopoDS_Face& iFace, const Top
     const auto crosses = [&](const DrawnOutline& iOther) {
       return (holes[i].IsNew() || iOther.IsNew()) && !holes[i].IsApartFrom(iOther) &&
              (holes[i].IsAnyBeyond(iOther, true) || iOther.IsAnyBeyond(holes[i], true) ||
-              MeetTwice(holes[i].GetWire(), iOther.GetWire()));
+              MeetTwice(holes[i].GetWire(), iOther.GetWire(), iOldEdges));
     };
-    if (((holes[i].IsNew() || around.IsNew()) &&
-         (holes[i].IsAnyBeyond(around, false) || around.IsAnyBeyond(holes[i], true) || MeetTwice(holes[i].GetWire(), outer))) ||
+    if (((holes[i].IsNew() || around.IsNew()) && (holes[i].IsAnyBeyond(around, false) || around.IsAnyBeyond(holes[i], true) ||
+                                                  MeetTwice(holes[i].GetWire(), outer, iOldEdges))) ||
         std::any_of(holes.begin(), holes.begin() + std::ptrdiff_t(i), crosses))
       crossing.push_back(holes[i].GetWire());
   }

@@ -17,6 +17,7 @@
 #include <Geom_BezierCurve.hxx>
 #include <Geom_Circle.hxx>
 #include <Geom_Plane.hxx>
+#include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Face.hxx>
@@ -169,6 +170,28 @@ TEST(SewnFaces, AHoleMayTouchTheBorderOnce) {
     BRepBuilderAPI_MakeFace plate(gp_Pln(), outline({low, vertexAt(10, 0), high, vertexAt(0, 10)}));
     plate.Add(outline({low, vertexAt(4, 6), end, vertexAt(6, 4)}));
     EXPECT_EQ(AreFacesValid({plate}), isValid);
+  }
+}
+
+// It did so before, and a border that has changed elsewhere isn't to blame.
+TEST(SewnFaces, AHoleMayTouchTheBorderAsBefore) {
+  TopoDS_Vertex corners[7];
+  const gp_Pnt points[] = {{0, 0, 0}, {10, 0, 0}, {10, 10, 0}, {5, 10, 0}, {0, 5, 0}, {4, 6, 0}, {6, 4, 0}};
+  for (int i = 0; i < 7; i++) corners[i] = BRepBuilderAPI_MakeVertex(points[i]);
+  const auto outline = [&](const std::vector<int>& iPlaces) {
+    BRepBuilderAPI_MakeWire wire;
+    for (std::size_t i = 0; i < iPlaces.size(); i++)
+      wire.Add(BRepBuilderAPI_MakeEdge(corners[iPlaces[i]], corners[iPlaces[(i + 1) % iPlaces.size()]]));
+    return wire.Wire();
+  };
+  BRepBuilderAPI_MakeFace plate(gp_Pln(), outline({0, 1, 2, 3, 4}));
+  plate.Add(outline({0, 5, 2, 6}));
+  for (const auto& [changed, isValid] : {std::pair(3, true), std::pair(1, false)}) {  // the corner where the new edge begins
+    TopoDS_Compound old;
+    BRep_Builder().MakeCompound(old);
+    for (TopExp_Explorer edge(plate, TopAbs_EDGE); edge.More(); edge.Next())
+      if (!TopExp::FirstVertex(TopoDS::Edge(edge.Current())).IsSame(corners[changed])) BRep_Builder().Add(old, edge.Current());
+    EXPECT_EQ(SettleNewFaces({plate}, old, 1e-2).empty(), isValid);
   }
 }
 
