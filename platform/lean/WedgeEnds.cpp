@@ -180,6 +180,7 @@ class WedgeEndFinder {
       if (known == _Neighbours.end()) known = _Neighbours.insert(_Neighbours.end(), {iNext, {}});
       const std::vector<gp_Pnt> points = PointsOn(iEdge);
       known->second.insert(known->second.end(), points.begin(), points.end());
+      EndBeyond(iEdge, mate, iWall, iNext, iBlock);
       return false;
     }
     // A round that comes towards the new place ends the wedge by itself.
@@ -190,6 +191,29 @@ class WedgeEndFinder {
     });
     return farthest * _Side < Touching ||
            std::ranges::any_of(_Walls, [&](const NewSurface& iOther) { return iOther.Face.IsSame(iNext); });
+  }
+
+  // Where two rounds meet in a mitre over a wall, the upper one turns away from the new place of the other at one end. From there
+  // on the wedge ends level.
+  void EndBeyond(const TopoDS_Edge& iEdge, const TopoDS_Edge& iMate, const TopoDS_Face& iWall, const TopoDS_Face& iNext,
+                 const WedgeBlock& iBlock) {
+    constexpr double alike = 1 - 1e-4;
+    const GeomAdaptor_Surface surface(PlainSurfaceOf(iNext));
+    if (_Side < 0 || !iBlock.GetRulings() || surface.GetType() != GeomAbs_Cylinder) return;
+    const gp_Ax1 axis = surface.Cylinder().Axis();
+    for (const double ratio : {0., 1.}) {
+      const auto own = BorderAt(iEdge, iWall, ratio), other = BorderAt(iMate, iNext, 1 - ratio);
+      if (!own || !other || own->Normal * other->Normal < alike || own->Inward * _Way.Pull > 0 ||
+          gp_Vec(axis.Location(), own->Point) * own->Normal < 0)
+        continue;
+      Bnd_Box box;
+      BRepBndLib::Add(iBlock.GetShape(), box);
+      const gp_Vec half = gp_Vec(axis.Direction()) * std::sqrt(box.SquareExtent()), out = own->Normal * (2 * _Margin),
+                   in = own->Normal * -iBlock.GetOverlap();
+      BRepBuilderAPI_MakePolygon border(own->Point.Translated(in - half), own->Point.Translated(in + half),
+                                        own->Point.Translated(out + half), own->Point.Translated(out - half), true);
+      _Found.Faces.Append(BRepBuilderAPI_MakeFace(border.Wire(), true).Face());
+    }
   }
 
   // On the neighbour's own surface, so that they can become one face.

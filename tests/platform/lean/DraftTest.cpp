@@ -749,7 +749,7 @@ TEST(WallWedges, RoundWallsGoOnOverSteepCones) {
 }
 
 // A level round meets an upright one in a mitre that ends smoothly, and so doesn't part the space before them. There the upright
-// one must not go on over the other.
+// one leans, but must not go on over the other.
 TEST(WallWedges, RoundWallsEndAtMitres) {
   constexpr double side = 40, height = 22, radius = 4.6;
   const TopoDS_Shape upright = Cut(MakeBox({-1, -1, -1}, {radius, radius, height + 1}),
@@ -765,7 +765,22 @@ TEST(WallWedges, RoundWallsEndAtMitres) {
   ASSERT_EQ(walls.size(), 1);
   const Handle(Geom_Surface) surface = new Geom_ConicalSurface(gp_Ax3(gp_Pnt(radius, radius, height), -Up), Angle, radius);
   const Resurfaced leaning = PutOnWedges(solid, FaceMaps(solid), {{walls[0], surface}}, DraftWay(Up, Angle, true), WidestSteps);
-  EXPECT_TRUE(leaning.Shape.IsNull() || VolumeOf(leaning.Shape) - VolumeOf(Cut(leaning.Shape, above)) < 1e-3);
+  ASSERT_FALSE(leaning.Shape.IsNull());
+  EXPECT_TRUE(IsValid(leaning.Shape));
+  EXPECT_LT(VolumeOf(leaning.Shape) - VolumeOf(Cut(leaning.Shape, above)), 1e-3);
+  // Round the axis and down: from the old walls to the new one, which goes on to the flat walls, or to the round above.
+  constexpr int steps = 400;
+  constexpr double turn = 1.5 * M_PI / steps, depth = height / steps;
+  double change = 0;
+  for (int i = 0; i < steps; ++i)
+    for (int k = 0; k < steps; ++k) {
+      const double around = (i + 0.5) * turn - M_PI / 2, below = (k + 0.5) * depth, missing = std::max(radius - below, 0.),
+                   reach = std::sqrt(radius * radius - missing * missing), sine = std::sin(around);
+      const double old = radius / std::cos(std::max({0., -around, around - M_PI / 2}));
+      const double most = std::min(radius + below * Lean, sine > 0 && missing > 0 ? reach / sine : 1e300);
+      change += std::max(most * most - old * old, 0.) / 2 * turn * depth;
+    }
+  EXPECT_NEAR(VolumeOf(leaning.Shape) - VolumeOf(solid), change, 1e-3 * change);
 }
 
 // Over a wall with a large round a wedge reaches far up, and what the wall ends at has to reach as far.
