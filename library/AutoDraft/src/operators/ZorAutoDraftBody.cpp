@@ -313,7 +313,7 @@ ZorPersistentBody* Body::DraftWalls(ZorPersistentBody* iStart, ZorPersistentCell
   constexpr int mostTurns = 5;
   // The walls to blame may lean on wedges where their own places spoil something. With very many faces another try takes too
   // long.
-  constexpr int mostFaces = 300;
+  constexpr int mostFaces = 400;
   bool mayUseWedges = solid->GetCells<ZorFace>().Size() <= mostFaces;
   for (int turn = 0; turn < mostTurns; turn++) {
     const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(Oracle()->GetSoftwareConfiguration()));
