@@ -132,7 +132,7 @@ std::optional<double> FindLastCrossing(const Leaving& iOne, const Leaving& iOthe
   return {};
 }
 
-// The new edges of a face that leave a corner side by side.
+// Two edges of a new face that leave a corner side by side.
 struct PointedCorner {
   TopoDS_Face Face;
   TopoDS_Vertex Corner;

@@ -1680,7 +1680,8 @@ TEST_F(AutoDraft, ComesBackFromItsRecord) {
   ZorBody* const solid = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {40, 40, 20}));
   const std::unique_ptr<Draft> draft(
       ZorCreateTopAutoDraft(Factory, &TopData, solid, 3, ZorMathDirection(0, 0.6, 0.8), Draft::Remove));
-  draft->SetPartingBody(MakePlane(10));
+  ZorBody* const parting = MakePlane(10);
+  draft->SetPartingBody(parting);
   draft->AddKeepFace(CellOf<ZorFace>(solid, 2));
   draft->ActivateBothSidesMode();
   draft->SetPreviewOnly(true);
@@ -1689,6 +1690,8 @@ TEST_F(AutoDraft, ComesBackFromItsRecord) {
   ASSERT_NE(loaded, nullptr);
   EXPECT_EQ(DumpOf(*loaded), DumpOf(*draft));
   EXPECT_EQ(Write(*loaded), bytes);
+  EXPECT_STREQ(solid->GetName(), "InputBody");
+  EXPECT_STREQ(parting->GetName(), "PartingBody");
   for (std::size_t size = 0; size < bytes.size(); size += 7) Load(std::span(bytes).first(size));  // harmless, whatever it gives
 }
 

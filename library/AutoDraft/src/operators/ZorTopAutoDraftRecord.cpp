@@ -25,8 +25,8 @@ struct Record {
 }  // namespace
 
 void ZorTopAutoDraftImpl::RequireDefinitionOfInputAndOutputObjects() {
-  AddInputBody(_InputBody, ZorPlainInput);
-  AddInputBody(_PartingBody, ZorPlainInput);
+  AddInputBody(ZorNameInput(_InputBody, "InputBody"), ZorPlainInput);
+  AddInputBody(ZorNameInput(_PartingBody, "PartingBody"), ZorPlainInput);
   for (ZorFace* const face : _KeepFaces) AddInputObject(face, ZorPlainInput);
 }
 
