@@ -7,7 +7,9 @@ class ZorBrindleAPI ZorTopVLXAutoDraft : public ZorTopAutoDraft {
  public:
   using ZorTopAutoDraft::ZorTopAutoDraft;
   ~ZorTopVLXAutoDraft() override;
-  void CreatePreviewBodies();  // of the scans that nobody has taken; they stay in the factory
+  // Of the scans that nobody has taken; they stay in the factory. Blue lines carry drafts on sharp edges, green ones on faces,
+  // and at orange ones drafts end.
+  void CreatePreviewBodies();
 };
 
 // The same arguments as for ZorCreateTopAutoDraft. Its result carries what the run counted.

@@ -34,6 +34,12 @@ class ZorPlatformAPI ZorBody : public ZorGeometry {
   int IsFrozen() const { return _IsFrozen; }
   void SetName(const char* iName) { _Name = iName ? iName : ""; }
   const char* GetName() const { return _Name.c_str(); }
+  struct Color {  // for who shows it: components from 0 to 15
+    int Red = 0, Green = 0, Blue = 0;
+    bool operator==(const Color&) const = default;
+  };
+  void SetColor(const Color& iColor) { _Color = iColor; }
+  const Color& GetColor() const { return _Color; }
 
   // Everything about neighbours in one place, in plain arrays. Made on demand, dropped when the body changes; valid until then.
   const ZorBodyTable& GetTable() const;
@@ -55,6 +61,7 @@ class ZorPlatformAPI ZorBody : public ZorGeometry {
   mutable ZorEngineShape _Shape;
   std::uint64_t _ChangeMark;
   std::string _Name;
+  Color _Color;
   bool _IsFrozen = false;
 };
 

@@ -212,6 +212,7 @@ ZorBody* ZorCloneManager::MakeBody(ZorBody* iBody) {
   ZorBody* const copy = _Factory->CreateBody();
   for (int domain = 1; domain <= iBody->GetNumberOfDomains(); domain++) copy->AddDomain(Copy(iBody->GetDomain(domain)));
   copy->SetName(iBody->GetName());
+  copy->SetColor(iBody->GetColor());
   return copy;
 }
 

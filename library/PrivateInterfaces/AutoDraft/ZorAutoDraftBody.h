@@ -34,13 +34,16 @@ class ZorBrindleTested ZorAutoDraftBody : public ZorAutoBaseOperation {
   // Those at the corners of drafts with small angles can't be removed later. The walls may lean without them, too.
   void AvoidSlimCones(ZorPersistentCellsJournal* ioJournal);
   void ReportUndraftedFaces(ZorAutoBaseThreadContext* iContext) const;
-  HRESULT CloseResult();  // makes a solid of a drafted skin, or attaches an error
+  bool CanBeFinished(ZorPersistentBody* iSewn) const;  // whether that closes to a sound solid with more matter, or less
+  HRESULT CloseResult();                               // makes a solid of a drafted skin, or attaches an error
   void RemoveConicalFaces();
   // Joins what the solid has got, unless that spoils the draft.
   void SimplifyDraft(const ZorPersistentCellsJournal& iJournal, const ZorListPtrZorCell& iOthers);
   bool SettleResult();  // on the input's own cells where they fit; false when it isn't sound, as the judge of skins says
   void ReportRemainingConicalFaces(ZorAutoBaseThreadContext* iContext) const;
   void ReportFilledSpace() const;  // that the judge has seen
+  // That there is no result: as no draft could be made, or as the drafted skins didn't close.
+  void ReportNoDraft(const ZorPersistentCellsJournal* iJournal) const;
 
  private:
   bool IsNewest() const;
@@ -55,7 +58,6 @@ class ZorBrindleTested ZorAutoDraftBody : public ZorAutoBaseOperation {
   const ZorSkinJudge& GetJudge() const;
   bool IsSound(const ZorBody& iResult);
   ZorMouldDraft GetMouldDraft(const ZorListPtrZorFace& iKept) const;
-  bool CanBeFinished(ZorPersistentBody* iSewn) const;
   ZorPersistentBody* Close(ZorPersistentBody* iDrafted) const;  // null when there is no way
   ZorPersistentBody* JoinWithSkinBelow(ZorPersistentBody* iDrafted, ZorPersistentBody* iBelow) const;
   ZorPersistentBody* CloseBody(ZorPersistentBody* iBody) const;
@@ -63,7 +65,8 @@ class ZorBrindleTested ZorAutoDraftBody : public ZorAutoBaseOperation {
                             const ZorQelJournalList* iJournal) const;
 
   ZorAutoDraftTool* _Tool = nullptr;
-  bool _HasDraftedInput = false;  // or tried to
+  bool _HasDraftedInput = false;      // or tried to
+  mutable bool _HasOpenSkin = false;  // drafted, but of no use
   ZorListPtr<ZorFace> _CoveredFaces;
   mutable std::unique_ptr<ZorSkinJudge> _Judge;  // of what becomes of the input
 };

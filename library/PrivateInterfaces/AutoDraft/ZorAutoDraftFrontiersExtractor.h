@@ -61,7 +61,9 @@ class ZorBrindleTested ZorAutoDraftFrontiersExtractor : public ZorAutoBaseFronti
                                       ZorListPtrZorAutoBaseStructuringElement& ioElements) const;
   bool HasOnlyEdgeVertices(int iTriangle) const;
   ZorFace* GetCommonFace(int iTriangle, int iNeighbour) const;  // or null
-  bool IsFreeAt(std::unique_ptr<ZorAutoBaseUVWContextSet>& ioContexts, const ZorAutoDraftPolyhedronVertexAttribute& iLike);
+  // Else what is in the way, if asked for.
+  bool IsFreeAt(std::unique_ptr<ZorAutoBaseUVWContextSet>& ioContexts, const ZorAutoDraftPolyhedronVertexAttribute& iLike,
+                ZorListPtrZorAutoBasePolyLineSupport* oHitSupports = nullptr);
   bool IsOnExistingDraft(const ZorAutoBaseUVWContextSet& iContexts) const;
 
   // The draft measure of a normal: what reaches the sine of the draft angle leaves the mould.

@@ -429,6 +429,40 @@ TEST_F(AutoDraft, KeptWallsAndVoidsStay) {
   }
 }
 
+// They lean no more than others, but the oldest levels don't tell of them.
+TEST_F(AutoDraft, OldestLevelsTellOfNoVoids) {
+  const TopoDS_Shape hollow = Cut(MakeBox({-20, -20, 0}, {20, 20, 20}), MakeBox({-5, -5, 5}, {5, 5, 10}));
+  const double lean = std::tan(5 * M_PI / 180);
+  ZorSurLimits limits;
+  limits.AddInside({-60, -60});
+  limits.AddInside({60, 60});
+  for (const int level : {ZorQelVersionLevel_AutoDraft_PreProcessUpgrade - 1, ZorQelVersionLevel_AutoDraft_R19SP1 - 1}) {
+    TopData = ZorTopData(ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration(level)));
+    const auto draft = Create(hollow, 5, Draft::Add);
+    draft->SetPartingBody(MakePlane(0, &limits));
+    draft->SetWarningMode(701);
+    EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, hollow), 160 * lean * 200 + 4 * lean * lean * 8000 / 3, 0.01); }), "");
+    EXPECT_EQ(WarningsOf(*draft),
+              level < ZorQelVersionLevel_AutoDraft_PreProcessUpgrade ? "" : "TopOpInAutoDraftInternalSkinsInInputBody_8114");
+  }
+}
+
+// One that leaves the mould is refused where there is but one solid.
+TEST_F(AutoDraft, AnyFaceOfSeveralSolidsMayBeKept) {
+  TopoDS_Compound solids;
+  BRep_Builder().MakeCompound(solids);
+  for (const double place : {0., 200.}) {
+    gp_Trsf aside;
+    aside.SetTranslation(gp_Vec(place, 0, 0));
+    BRep_Builder().Add(solids, Fuse(Plate, MakeBox({-20, -20, 0}, {20, 20, 20})).Moved(aside));
+  }
+  ZorBody* const body = ZorCreateBodyFromShape(Factory, solids);
+  const std::unique_ptr<Draft> draft(ZorCreateTopAutoDraft(Factory, &TopData, body, 5, ZorMathDirection(0, 0, 1), Draft::Add));
+  for (ZorFace* const face : body->GetCells<ZorFace>())
+    if (face->GetSurface()->EvalPoint(face->GetInsideParam()).Z == 20) draft->AddKeepFace(face);
+  EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, solids), 2 * 2881.283, 0.01); }), "");
+}
+
 // Faces that lean, that lie beyond the parting or that have been cut there aren't told of.
 TEST_F(AutoDraft, NamesOnlyWhatIsNotDrafted) {
   const TopoDS_Shape part = Fuse(Plate, MakeBox({-20, -20, 0}, {20, 20, 20})), ball = MakeSphere({0, 0, 0}, 20);
@@ -1541,6 +1575,40 @@ TEST_F(AutoDraft, TinyTrianglesAreNoObstacles) {
   EXPECT_EQ(output.Get().find("Triangle invalide"), std::string::npos);
 }
 
+// Between two lids there is a slit narrower than triangles. Older levels halve the way between its sides once, and miss it.
+TEST_F(AutoDraft, OlderLevelsMissNarrowSlits) {
+  TopoDS_Shape part = Fuse(Plate, Fuse(MakeBox({-20, -20, 0}, {20, -17, 3}), MakeBox({-20, 17, 0}, {20, 20, 3})));
+  part = Fuse(part, Fuse(MakeBox({-20, -20, 3}, {20, -1, 6}), MakeBox({-20, 0.2, 3}, {20, 20, 6})));
+  for (const bool isOlder : {true, false}) {
+    const int level = isOlder ? ZorQelVersionLevel_AutoDraft_R19SP3 - 1 : ZorQelVersionLevel_AutoDraft_R19SP4;
+    TopData = ZorTopData(ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration(level)));
+    const auto draft = Create(part, 5, Draft::Add);
+    draft->SetPreviewOnly(true);
+    ASSERT_EQ(ErrorOf([&] { draft->Run(); }), "");
+    ZorListPtrZorAutoBaseScan scans;
+    draft->GetPreviewScans(scans);
+    ASSERT_EQ(scans.Size(), 3);
+    EXPECT_EQ(scans[3]->GetNumberOfScans(), isOlder ? 1 : 2);
+    for (ZorAutoBaseScan* const scan : scans) delete scan;
+  }
+}
+
+TEST_F(AutoDraft, TellsHowItLooksForLines) {
+  const TopoDS_Shape boss = MakeCylinder({0, 0, 0}, 10, 20);
+  for (const bool isOnBothSides : {false, true}) {
+    const auto draft = Create(boss, 5, Draft::Add);
+    draft->SetPartingBody(MakePlane(10));
+    if (isOnBothSides) draft->ActivateBothSidesMode();
+    draft->SetPreviewOnly(true);
+    const CapturedOutput output;
+    ASSERT_EQ(ErrorOf([&] { draft->Run(); }), "");
+    const std::string text = output.Get();
+    EXPECT_EQ(text.find("> Initiate BothSides Mode\n< ") != std::string::npos, isOnBothSides);
+    for (const char* const line : {"  WorkingPolyhedron : ", " triangles\nlomzy FrontiersExtractor Iter = ", "\n Time CPU"})
+      EXPECT_NE(text.find(line), std::string::npos) << line;
+  }
+}
+
 // A plate of ten metres is the same as one of ten centimetres, or of a millimetre.
 TEST_F(AutoDraft, SolidsMayHaveAnySize) {
   const TopoDS_Shape boss = Fuse(Plate, MakeCylinder({0, 0, 0}, 10, 20));
@@ -1589,7 +1657,13 @@ TEST_F(AutoDraft, PreviewBodiesShowScansThatNobodyTook) {
     draft->CreatePreviewBodies();
     return Factory->GetNumberOfObjects() - before;
   };
+  const long first = Factory->CreateBody()->GetPersistentTag();
   EXPECT_GT(countNew(), 100);  // among them an edge for each point
+  std::vector<ZorBody::Color> colors;
+  for (long tag = first + 1, last = Factory->CreateBody()->GetPersistentTag(); tag < last; tag++)
+    if (const auto* const body = static_cast<ZorBody*>(Factory->FindObject(tag, ZorType::Body)))
+      colors.push_back(body->GetColor());
+  EXPECT_EQ(colors, (std::vector<ZorBody::Color>{{0, 0, 15}, {0, 15, 0}, {15, 8, 0}}));
   ZorListPtrZorAutoBaseScan scans;
   draft->GetPreviewScans(scans);
   for (ZorAutoBaseScan* const scan : scans) delete scan;
@@ -1603,6 +1677,19 @@ TEST_F(AutoDraft, BothSidesAreOnlyPreviewed) {
   draft->ActivateBothSidesMode();
   EXPECT_EQ(ErrorOf([&] { draft->Run(); }), "TopOpInAutoDraftNoDraftCouldBeCreated_ERR_8103");
   EXPECT_EQ(draft->GetResult(), nullptr);
+}
+
+TEST_F(AutoDraft, BothSidesNeedSolidsWithoutVoids) {
+  const TopoDS_Shape box = MakeBox({-20, -20, 0}, {20, 20, 20});
+  for (const bool isHollow : {false, true}) {
+    const auto draft = Create(isHollow ? Cut(box, MakeBox({-5, -5, 5}, {5, 5, 10})) : box, 5, Draft::Add);
+    draft->SetPartingBody(MakePlane(12));
+    draft->ActivateBothSidesMode();
+    draft->SetPreviewOnly(true);
+    const CapturedOutput output;
+    EXPECT_EQ(ErrorOf([&] { draft->Run(); }), isHollow ? "TopOpIntRibbonInternalError" : "");
+    EXPECT_EQ(output.Get().find("Input Body invalide\n") != std::string::npos, isHollow);
+  }
 }
 
 TEST_F(AutoDraft, ExistingDraftsAreNoHindranceOnBothSides) {

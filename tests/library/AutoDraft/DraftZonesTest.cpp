@@ -19,6 +19,7 @@
 #include "ZorTopAutoDraft.h"
 #include "build/ZorTopSkin.h"
 #include "mesh/ZorCldPolygon.h"
+#include "persistent/ZorPersistentCellsJournal.h"
 #include "stream/ZorQelVersionLevel.h"
 
 namespace {
@@ -131,11 +132,18 @@ TEST_F(DraftZones, OpenResultsAndTheirConesAreTold) {
   ASSERT_EQ(diagnoses.Size(), 1);
   EXPECT_STREQ(diagnoses[1]->GetMsgId(), "TopOpInAutoDraftConicalFacesRemain_8102");
 
+  const ZorPersistentCellsJournal journal(&Cells, Configuration, &Context, true);
+  const auto takeError = [&] {
+    const auto error = ZorHandle<ZorError>::Adopt(Oracle.TakeAttachedError());
+    return std::string(error ? error->GetMsgId() : "");
+  };
   EXPECT_EQ(body.CloseResult(), E_FAIL);
-  ZorError* const error = Oracle.TakeAttachedError();
-  ASSERT_NE(error, nullptr);
-  EXPECT_EQ(std::string(error->GetMsgId()), "TopOpInAutoDraftResultCannotBeClosed_ERR_8104");
-  error->Release();
+  EXPECT_EQ(takeError(), "TopOpInAutoDraftResultCannotBeClosed_ERR_8104");
+  body.ReportNoDraft(&journal);
+  EXPECT_EQ(takeError(), "TopOpInAutoDraftNoDraftCouldBeCreated_ERR_8103");
+  EXPECT_FALSE(body.CanBeFinished(skin));  // had it been sewn
+  body.ReportNoDraft(&journal);
+  EXPECT_EQ(takeError(), "TopOpInAutoDraftResultCannotBeClosed_ERR_8104");
 }
 
 // When nothing tells which zone has spoilt a pass, older versions leave out strips that end there, too.

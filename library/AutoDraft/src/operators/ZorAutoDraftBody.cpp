@@ -537,11 +537,11 @@ ZorPersistentBody* Body::Close(ZorPersistentBody* iDrafted) const {
   return nullptr;
 }
 
-// A sound solid that has more matter, or less.
 bool Body::CanBeFinished(ZorPersistentBody* iSewn) const {
   const ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
   const bool isClosed = IsSolid(iSewn->GetBody(context));
   ZorPersistentBody* const closed = isClosed ? iSewn : Close(iSewn);
+  _HasOpenSkin = _HasOpenSkin || !closed;
   const ZorBody *const solid = closed ? closed->GetBody(context) : nullptr, *const input = GetInputBody(false)->GetBody(context);
   const auto measure = [](const ZorBody* body) { return ZorDynMassProperties3D(body).GetVolume(); };
   const bool isGood = solid && IsSolid(solid) && ZorIsSoundBody(*solid) &&
@@ -594,6 +594,12 @@ bool Body::IsSound(const ZorBody& iResult) {
   const std::vector<ZorSkinFault> faults = GetJudge().FindFaults(iResult, false, &findings);
   _CoveredFaces = findings.Covered;
   return faults.empty();
+}
+
+void Body::ReportNoDraft(const ZorPersistentCellsJournal* iJournal) const {
+  ReportNothingSewn(_HasOpenSkin ? ZorErrors::TopOpInAutoDraftResultCannotBeClosed_ERR_8104
+                                 : ZorErrors::TopOpInAutoDraftNoDraftCouldBeCreated_ERR_8103,
+                    iJournal, _Tool->GetDraftAngle());
 }
 
 void Body::ReportFilledSpace() const {

@@ -36,11 +36,12 @@ std::unique_ptr<ZorAutoDraftShell> Creator::CreateShell() const {
 }
 
 // Those that surround the matter. Voids can't be drawn out of a mould: a warning names them. Older versions treated them like the
-// rest, but for a parting.
+// rest, the oldest ones also along a parting.
 ZorListPtr<ZorShell> Creator::FindOuterShells(const ZorBody* iBody) const {
   ZorListPtr<ZorShell> outer;
   ZorListPtrZorFace inner;
-  const bool leavesOutVoids = _Tool->GetPartingBody() || Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP1);
+  const bool leavesOutVoids = Oracle()->IsSwitchActive(_Tool->GetPartingBody() ? ZorQelVersionLevel_AutoDraft_PreProcessUpgrade
+                                                                               : ZorQelVersionLevel_AutoDraft_R19SP1);
   for (const ZorCell* const volume : iBody->GetCells(3))
     for (ZorDomain* const shell : volume->GetOwnDomains())
       if (leavesOutVoids && shell->GetLocation() == -1)
@@ -113,11 +114,12 @@ void Creator::BuildBothSides(ZorListPtr<ZorAutoBaseAtomicOperation>& oShells) {
   ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
   const ZorBody* const solid = GetInputBody() ? GetInputBody()->GetBody(context) : nullptr;
   if (!solid) return ZorQelnull();
-  const ZorListPtr<ZorShell> outer = FindOuterShells(solid);
-  if (outer.Size() != 1) {
+  const ZorListPtr<ZorCell> volumes = solid->GetCells(3);
+  if (volumes.Size() != 1 || volumes[1]->GetOwnDomains().Size() != 1) {  // a void is a shell, too
     output << "Input Body invalide\n";
     AutoFilletInternalError();
   }
+  const ZorListPtr<ZorShell> outer = FindOuterShells(solid);
   const ZorBody* const parting = _Tool->GetPartingBody();
   if (!parting || parting->GetNumberOfDomains() != 1) {
     output << "Parting Body absent ou invalide car multi-shell\n";

@@ -213,7 +213,8 @@ void Impl::Run::CheckKeepFaces() {
       }
     }
   }
-  if (refused.Size() == 0) return;
+  // Of several solids any face may be named.
+  if (refused.Size() == 0 || _Body.GetNumberOfAtomicOperations() != 1) return;
   const ZorNamedError& error = ZorErrors::TopOpInAutoDraftKeepFaceNotSupported_ERR_8108;
   AttachInputError(&_Oracle, error, ZorDiagnoseCells(&_Oracle, error, refused));
 }
@@ -224,7 +225,7 @@ void Impl::Run::Draft() {
   if (HasFailed()) return;
   _Body.AvoidSlimCones(&_Journal);
   if (_Body.GetResultBody()) return Finish();
-  _Body.ReportNothingSewn(ZorErrors::TopOpInAutoDraftNoDraftCouldBeCreated_ERR_8103, &_Journal, _Impl._DraftAngle);
+  _Body.ReportNoDraft(&_Journal);
 }
 
 void Impl::Run::Finish() {
@@ -244,8 +245,7 @@ void Impl::Run::Finish() {
   _Body.SimplifyDraft(_Journal, FindCellsToJoin());
   bar.StartStep(-63, 1);
   _Body.RemoveConicalFaces();
-  if (!_Body.SettleResult())
-    return _Body.ReportNothingSewn(ZorErrors::TopOpInAutoDraftNoDraftCouldBeCreated_ERR_8103, &_Journal, _Impl._DraftAngle);
+  if (!_Body.SettleResult()) return _Body.ReportNoDraft(&_Journal);
   _Body.ReportUndraftedFaces(&_Context);
   _Body.ReportFilledSpace();
   _Body.ReportRemainingConicalFaces(&_Context);
@@ -321,7 +321,12 @@ void Impl::GetPreviewScans(ZorListPtrZorAutoBaseScan& oScans) {
 }
 
 void Impl::CreatePreviewBodies() {
-  for (const std::unique_ptr<ZorAutoBaseScan>& scan : _PreviewScans) scan->CreateBody(GetFactory(), *GetTopData());
+  constexpr ZorBody::Color colors[] = {{0, 0, 15}, {0, 15, 0}, {15, 8, 0}, {15, 0, 0}};  // by type, from 1
+  for (const std::unique_ptr<ZorAutoBaseScan>& scan : _PreviewScans) {
+    const auto type = static_cast<std::size_t>(scan->GetType());
+    ZorBody* const body = scan->CreateBody(GetFactory(), *GetTopData());
+    if (body && type >= 1 && type <= std::size(colors)) body->SetColor(colors[type - 1]);
+  }
 }
 
 void Impl::Dump(ZorQelOutput& ioOutput) {

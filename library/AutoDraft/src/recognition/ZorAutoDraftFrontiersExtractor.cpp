@@ -61,8 +61,10 @@ bool Extractor::CreateCollidablePolyhedra() {
 
 HRESULT Extractor::Run(ZorAutoBaseProgressBar* ioBar, ZorAutoBaseFrontiers& ioFrontiers) {
   const ZorTimer timer;
+  if (_Tool->IsBothSides()) ZorQelOutput::GetOut() << "> Initiate BothSides Mode\n";
   if (!CreateCollidablePolyhedra()) AutoFilletInternalError();
   if (_Tool->IsBothSides()) {
+    ZorQelOutput::GetOut() << "< " << timer.GetCpu() << "\n";
     struct {
       ZorAutoDraftCollidablePolyhedron* Collidable;
       int Side;
@@ -93,7 +95,12 @@ void Extractor::ExtractFrontiersOf(const ZorPersistentBody* iBody, ZorAutoBasePr
       try {
         _WorkingPolyhedron =
             ZorAutoDraftPolyhedron::New(Oracle(), support->AsDraftSupport(), GetSag(), GetStep(), &_Tool->GetToDraftFrame());
-        if (_WorkingPolyhedron) status = PartitionVertices(ioFrontiers);
+        if (_WorkingPolyhedron) {
+          const ZorIPolyMesh& mesh = *_WorkingPolyhedron->GetMesh();
+          ZorQelOutput::GetOut() << "  WorkingPolyhedron : " << mesh.GetNumberOfVertices() << " vertices, "
+                                 << mesh.GetNumberOfTriangles() << " triangles\n";
+          status = PartitionVertices(ioFrontiers);
+        }
       } catch (ZorXHContext& caught) {
         ZorHandle<ZorError>::Adopt(caught.Take());
       }
@@ -113,9 +120,9 @@ HRESULT Extractor::PartitionVertices(ZorAutoBaseFrontiers& ioFrontiers) {
       ResetMixedTriangleVertices(polyhedron) < 0 || RefineWithCollidable(polyhedron, *_Collidable) < 0)
     return E_FAIL;
   constexpr int most = 100;
-  int changes = 1;
-  for (int round = 0; round < most && changes > 0; round++)
-    changes = RefineLargeMixedTriangles(polyhedron, *_Collidable, false, false);
+  int changes = 1, rounds = 0;
+  for (; rounds < most && changes > 0; rounds++) changes = RefineLargeMixedTriangles(polyhedron, *_Collidable, false, false);
+  ZorQelOutput::GetOut() << "lomzy FrontiersExtractor Iter = " << rounds << "\n";
   if (changes < 0 || ResetMixedTriangleVertices(polyhedron) < 0 || RefineWithCollidableAgain(polyhedron, *_Collidable) < 0)
     return E_FAIL;
   return CollectFrontiers(polyhedron, *_Collidable, ioFrontiers);
@@ -166,6 +173,12 @@ static SupportList GetHitSupports(const ZorListPtrZorAutoBaseCollision& iCollisi
   return supports;
 }
 
+static bool HasAll(const SupportList& iSupports, SupportList iAsked) {
+  if (iAsked.Size() > iSupports.Size()) return false;
+  iAsked.Remove(iSupports);
+  return iAsked.Size() == 0;
+}
+
 bool Extractor::IsCrossingEdge(BaseVertexAttribute* iFirst, BaseVertexAttribute* iSecond, int iTriangle, int iNeighbour) {
   const auto isColliding = [](const BaseVertexAttribute* end) { return end->GetState() == BaseVertexAttribute::Colliding; };
   if (iNeighbour == 0 || !isColliding(iFirst) || !isColliding(iSecond)) return false;
@@ -179,12 +192,13 @@ bool Extractor::IsCrossingEdge(BaseVertexAttribute* iFirst, BaseVertexAttribute*
   return ofFirst.Size() > 0;
 }
 
-bool Extractor::IsFreeAt(std::unique_ptr<Contexts>& ioContexts, const DraftVertex& iLike) {
+bool Extractor::IsFreeAt(std::unique_ptr<Contexts>& ioContexts, const DraftVertex& iLike, SupportList* oHitSupports) {
   DraftVertex probe(std::move(ioContexts), iLike.GetTransformation(), iLike.GetSupport());
   ZorListPtrZorAutoBaseStructuringElement elements;
   ZorListPtrZorAutoBaseCollision collisions;
   CreateStructuringElementsAt(probe, elements);
-  const bool isHit = _Collidable->CollideWithStructuringElements(elements, collisions, false);
+  const bool isHit = _Collidable->CollideWithStructuringElements(elements, collisions, oHitSupports != nullptr);
+  if (oHitSupports) *oHitSupports = GetHitSupports(collisions);
   for (const ZorAutoBaseStructuringElement* const element : elements) delete element;
   for (const ZorAutoBaseCollision* const collision : collisions) delete collision;
   ioContexts = probe.TakeUVWContexts();
@@ -213,7 +227,8 @@ bool Extractor::FindCrossing(BaseVertexAttribute* iFirst, BaseVertexAttribute* i
   const auto between = [&](double ofTo) { return Contexts::NewEdgeBarycenter(*from, 1 - ofTo, *to, ofTo, Oracle(), &sag, face); };
   Single* const single = _Collidable->AsSingleCollidablePolyhedron();
   bool mayMoveFrom = single != nullptr, mayMoveTo = single != nullptr;
-  const int rounds = Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP3) ? 5 : 2;
+  const bool isOlder = !Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP3);
+  const int rounds = isOlder ? 2 : 5;
   for (int round = 0; round < rounds; round++) {
     const ZorAutoBaseUVContext *ofFrom = nullptr, *ofTo = nullptr;
     for (const ZorAutoBaseUVContext& first : from->GetUVContexts())
@@ -235,9 +250,20 @@ bool Extractor::FindCrossing(BaseVertexAttribute* iFirst, BaseVertexAttribute* i
 
     auto middle = between((fromStart + 1 - fromEnd) / 2);
     if (!middle) break;
-    if (IsFreeAt(middle, *like)) {
+    SupportList hit;
+    if (IsFreeAt(middle, *like, isOlder ? &hit : nullptr)) {
       oContexts = std::move(middle);
       return true;
+    }
+    if (isOlder) {  // it goes on between the middle and the end that has other obstacles
+      const bool isLikeFirst = HasAll(GetHitSupports(iFirst->GetCollisions()), hit);
+      if (!isLikeFirst && !HasAll(GetHitSupports(iSecond->GetCollisions()), hit)) break;
+      auto limit = between(isLikeFirst ? 1 - fromEnd : fromStart);
+      if (!limit) break;
+      (isLikeFirst ? to : from) = std::move(limit);
+      (isLikeFirst ? from : to) = std::move(middle);
+      mayMoveFrom = mayMoveTo = single != nullptr;
+      continue;
     }
     const double squareLength = (end - start).SquareNorm(), tolerance = Oracle()->Tolerance().SquareLength();
     const double gap = 1 - fromStart - fromEnd;

@@ -166,7 +166,7 @@ bool Drafter::FindNeutralFaces(Points iPoints, const ZorAutoDraftTool* iTool, co
   ZorBody* const body = iSupport && iSupport->GetPersistentBody() ? iSupport->GetPersistentBody()->GetBody(context) : nullptr;
   if (!AreThere(iTool, body) || iPoints.Size() == 0) return false;
   NeutralSearch search{*iTool, body, GetSine(*iTool)};
-  if (Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP4)) search.Sine -= Oracle()->Tolerance().Angle();
+  if (Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP4)) search.Sine -= ZorAutoDraftAngleTolerance;
   if (Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_MissingSubSubSectors) && iPoints.Size() == 3 && iPoints[2] &&
       iPoints[3] && iPoints[2]->GetDraftType() != iPoints[3]->GetDraftType()) {
     search.IsAlternate = true;
