@@ -13,6 +13,7 @@
 #include "AutoDraft/ZorAutoDraftTool.h"
 #include "Registration/ZorOperatorIds.h"
 #include "ZorAutoDraftDiagnosis.h"
+#include "cut/ZorEndedCurves.h"
 #include "persistent/ZorPersistentCellsJournal.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorEnvironment.h"
@@ -252,6 +253,7 @@ void Impl::Run::Finish() {
   _Result = _Body.GetResultBody()->GetBody(&_Context);
   if (!_Result) return ZorQelnull();
   _Result->Complete(1, "ZorTopAutoDraft", _Impl.GetTopData());
+  ZorEndCurvesWithEdges(_Result, _Body.GetInputBody(false)->GetBody(&_Context));
 }
 
 // What the solid hasn't had, also where only the parting has cut it. Its own faces on the parting become one with that.

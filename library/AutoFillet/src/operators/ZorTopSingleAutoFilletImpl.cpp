@@ -11,6 +11,7 @@
 #include "AutoFillet/ZorAutoFilletBody.h"
 #include "AutoFillet/ZorAutoFilletBuildableObjectsGenerator.h"
 #include "Registration/ZorOperatorIds.h"
+#include "cut/ZorEndedCurves.h"
 #include "persistent/ZorPersistentCellsJournal.h"
 #include "persistent/ZorPersistentUtilities.h"
 #include "round/ZorNarrowFaceRemoval.h"
@@ -305,6 +306,7 @@ void ZorTopSingleAutoFilletImpl::Run::Deliver() {
   if (!result) return;
   if (_Rounded) {
     result->Complete(1, "ZorTopAutoFillet", _Impl.GetTopData());
+    ZorEndCurvesWithEdges(result, _InputBody->GetBody(_Context));
     WarnOfUnsoundFaces(result, _InputBody->GetBody(_Context), ZorErrors::TopOpIntRibbonInternalError);
     FillJournal();
     if (_Impl._PersistentCellFactory) _Impl._ResultPersistentBody = _Rounded;
