@@ -1,8 +1,11 @@
 #include "round/DividedEdges.h"
 
 #include <BOPAlgo_BuilderFace.hxx>
+#include <BRepAdaptor_Curve.hxx>
+#include <BRepTopAdaptor_FClass2d.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <Extrema_ExtPC.hxx>
 #include <Precision.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
@@ -129,6 +132,20 @@ void FindTouchingVertices(const TopoDS_Shape& iFace, TopTools_DataMapOfShapeShap
         ioKept.Bind(vertices[k], vertices[i]);
 }
 
+// The edge of an outline on which a point lies, unless it ends there.
+void DivideAt(const TopoDS_Shape& iOutline, const gp_Pnt& iPoint, EdgeParams& ioPlaces) {
+  constexpr double near = 1e-6;
+  for (TopoDS_Iterator each(iOutline); each.More(); each.Next()) {
+    const BRepAdaptor_Curve curve(TopoDS::Edge(each.Value()));
+    const Extrema_ExtPC feet(iPoint, curve);
+    for (int k = 1; feet.IsDone() && k <= feet.NbExt(); ++k)
+      if (const Extrema_POnCurv& foot = feet.Point(k); feet.IsMin(k) && feet.SquareDistance(k) < near * near &&
+                                                       curve.Value(curve.FirstParameter()).Distance(iPoint) > near &&
+                                                       curve.Value(curve.LastParameter()).Distance(iPoint) > near)
+        return void(ioPlaces.Bind(each.Value(), {foot.Parameter()}));
+  }
+}
+
 }  // namespace
 
 TrimSewResult DivideEdges(const TopoDS_Shape& iSolid, const EdgeParams& iParams) {
@@ -152,6 +169,29 @@ TrimSewResult DivideEdges(const TopoDS_Shape& iSolid, const EdgeParams& iParams)
   }
   result.Shape = ExchangeEdges(iSolid, result.Images);
   return result;
+}
+
+TrimSewResult DivideTouchingEdges(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Shape>& iFaces) {
+  EdgeParams places;
+  for (const TopoDS_Shape& each : iFaces) {
+    if (each.NbChildren() < 2) continue;
+    const TopoDS_Face face = TopoDS::Face(each.Oriented(TopAbs_FORWARD));
+    for (TopoDS_Iterator outline(face); outline.More(); outline.Next()) {
+      TopoDS_Face alone = TopoDS::Face(face.EmptyCopied());
+      BRep_Builder().Add(alone, outline.Value());
+      const BRepTopAdaptor_FClass2d within(alone, Precision::PConfusion());
+      for (TopoDS_Iterator other(face); other.More(); other.Next())
+        for (TopoDS_Iterator edge(other.Value()); edge.More() && !other.Value().IsSame(outline.Value()); edge.Next()) {
+          double from, to;
+          const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(TopoDS::Edge(edge.Value()), face, from, to);
+          const double middle = (from + to) / 2;
+          if (within.Perform(curve->Value(middle), false) != TopAbs_ON) continue;
+          places.Bind(edge.Value(), {middle});
+          DivideAt(outline.Value(), BRepAdaptor_Curve(TopoDS::Edge(edge.Value())).Value(middle), places);
+        }
+    }
+  }
+  return DivideEdges(iSolid, places);
 }
 
 TrimSewResult RejoinEdges(const TopoDS_Shape& iSolid, const std::vector<gp_Pnt>& iPoints) {

@@ -18,6 +18,10 @@ TrimSewResult RejoinEdges(const TopoDS_Shape& iSolid, const std::vector<gp_Pnt>&
 // Faces that have an edge on both of its sides, as a loop does that runs to a hole and back, lose these slits.
 TrimSewResult CloseSlits(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Face>& iFaces);
 
+// Edges whose middle lies on another outline of one of the faces, as where two fillets just touch, are divided there: by middles
+// the engine tells which outline lies within which.
+ZorPlatformAPI TrimSewResult DivideTouchingEdges(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Shape>& iFaces);
+
 // Outlines that touch in a point on one of the faces get one vertex there: with two, the solid's file would be read as an invalid
 // solid.
 ZorPlatformAPI TrimSewResult JoinTouchingVertices(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Shape>& iFaces);

@@ -18,6 +18,7 @@
 #include "round/ChainFinder.h"
 #include "round/ChainStrips.h"
 #include "round/ClusterOrder.h"
+#include "round/DividedEdges.h"
 #include "round/Finishes.h"
 #include "round/HoledValleys.h"
 #include "round/LowSteps.h"
@@ -460,22 +461,34 @@ bool SolidRounderRun::IsSpoiltAgain() {
 std::optional<std::vector<gp_Pnt>> SolidRounderRun::FindFaults() {
   if (_Progress.Shape.IsSame(_Sound)) return {};
   std::optional<std::vector<gp_Pnt>> faults = _FindFaults(_Progress.Shape);
-  if (faults && TurnPlanesAt(*faults)) faults = _FindFaults(_Progress.Shape);
+  if (faults) {
+    const std::vector<TopoDS_Shape> faces = FindNewFacesAt(*faults);
+    const bool isDivided = _Divider.Exchange(DivideTouchingEdges(_Progress.Shape, faces));
+    if (isDivided) _Divider.Exchange(JoinTouchingVertices(_Progress.Shape, FindFacesOnlyIn(_Progress.Shape, _Given)));
+    if (isDivided || TurnPlanes(faces)) faults = _FindFaults(_Progress.Shape);
+  }
   if (!faults) _Sound = _Progress.Shape;
   return faults;
 }
 
-// New ones that have no mesh as their axes lie. False where there is none.
-bool SolidRounderRun::TurnPlanesAt(const std::vector<gp_Pnt>& iPlaces) {
-  const double size = _Task.SmallestRadius();
+// New ones, with all of their corners there.
+std::vector<TopoDS_Shape> SolidRounderRun::FindNewFacesAt(const std::vector<gp_Pnt>& iPlaces) const {
   const auto isThere = [&](const TopoDS_Shape& iVertex) {
     const gp_Pnt point = BRep_Tool::Pnt(TopoDS::Vertex(iVertex));
     return std::ranges::any_of(iPlaces, [&](const gp_Pnt& iPlace) { return iPlace.Distance(point) < Precision::Confusion(); });
   };
+  std::vector<TopoDS_Shape> faces = FindFacesOnlyIn(_Progress.Shape, _Sound.IsNull() ? _Given : _Sound);
+  std::erase_if(faces,
+                [&](const TopoDS_Shape& iFace) { return !std::ranges::all_of(PartsOfKind(iFace, TopAbs_VERTEX), isThere); });
+  return faces;
+}
+
+// Those that have no mesh as their axes lie. False where there is none.
+bool SolidRounderRun::TurnPlanes(const std::vector<TopoDS_Shape>& iFaces) {
+  const double size = _Task.SmallestRadius();
   bool isAny = false;
-  for (const TopoDS_Shape& face : FindFacesOnlyIn(_Progress.Shape, _Sound.IsNull() ? _Given : _Sound))
-    if (std::ranges::all_of(PartsOfKind(face, TopAbs_VERTEX), isThere) && !CanBeMeshed(TopoDS::Face(face), size, size))
-      isAny = TurnPlaneForMesh(TopoDS::Face(face), size) || isAny;
+  for (const TopoDS_Shape& face : iFaces)
+    if (!CanBeMeshed(TopoDS::Face(face), size, size)) isAny = TurnPlaneForMesh(TopoDS::Face(face), size) || isAny;
   return isAny;
 }
 

@@ -49,7 +49,8 @@ class SolidRounderRun {
   void GoOnAfterFaults(RoundingPhase iPhase);
   bool IsSpoiltAgain();
   std::optional<std::vector<gp_Pnt>> FindFaults();
-  bool TurnPlanesAt(const std::vector<gp_Pnt>& iPlaces);
+  std::vector<TopoDS_Shape> FindNewFacesAt(const std::vector<gp_Pnt>& iPlaces) const;
+  bool TurnPlanes(const std::vector<TopoDS_Shape>& iFaces);
 
   SharpSolid _Solid;
   RoundingTask _Task;

@@ -2518,6 +2518,33 @@ TEST(DividedEdges, OutlinesThatTouchInAPointShareTheVertex) {
   EXPECT_EQ(countVertices(joined), 6 + 5);
 }
 
+// The engine tells by the middle of an edge on which side of another outline it lies: here it touches that there.
+TEST(SolidRounder, DividesEdgesThatTouchOthersInTheirMiddle) {
+  const gp_Circ circle(gp_Ax2({10, 3, 0}, {0, 0, -1}, {1, 0, 0}), 3);
+  BRepBuilderAPI_MakeWire hole;
+  for (const double from : {0.0, M_PI}) hole.Add(BRepBuilderAPI_MakeEdge(circle, from, from + M_PI));
+  const auto find = [](const TopoDS_Shape& iShape, TopAbs_ShapeEnum iKind) {
+    TopTools_IndexedMapOfShape parts;
+    TopExp::MapShapes(iShape, iKind, parts);
+    return std::vector<TopoDS_Shape>(parts.cbegin(), parts.cend());
+  };
+  for (const bool isTurned : {false, true}) {  // the first edge of the hole counts
+    TopoDS_Wire loop;
+    BRep_Builder make;
+    make.MakeWire(loop);
+    std::vector<TopoDS_Shape> edges = find(hole.Wire(), TopAbs_EDGE);
+    if (isTurned) std::ranges::reverse(edges);
+    for (const TopoDS_Shape& edge : edges) make.Add(loop, edge);
+    const TopoDS_Face face =
+        BRepBuilderAPI_MakeFace(BRepBuilderAPI_MakeFace(MakePolygon({{0, 0, 0}, {30, 0, 0}, {30, 9, 0}, {0, 9, 0}})), loop);
+    const TopoDS_Shape divided = DivideTouchingEdges(face, {face}).Shape;
+    EXPECT_EQ(find(divided, TopAbs_EDGE).size(), 4u + 2 + 2);
+    const TopoDS_Shape joined = JoinTouchingVertices(divided, {divided}).Shape;
+    EXPECT_TRUE(IsValid(joined));
+    EXPECT_EQ(find(joined, TopAbs_VERTEX).size(), 4u + 2 + 1);
+  }
+}
+
 // Where two walls meet at a keen angle the ball stops far from their edge, beyond the middle of the others.
 TEST(SolidRounder, KeenCornersGetTheirBall) {
   const double width = 10, height = 3, length = 30, inscribed = width * height / (width + height + std::hypot(width, height));
