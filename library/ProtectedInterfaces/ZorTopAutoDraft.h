@@ -48,12 +48,13 @@ class ZorBrindleAPI ZorTopAutoDraft : public ZorTopOperator {
   ZorExtQelReplay* IsRecordable(short& oFirst, short& oSecond) override;
   virtual void SetPreviewOnly(bool iIs);  // the result is an empty body
   // What a preview has found: the lines from which drafts hang, on sharp edges and on faces, and those where they end. Once; they
-  // are the caller's.
+  // are the caller's. Walls between rounds lean without any.
   virtual void GetPreviewScans(ZorListPtrZorAutoBaseScan& oScans);
 
   void SetPartingBody(ZorBody* iParting);  // a skin, or several, that drafts end on; null for none
-  void AddKeepFace(ZorFace* iFace);        // a wall of the input body that stays as it is
-  void ActivateBothSidesMode();            // preview alone: what lies beyond the parting is pulled the other way
+  void AddKeepFace(ZorFace* iFace);        // a wall of the input body that stays as it is; of several solids any face
+  // Preview alone, of one solid without voids: what lies beyond the parting is pulled the other way.
+  void ActivateBothSidesMode();
   static const ZorString& GetDefaultOperatorId();
 
  protected:
