@@ -13,6 +13,7 @@
 #include "ZorTopMetaAutoFillet.h"
 #include "ZorTopVLXAutoFillet.h"
 #include "search/ZorBodySearch.h"
+#include "support/CapturedOutput.h"
 #include "support/MachinedParts.h"
 #include "support/Operators.h"
 #include "support/Solids.h"
@@ -97,8 +98,12 @@ TEST_F(FilletPasses, TellOfFacesWithoutTracksAndOfSharpBends) {
     fillet->SetPreviewOnly(isPreview);
     fillet->SetMinRadiusForCheck(1.2 * radius);
     fillet->SetWarningMode(701);
+    static_cast<ZorTopVLXAutoFillet&>(*fillet).SetAttachCheckDataOnResult(true);
+    const CapturedOutput output;
     rounded = Round(*fillet);
     ASSERT_TRUE(rounded) << Error;
+    for (const char* const line : {"Last autofillet\n", "Check data attached on result :\n"})
+      EXPECT_EQ(output.Get().find(line) != std::string::npos, !isPreview) << line;
     fillet->GetPotentiallyMissingSliversAndCracks(faces[isPreview]);
     named = FindNamed<ZorFace>(*fillet, "TopOpInAutoFilletLowCurvatureGenerated_6124");
   }

@@ -71,7 +71,8 @@ class ZorTopMetaAutoFilletImpl::Passes {
   std::vector<KnownRadius> _Radii;
   std::vector<Entry> _Stack;
   std::vector<std::pair<int, bool>> _Done;  // passes by their numbers, and whether what they got was good
-  ZorHandle<ZorError> _Error;               // of the last pass
+  int _Runs = 0;
+  ZorHandle<ZorError> _Error;  // of the last pass
   struct GoodPass {
     std::unique_ptr<ZorTopSingleAutoFillet> Fillet;
     ZorHandle<ZorQelJournalList> Journal;
@@ -213,6 +214,8 @@ bool ZorTopMetaAutoFilletImpl::Passes::Round(const ZorListPtrZorPersistentFace& 
   if (_Options._FatalCurvatureCheck) fillet->SetFatalMinRadiusForCheck(_Options._FatalCurvatureCheckRadius);
   fillet->SetFullSuccessOnly(!iIsLast);
   fillet->SetMute(iIsLast ? 1 : 2);
+  if (iIsLast) ZorQelOutput::GetOut() << "Last autofillet\n";
+  _Runs++;
   try {
     fillet->Run();
   } catch (ZorXHContext& caught) {
@@ -220,7 +223,10 @@ bool ZorTopMetaAutoFilletImpl::Passes::Round(const ZorListPtrZorPersistentFace& 
     _Error = ZorHandle<ZorError>::Adopt(caught.Take());
   }
   ZorPersistentBody* const rounded = fillet->GetResultPersistentBody();
-  if (!rounded || _Error) return false;
+  if (!rounded || _Error) {
+    ZorQelOutput::GetOut() << "@op@ AutoFillet #" << _Runs << " is KO\n";
+    return false;
+  }
   if (_Body != _InputBody) _Cells.RemoveBody(_Body);
   _Body = rounded;
   _Body->CreateDomainDimAndBorderCellsFromBodyDomains(&_Context);
@@ -297,7 +303,11 @@ void ZorTopMetaAutoFilletImpl::Passes::Deliver() {
   }
   WarnOfResult(isForAll || (_Error && _Error->GetId() != ZorErrors::TopOpInAutoFilletNoFilletToBeDone_ERR_8053.Id));
   ZorBody* const result = _Body->GetBody(&_Context);
-  if (_Options._AttachCheckDataOnResult) result->PutAttribute(_CheckData);
+  if (_Options._AttachCheckDataOnResult) {
+    ZorQelOutput::GetOut() << "Check data attached on result :\n";
+    _CheckData->Dump(ZorQelOutput::GetOut());
+    result->PutAttribute(_CheckData);
+  }
   _Impl.SetResult(result);
 }
 
