@@ -31,7 +31,7 @@ MovedEdgeShape::MovedEdgeShape(const MovedSkin& iSkin, const MovedEdge& iEdge, S
   }
 }
 
-bool MovedEdgeShape::Run() {
+bool MovedEdgeShape::Run(double iMostGap) {
   TakeSamples();
   _IsTurnedBack = std::ranges::any_of(
       _Samples, [&](const Sample& iSample) { return iSample.Slope * _Skin.OnGuide(_Edge, OnGuide(iSample.Param)).Tangent < 0; });
@@ -42,13 +42,15 @@ bool MovedEdgeShape::Run() {
       if (!_IsFlat[side]) FitStraight(side);
   }
   const auto isMissing = [&](int iSide) { return !_IsFlat[iSide] && OnFaces[iSide].IsNull(); };
-  if ((!isElementary || isMissing(0) || isMissing(1)) && !FitPieces(!isElementary)) return false;
-  const double sampled = MeasureGap();  // between the places looked at it may be larger
-  Gap = sampled > LeastGap / 2 ? 2 * sampled + LeastGap : LeastGap;
+  if ((!isElementary || isMissing(0) || isMissing(1)) && !FitPieces(!isElementary, iMostGap)) return false;
+  Gap = WithReserve(MeasureGap());
   First = _Samples.front().Param;
   Last = _Samples.back().Param;
-  return true;
+  return Gap <= iMostGap;
 }
+
+// Between the places looked at it may be larger.
+double MovedEdgeShape::WithReserve(double iSampled) { return iSampled > LeastGap / 2 ? 2 * iSampled + LeastGap : LeastGap; }
 
 bool MovedEdgeShape::RunsToAndFro() const {
   return std::ranges::adjacent_find(_Samples, [](const Sample& iFirst, const Sample& iSecond) {
@@ -158,14 +160,20 @@ void MovedEdgeShape::SettleEnds() {
 }
 
 // Divides the pieces that lie too far from the faces, and no others: curves of many pieces take the engine long ever after. Short
-// ones only where the edge bends so tightly that they would miss the faces by much.
-bool MovedEdgeShape::FitPieces(bool iFitsCurve) {
+// ones only where the edge bends so tightly that they would miss the faces by much. What samples themselves miss stays.
+bool MovedEdgeShape::FitPieces(bool iFitsCurve, double iMostGap) {
   const double length = 1.5 * (_High - _Low), narrow = length / MostPieces, narrowest = length / MostInBends;
   for (TakeSamples();; SettleEnds()) {
     const std::vector<Sample> taken = _Samples;
     if (!iFitsCurve) FollowCurve();
     if (!IsRising()) return false;
     FitCubics(iFitsCurve);
+    double atSamples = MeasureGap(taken.size() - 2, 1);
+    for (std::size_t i = 0; i + 1 < taken.size(); i++) atSamples = std::max(atSamples, MeasureGap(i, 0));
+    if (const double least = WithReserve(atSamples); least > iMostGap) {
+      Gap = least;
+      return false;
+    }
     std::vector<char> isRough(taken.size());
     for (std::size_t i = 0; i + 1 < taken.size(); i++) {
       const double piece = taken[i + 1].Param - taken[i].Param;

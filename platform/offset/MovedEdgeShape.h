@@ -11,7 +11,8 @@ class MovedEdgeShape {
   MovedEdgeShape(const MovedSkin& iSkin, const MovedEdge& iEdge, Start iStart = Even);
   // Before a run: corners that have slid far along the faces pull the edge off these, unless each place returns to them.
   void StayOnFaces();
-  bool Run();                                          // false when the edge turns round on its way
+  // False when the edge turns round on its way, or lies farther from its faces than that.
+  bool Run(double iMostGap);
   bool IsTurnedBack() const { return _IsTurnedBack; }  // in part, against its guide: that one bends more than the edge has moved
   bool RunsToAndFro() const;                           // where it has moved farther than its guide bends
   double GetLength() const;                            // from sample to sample
@@ -37,7 +38,7 @@ class MovedEdgeShape {
   void AppendSample(double iParam);
   void TakeSamples();
   void SettleEnds();
-  bool FitPieces(bool iFitsCurve);  // or follows it
+  bool FitPieces(bool iFitsCurve, double iMostGap);  // or follows it
   bool IsRough(std::size_t iPiece, double iAllowed) const;
   bool Touches(const Sample& iSample) const;
   bool IsSmoothAt(const Sample& iSample, double iAngle) const;
@@ -52,6 +53,7 @@ class MovedEdgeShape {
   double DistanceTo(int iSide, double iParam, const gp_XY& iStart) const;
   double MeasureGap(std::size_t iPiece, double iRatio) const;
   double MeasureGap() const;
+  static double WithReserve(double iSampled);
 
   const MovedSkin& _Skin;
   const MovedEdge _Edge;

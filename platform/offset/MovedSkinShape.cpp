@@ -189,10 +189,10 @@ std::unique_ptr<MovedEdgeShape> MovedSkin::MakeEdgeShape(const MovedEdge& iEdge)
   const double highestGap = std::max({HighestMissOn({iEdge.Sides[0].Face, iEdge.Sides[1].Face}), 2 * ToleranceOf(iEdge),
                                       besideCorner * Vertices[iEdge.Ends[0]].Miss, besideCorner * Vertices[iEdge.Ends[1]].Miss});
   auto shape = std::make_unique<MovedEdgeShape>(*this, iEdge);
-  const bool isRight = shape->Run() && shape->Gap <= highestGap;
+  const bool isRight = shape->Run(highestGap);
   if (MovedEdge followed = iEdge; isRight && shape->RunsToAndFro() && GuideAlongFaces(followed)) {
     auto other = std::make_unique<MovedEdgeShape>(*this, followed);
-    if (other->Run() && other->Gap <= highestGap && !other->RunsToAndFro()) return other;
+    if (other->Run(highestGap) && !other->RunsToAndFro()) return other;
   }
   // Where its faces missed each other as they came, places where they all but touch stray to both sides.
   constexpr double straying = 1.003, asMeasured = 2;  // gaps are taken double: they may be as large as what corners miss
@@ -200,26 +200,24 @@ std::unique_ptr<MovedEdgeShape> MovedSkin::MakeEdgeShape(const MovedEdge& iEdge)
     MovedEdge edge = iEdge;
     edge.IsSteadied = true;
     auto steady = std::make_unique<MovedEdgeShape>(*this, edge);
-    if (steady->Run() && steady->Gap <= asMeasured * highestGap &&
-        (!isRight || shape->GetLength() > straying * steady->GetLength()))
-      return steady;
+    if (steady->Run(asMeasured * highestGap) && (!isRight || shape->GetLength() > straying * steady->GetLength())) return steady;
   }
   if (isRight && !shape->IsTurnedBack()) return shape;
   if (_Moves.Surface && !isRight)
     for (const auto start : {MovedEdgeShape::CloseAtFirst, MovedEdgeShape::CloseAtLast}) {
       auto other = std::make_unique<MovedEdgeShape>(*this, iEdge, start);
-      if (other->Run() && other->Gap <= highestGap) return other;
+      if (other->Run(highestGap)) return other;
     }
   if (MovedEdge straight = iEdge; GuideBetweenEnds(straight)) {
     auto other = std::make_unique<MovedEdgeShape>(*this, straight);
-    if (other->Run() && other->Gap <= highestGap) return other;
+    if (other->Run(highestGap)) return other;
   }
   if (isRight) return shape;
   // Faces that are all but tangent, though not all along their edge, may not cross any more.
   if (MovedEdge smooth = iEdge; !smooth.IsSmooth && IsNearlySmooth(smooth)) {
     smooth.IsSmooth = true;
     auto other = std::make_unique<MovedEdgeShape>(*this, smooth);
-    if (other->Run() && other->Gap <= highestGap) return other;
+    if (other->Run(highestGap)) return other;
   }
   // What corners that slid along the faces have pulled off these.
   for (const bool isSmooth : {false, true}) {
@@ -228,7 +226,7 @@ std::unique_ptr<MovedEdgeShape> MovedSkin::MakeEdgeShape(const MovedEdge& iEdge)
     edge.IsSmooth = edge.IsSmooth || isSmooth;
     auto other = std::make_unique<MovedEdgeShape>(*this, edge);
     other->StayOnFaces();
-    if (other->Run() && other->Gap <= asMeasured * highestGap) return other;
+    if (other->Run(asMeasured * highestGap)) return other;
   }
   return nullptr;
 }
