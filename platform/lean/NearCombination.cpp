@@ -23,6 +23,7 @@
 #include <TopoDS_Solid.hxx>
 #include <algorithm>
 #include <memory>
+#include <utility>
 #include <vector>
 
 #include "engine/EngineProgress.h"
@@ -125,6 +126,7 @@ class NearCombiner {
       if (!old.Contains(face) && !IsSoundFace(face)) return {};
     NearCombination result;
     result.Shape = MakeSolid(faces, old);
+    if (_LosesMuch) return {};
     _HasGaps = result.Shape.IsNull() || HasDoubledFaces(faces);
     if (_HasGaps) return {};
     _IsUnclear = !LooksOutwards(result.Shape);
@@ -290,10 +292,10 @@ class NearCombiner {
   }
 
   // Shells of faces that hang together. Null when one is open, or when there is more than one solid.
-  TopoDS_Shape MakeSolid(const std::vector<TopoDS_Shape>& iNear, const TopTools_MapOfShape& iOld) const {
+  TopoDS_Shape MakeSolid(const std::vector<TopoDS_Shape>& iNear, const TopTools_MapOfShape& iOld) {
     TopTools_IndexedMapOfShape faces;
     TopTools_IndexedDataMapOfShapeListOfShape owners;
-    for (const auto* const some : {&_Far, &iNear})
+    for (const auto* const some : {&std::as_const(_Far), &iNear})
       for (const TopoDS_Shape& face : *some) {
         faces.Add(face);
         TopExp::MapShapesAndAncestors(face, TopAbs_EDGE, TopAbs_FACE, owners);
@@ -330,7 +332,7 @@ class NearCombiner {
     return Assemble(shells);
   }
 
-  TopoDS_Shape Assemble(std::vector<TopoDS_Shell>& ioShells) const {
+  TopoDS_Shape Assemble(std::vector<TopoDS_Shell>& ioShells) {
     const BRep_Builder make;
     const int before = _Solid.NbChildren();
     if (std::ssize(ioShells) > before) {
@@ -342,7 +344,8 @@ class NearCombiner {
         if (_IsAdding ? volume > 0 : volume < 0) return {};
         crumbs += volume;
       }
-      if (crumbs > _MostCrumbs) return {};
+      _LosesMuch = crumbs > _MostCrumbs;
+      if (_LosesMuch) return {};
       ioShells.resize(1);
     }
     TopoDS_Solid solid;
@@ -388,6 +391,7 @@ class NearCombiner {
   CellBuilder _Builder;
   FaceSum _Skin;  // near the small solids
   bool _HasGaps = false, _IsUnclear = false;
+  bool _LosesMuch = false;  // as it has come apart
 };
 
 }  // namespace
