@@ -13,6 +13,7 @@
 #include <BRep_TVertex.hxx>
 #include <BRep_Tool.hxx>
 #include <ElCLib.hxx>
+#include <GCPnts_AbscissaPoint.hxx>
 #include <GCPnts_QuasiUniformAbscissa.hxx>
 #include <Geom2dAPI_Interpolate.hxx>
 #include <Geom2dAdaptor_Curve.hxx>
@@ -194,7 +195,7 @@ class Meeting {
   // Through ever more places, where it bends, until it keeps to them between them, too, or at least within iMostOff. None where
   // the surfaces meet in another way, or cross farther than iMostWay from the edge.
   std::optional<MeetingLine> Draw(Kind iKind, double iMostWay, double iMostOff) const {
-    if (_Traces[0].IsNull() || _Traces[1].IsNull()) return {};
+    if (_Traces[0].IsNull() || _Traces[1].IsNull() || GCPnts_AbscissaPoint::Length(_Edge) < Precision::Confusion()) return {};
     constexpr int least = 16;  // each other one is for checking alone
     constexpr std::size_t most = 1025;
     constexpr double finest = 1e-5;

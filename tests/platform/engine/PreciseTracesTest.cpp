@@ -303,3 +303,28 @@ TEST(PreciseTraces, SurfacesGoOnMeetingWhereTheyMetBefore) {
   make.UpdateVertex(corner, BRep_Tool::Pnt(corner).Translated(gp_Vec(-rough, 0, 0)), 2 * rough);
   EXPECT_NO_THROW(DrawMeetingsPrecisely(other.Both, ending.Both));
 }
+
+// Where walls meet almost in a point they leave an edge that is shorter than any gap. It has no places to be drawn through.
+TEST(PreciseTraces, EdgesWithoutLengthStay) {
+  constexpr double shortest = 9e-8, rough = 1e-4;
+  const BRep_Builder make;
+  const TopoDS_Vertex start = BRepBuilderAPI_MakeVertex(gp::Origin()), end = BRepBuilderAPI_MakeVertex(gp_Pnt(shortest, 0, 0));
+  TopoDS_Edge border;
+  make.MakeEdge(border, new Geom_Line(gp::OX()), rough);
+  make.Add(border, start.Oriented(TopAbs_FORWARD));
+  make.Add(border, end.Oriented(TopAbs_REVERSED));
+  make.Range(border, 0, shortest);
+  TopoDS_Compound both, none;
+  make.MakeCompound(none);
+  make.MakeCompound(both);
+  for (const gp_Pnt& place : {gp_Pnt(0, 5, 0), gp_Pnt(0, 0, 5)}) {
+    const TopoDS_Vertex top = BRepBuilderAPI_MakeVertex(place);
+    TopoDS_Wire wire;
+    make.MakeWire(wire);
+    for (const TopoDS_Edge& edge : {border, BRepBuilderAPI_MakeEdge(end, top).Edge(), BRepBuilderAPI_MakeEdge(top, start).Edge()})
+      make.Add(wire, edge);
+    make.Add(both, BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), gp::DX() ^ gp_Dir(place.XYZ())), wire));
+  }
+  ASSERT_EQ(both.NbChildren(), 2);
+  EXPECT_NO_THROW(DrawMeetingsPrecisely(both, none));
+}
