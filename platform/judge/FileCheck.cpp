@@ -2,10 +2,12 @@
 
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
+#include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_Copy.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepGProp.hxx>
 #include <BRep_Tool.hxx>
+#include <Bnd_Box.hxx>
 #include <GCPnts_AbscissaPoint.hxx>
 #include <GProp_GProps.hxx>
 #include <Precision.hxx>
@@ -49,13 +51,27 @@ TopoDS_Shape HealAsReaders(const TopoDS_Shape& iShape) {
   return healing.Shape();
 }
 
+// A strip between an edge and the surface that it misses counts for one of its faces alone. That changes what is summed up as the
+// volume, though nothing has moved.
+double FindVolumeBesideEdges(const TopoDS_Shape& iSolid) {
+  double area = 0;
+  for (const TopoDS_Edge& edge : EdgesIn(iSolid))  // each for both its faces
+    if (const double width = BRep_Tool::Tolerance(edge); !BRep_Tool::Degenerated(edge) && width > Precise)
+      area += width * GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(edge)) / 2;
+  if (area == 0) return 0;
+  Bnd_Box box;
+  BRepBndLib::Add(iSolid, box);
+  return area * std::sqrt(box.SquareExtent()) / 3;
+}
+
 // Faces that all but touch may get other borders, with which they are valid still.
 bool HasVolumeOf(const TopoDS_Shape& iHealed, const TopoDS_Shape& iSolid) {
   constexpr double same = 1e-6;
   GProp_GProps now, before;
   BRepGProp::VolumeProperties(iHealed, now);
   BRepGProp::VolumeProperties(iSolid, before);
-  return std::abs(now.Mass() - before.Mass()) <= same * std::abs(before.Mass());
+  const double change = std::abs(now.Mass() - before.Mass()), most = same * std::abs(before.Mass());
+  return change <= most || change <= most + FindVolumeBesideEdges(iSolid);
 }
 
 // Whether one of its own corners covers the edge, with a gap beside it: meshes and files go wrong there.

@@ -10,7 +10,8 @@
 
 // Whether the healing of one who reads a file with the face leaves it as it is, or valid at least.
 bool StaysInFile(const TopoDS_Shape& iFace);
-bool IsValidInFile(const TopoDS_Shape& iShape);  // or solid, whose faces may spoil each other, with its volume
+// Or solid, whose faces may spoil each other, with its volume.
+ZorPlatformAPI bool IsValidInFile(const TopoDS_Shape& iShape);
 // The same of a face whose edges may be off by more than the width, which a file doesn't tell, or that is turned about an axis,
 // where readers may lose the edge at its pole, that has an edge within a corner of its own, or whose wires touch as below; others
 // stay. Old edges apart: those did so before.

@@ -1,4 +1,6 @@
 #include <gtest/gtest.h>
+#include <BRepAdaptor_Curve.hxx>
+#include <BRepAdaptor_Surface.hxx>
 #include <BRepBuilderAPI_Copy.hxx>
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
@@ -554,6 +556,31 @@ TEST(SkinJudge, FindsEdgesWithinTheirCorner) {
   EXPECT_EQ(countGaps(0.003, false), 1);
   EXPECT_EQ(countGaps(0.003, true), 0);
   EXPECT_EQ(countGaps(0.002, false), 0);
+}
+
+// Readers draw an edge anew where it lies beside its face. What lay between the two counted for that face alone.
+TEST(SkinJudge, GapsBesideEdgesDontSpoilFiles) {
+  constexpr double radius = 10, aside = 5e-4;
+  const TopoDS_Shape solid = BRepPrimAPI_MakeCylinder(radius, 20, M_PI / 2).Shape();
+  const BRep_Builder make;
+  bool isMoved = false;
+  for (TopExp_Explorer each(solid, TopAbs_FACE); each.More(); each.Next()) {
+    const TopoDS_Face& face = TopoDS::Face(each.Current());
+    if (BRepAdaptor_Surface(face).GetType() != GeomAbs_Cylinder) continue;
+    for (TopExp_Explorer border(face, TopAbs_EDGE); border.More() && !isMoved; border.Next()) {
+      const TopoDS_Edge& edge = TopoDS::Edge(border.Current());
+      if (BRepAdaptor_Curve(edge).GetType() != GeomAbs_Line) continue;
+      double from = 0, to = 0;
+      const auto trace = Handle(Geom2d_Curve)::DownCast(BRep_Tool::CurveOnSurface(edge, face, from, to)->Copy());
+      trace->Translate(gp_Vec2d(aside / radius, 0));
+      make.UpdateEdge(edge, trace, face, 2 * aside);
+      for (const TopoDS_Vertex& corner : {TopExp::FirstVertex(edge), TopExp::LastVertex(edge)})
+        make.UpdateVertex(corner, 2 * aside);
+      isMoved = true;
+    }
+  }
+  ASSERT_TRUE(isMoved);
+  EXPECT_TRUE(IsValidInFile(solid));
 }
 
 // A bore whose rim touches the border of its face: a file tells no tolerances, and without these both cross beside the corner.
