@@ -1779,6 +1779,8 @@ TEST_F(AutoDraft, ComesBackFromItsRecord) {
   EXPECT_EQ(Write(*loaded), bytes);
   EXPECT_STREQ(solid->GetName(), "InputBody");
   EXPECT_STREQ(parting->GetName(), "PartingBody");
+  EXPECT_EQ(solid->GetColor(), (ZorBody::Color{15, 15, 15}));
+  EXPECT_EQ(parting->GetColor(), (ZorBody::Color{0, 9, 0}));
   for (std::size_t size = 0; size < bytes.size(); size += 7) Load(std::span(bytes).first(size));  // harmless, whatever it gives
 }
 

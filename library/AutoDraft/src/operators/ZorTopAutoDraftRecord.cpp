@@ -62,6 +62,8 @@ ZorTopAutoDraft* ZorLoadTopAutoDraft(ZorQelStream& ioStream) {
     return nullptr;
   }
 
+  body->SetColor({15, 15, 15});
+  if (parting) parting->SetColor({0, 9, 0});
   const auto& [x, y, z] = record.PullingDirection;
   ZorTopData topData = base.TopData;
   ZorTopVLXAutoDraft* const draft =
