@@ -1,19 +1,23 @@
 #include "cut/ZorCrossingBorders.h"
 
 #include <BRepAdaptor_Surface.hxx>
+#include <BRepCheck_Analyzer.hxx>
 #include <BRepTools_ReShape.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Geom2dConvert.hxx>
 #include <Geom2d_BSplineCurve.hxx>
 #include <Geom2d_TrimmedCurve.hxx>
+#include <GeomConvert_ApproxCurve.hxx>
 #include <Geom_BSplineCurve.hxx>
+#include <Geom_Conic.hxx>
+#include <Geom_TrimmedCurve.hxx>
 #include <TopExp.hxx>
-#include <TopTools_DataMapIteratorOfDataMapOfShapeShape.hxx>
 #include <TopTools_DataMapOfShapeShape.hxx>
 #include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopTools_ListOfShape.hxx>
+#include <TopTools_MapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Edge.hxx>
 #include <TopoDS_Face.hxx>
@@ -32,6 +36,11 @@
 #include "engine/ZorShapeParts.h"
 
 namespace {
+
+// How far an edge is turned aside: by all of it from soon behind its corner up to where it parts from the other one by itself.
+struct Stretch {
+  double Rise, End;
+};
 
 // An edge as it leaves a corner.
 class Leaving {
@@ -63,13 +72,15 @@ class Leaving {
     return _Way.Crossed(gp_Vec(Find(iAway), iOther.Find(iAway))) * iNormal / _Way.Magnitude();
   }
   bool IsSpline() const { return !_Curve.IsNull() && _Curve->IsKind(STANDARD_TYPE(Geom_BSplineCurve)) && !_Curve->IsPeriodic(); }
+  bool IsConic() const { return !_Curve.IsNull() && _Curve->IsKind(STANDARD_TYPE(Geom_Conic)); }
   // Turns a copy of the edge aside where it leaves the corner. False where it is too short for that.
-  bool Turn(const TopoDS_Edge& ioCopy, const TopoDS_Face& iFace, const gp_Vec& iAside, double iStretch) const;
+  bool Turn(const TopoDS_Edge& ioCopy, const TopoDS_Face& iFace, const gp_Vec& iAside, const Stretch& iStretch) const;
 
  private:
+  Handle(Geom_BSplineCurve) MakeSpline() const;  // with the same parameters
   gp_Pnt PointAt(double iWay) const { return _Curve->Value(_IsLast ? _Last - iWay : _First + iWay); }
   template <class Spline, class Move>
-  bool MoveSecondPole(Spline& ioSpline, const Move& iMove, double iStretch) const;
+  bool MovePoles(Spline& ioSpline, const Move& iMove, const Stretch& iStretch) const;
 
   TopoDS_Edge _Edge;
   double _First = 0, _Last = 0;
@@ -80,19 +91,35 @@ class Leaving {
 };
 
 template <class Spline, class Move>
-bool Leaving::MoveSecondPole(Spline& ioSpline, const Move& iMove, double iStretch) const {
-  const double stretch = ioSpline.Degree() * iStretch / _Way.Magnitude();
-  if (stretch > 0.2 * (_Last - _First)) return false;
-  for (const int end : {1, 2}) ioSpline.InsertKnot(_IsLast ? _Last - end * stretch : _First + end * stretch, 1, 0);  // no farther
-  const int pole = _IsLast ? ioSpline.NbPoles() - 1 : 2;
-  ioSpline.SetPole(pole, ioSpline.Pole(pole).Translated(iMove));
+bool Leaving::MovePoles(Spline& ioSpline, const Move& iMove, const Stretch& iStretch) const {
+  const double sign = _IsLast ? -1 : 1, start = _IsLast ? _Last : _First, scale = 1 / _Way.Magnitude();
+  const double rise = iStretch.Rise * scale, end = iStretch.End * scale;
+  if (2 * end > 0.5 * (_Last - _First)) return false;
+  for (const double way : {rise, end, 2 * end}) ioSpline.InsertKnot(start + sign * way, 1, 0);
+  const TColStd_Array1OfReal& knots = ioSpline.KnotSequence();
+  for (int pole = 2; pole < ioSpline.NbPoles(); ++pole) {
+    double place = 0;  // where it pulls most
+    for (int k = 1; k <= ioSpline.Degree(); ++k) place += knots(pole + k) / ioSpline.Degree();
+    if (sign * (place - start) <= end) ioSpline.SetPole(pole, ioSpline.Pole(pole).Translated(iMove));
+  }
   return true;
 }
 
-bool Leaving::Turn(const TopoDS_Edge& ioCopy, const TopoDS_Face& iFace, const gp_Vec& iAside, double iStretch) const {
-  const auto turned = Handle(Geom_BSplineCurve)::DownCast(_Curve->Copy());
-  turned->Segment(_First, _Last);
-  if (!MoveSecondPole(*turned, iAside, iStretch)) return false;
+Handle(Geom_BSplineCurve) Leaving::MakeSpline() const {
+  if (IsSpline()) {
+    const auto spline = Handle(Geom_BSplineCurve)::DownCast(_Curve->Copy());
+    spline->Segment(_First, _Last);
+    return spline;
+  }
+  constexpr double precise = 1e-9;
+  constexpr int mostPieces = 50, degree = 8;
+  const GeomConvert_ApproxCurve drawn(new Geom_TrimmedCurve(_Curve, _First, _Last), precise, GeomAbs_C2, mostPieces, degree);
+  return drawn.HasResult() && drawn.MaxError() <= 2 * precise ? drawn.Curve() : Handle(Geom_BSplineCurve)();
+}
+
+bool Leaving::Turn(const TopoDS_Edge& ioCopy, const TopoDS_Face& iFace, const gp_Vec& iAside, const Stretch& iStretch) const {
+  const Handle(Geom_BSplineCurve) turned = MakeSpline();
+  if (turned.IsNull() || !MovePoles(*turned, iAside, iStretch)) return false;
   double first = 0, last = 0;
   const BRepAdaptor_Surface surface(iFace, false);
   Handle(Geom2d_BSplineCurve) onFace;
@@ -100,16 +127,17 @@ bool Leaving::Turn(const TopoDS_Edge& ioCopy, const TopoDS_Face& iFace, const gp
     const Handle(Geom2d_Curve) old = BRep_Tool::CurveOnSurface(_Edge, iFace, first, last);
     if (old.IsNull()) return false;
     onFace = Geom2dConvert::CurveToBSplineCurve(new Geom2d_TrimmedCurve(old, first, last));
+    onFace->IncreaseDegree(turned->Degree());
     const gp_Pnt2d corner = old->Value(_IsLast ? last : first);
     gp_Pnt place;
     gp_Vec alongU, alongV;
     surface.D1(corner.X(), corner.Y(), place, alongU, alongV);
     const gp_Vec normal = alongU.Crossed(alongV);
     const gp_Vec2d aside(iAside.Crossed(alongV) * normal, alongU.Crossed(iAside) * normal);
-    if (!MoveSecondPole(*onFace, aside / normal.SquareMagnitude(), iStretch)) return false;
+    if (!MovePoles(*onFace, aside / normal.SquareMagnitude(), iStretch)) return false;
   }
   const BRep_Builder make;
-  const double tolerance = std::max(BRep_Tool::Tolerance(ioCopy), 0.6 * iAside.Magnitude());  // it moves by less
+  const double tolerance = std::max(BRep_Tool::Tolerance(ioCopy), iAside.Magnitude());
   make.UpdateEdge(ioCopy, turned, tolerance);
   make.UpdateEdge(ioCopy, onFace, iFace, tolerance);
   return true;
@@ -132,6 +160,15 @@ std::optional<double> FindLastCrossing(const Leaving& iOne, const Leaving& iOthe
   return {};
 }
 
+// How far from their corner two edges are that far apart, or as far as one may be moved for the other.
+double FindParting(const Leaving& iOne, const Leaving& iOther, const gp_Dir& iNormal, double iFrom, double iAside) {
+  constexpr double step = 1.5, mostShare = 0.1;
+  const double most = mostShare * std::min(iOne.GetChord(), iOther.GetChord());
+  double away = step * iFrom;
+  while (away < most && std::abs(iOne.FindSide(iOther, iNormal, away)) < iAside) away *= step;
+  return std::max(step * iFrom, std::min(away, most));
+}
+
 // Two edges of a new face that leave a corner side by side.
 struct PointedCorner {
   TopoDS_Face Face;
@@ -142,15 +179,16 @@ struct PointedCorner {
 std::vector<PointedCorner> FindPointedCorners(const TopoDS_Face& iFace) {
   constexpr double mostAngle = 0.1;
   std::vector<PointedCorner> corners;
-  for (const TopoDS_Shape& wire : PartsOfKind(iFace, TopAbs_WIRE)) {
-    TopTools_IndexedDataMapOfShapeListOfShape edges;
-    TopExp::MapShapesAndUniqueAncestors(wire, TopAbs_VERTEX, TopAbs_EDGE, edges);
-    for (int i = 1; i <= edges.Extent(); ++i) {
-      if (edges(i).Extent() != 2) continue;
-      const TopoDS_Vertex corner = TopoDS::Vertex(edges.FindKey(i).Oriented(TopAbs_FORWARD));
-      const std::array both{TopoDS::Edge(edges(i).First()), TopoDS::Edge(edges(i).Last())};
-      if (Leaving(both[0], corner).RunsAlong({both[1], corner}, mostAngle)) corners.push_back({iFace, corner, both});
-    }
+  TopTools_IndexedDataMapOfShapeListOfShape edges;
+  TopExp::MapShapesAndUniqueAncestors(iFace, TopAbs_VERTEX, TopAbs_EDGE, edges);
+  for (int i = 1; i <= edges.Extent(); ++i) {
+    const TopoDS_Vertex corner = TopoDS::Vertex(edges.FindKey(i).Oriented(TopAbs_FORWARD));
+    std::vector<TopoDS_Edge> leaving;
+    for (const TopoDS_Shape& edge : edges(i))
+      if (!BRep_Tool::IsClosed(edge)) leaving.push_back(TopoDS::Edge(edge));
+    for (auto one = leaving.begin(); one != leaving.end(); ++one)
+      for (auto other = leaving.begin(); other != one; ++other)
+        if (Leaving(*one, corner).RunsAlong({*other, corner}, mostAngle)) corners.push_back({iFace, corner, {*other, *one}});
   }
   return corners;
 }
@@ -171,20 +209,22 @@ class BorderTurner {
   BorderTurner(const std::vector<PointedCorner>& iCorners, const TopTools_IndexedMapOfShape& iOld)
       : _Corners(iCorners), _Old(iOld) {}
   void Open(const PointedCorner& iCorner) {
-    constexpr double mostWay = 1e-3, leastAngle = 1e-3, leastStretch = 1e-4;
+    constexpr double mostWay = 1e-3, leastAngle = 1e-3, rise = 1e-4, leastAside = 3e-7;
     const auto& [face, corner, edges] = iCorner;
     const gp_Vec normal = FindNormal(face, corner);
     if (normal.Magnitude() < gp::Resolution()) return;  // at a pole
-    for (const int turned : {0, 1}) {
+    for (const int way : {0, 1, 2, 3}) {                // splines first
+      const int turned = way % 2;
       const TopoDS_Edge old = Now(edges[turned]);
       const Leaving one(old, corner), other(Now(edges[1 - turned]), corner);
       const double crossing = FindLastCrossing(one, other, normal, mostWay).value_or(0);
       if (crossing == 0 && !one.RunsAlong(other, leastAngle)) return;
-      if (_Old.Contains(edges[turned]) || !one.IsSpline() || IsBetweenOthers(edges[turned], corner)) continue;
-      const double stretch = std::max(leastStretch, crossing);
-      const double aside = std::max(2 * leastAngle * stretch, 4 * std::abs(one.FindSide(other, normal, crossing / 2)));
+      if (_Old.Contains(edges[turned]) || !(way < 2 ? one.IsSpline() : one.IsConic()) || IsBetweenOthers(edges[turned], corner))
+        continue;
+      const double aside = std::max(leastAside, 4 * std::abs(one.FindSide(other, normal, crossing / 2)));
+      const Stretch stretch{rise, FindParting(one, other, normal, std::max(rise, crossing), aside)};
       const gp_Vec left = normal.Crossed(one.GetWay()).Normalized();
-      const bool isOtherLeft = one.FindSide(other, normal, 2 * stretch) > 0;
+      const bool isOtherLeft = one.FindSide(other, normal, stretch.End) > 0;
       TopoDS_Edge edge = TopoDS::Edge(old.Oriented(TopAbs_FORWARD).EmptyCopied());
       for (TopoDS_Iterator end(old, false); end.More(); end.Next()) BRep_Builder().Add(edge, end.Value());
       if (!one.Turn(edge, face, left * (isOtherLeft ? -aside : aside), stretch)) continue;
@@ -210,6 +250,32 @@ class BorderTurner {
   TopTools_DataMapOfShapeShape _Turned;
 };
 
+// The solid with other edges in the place of some. Null where that changes nothing.
+ZorTemporary<ZorBody> ExchangeEdges(ZorBody* iSolid, const TopTools_DataMapOfShapeShape& iEdges, ZorQelJournalList* ioJournal) {
+  const Handle(BRepTools_ReShape) exchange = new BRepTools_ReShape;
+  for (TopTools_DataMapOfShapeShape::Iterator edge(iEdges); edge.More(); edge.Next())
+    exchange->Replace(edge.Key().Oriented(TopAbs_FORWARD), edge.Value());
+  const TopoDS_Shape changed = exchange->Apply(ShapeOf(iSolid));
+  if (changed.IsNull() || changed.IsSame(ShapeOf(iSolid))) return nullptr;
+  const auto image = [&](const TopoDS_Shape& iOld, TopTools_ListOfShape& ioImages) {
+    if (const TopoDS_Shape now = exchange->Value(iOld); !now.IsNull() && !now.IsSame(iOld)) ioImages.Append(now);
+  };
+  return ZorTemporary<ZorBody>(ImportResult(iSolid->GetFactory(), changed, {iSolid}, {image, {}}, {}, ioJournal));
+}
+
+// Without those that make a face invalid. False where none does.
+bool DropUnfit(TopTools_DataMapOfShapeShape& ioEdges, const TopoDS_Shape& iChanged, const TopoDS_Shape& iSolid) {
+  TopTools_MapOfShape unfit;
+  for (const TopoDS_Shape& face : FindFacesOnlyIn(iChanged, iSolid))
+    if (!BRepCheck_Analyzer(face).IsValid())
+      for (const TopoDS_Edge& edge : EdgesIn(face)) unfit.Add(edge);
+  std::vector<TopoDS_Shape> dropped;
+  for (TopTools_DataMapOfShapeShape::Iterator edge(ioEdges); edge.More(); edge.Next())
+    if (unfit.Contains(edge.Value())) dropped.push_back(edge.Key());
+  for (const TopoDS_Shape& edge : dropped) ioEdges.UnBind(edge);
+  return !dropped.empty();
+}
+
 }  // namespace
 
 ZorBody* ZorPartCrossingBorders(ZorTopData* iTopData, ZorBody* iSolid, const ZorBody* iOrigin) {
@@ -223,19 +289,17 @@ ZorBody* ZorPartCrossingBorders(ZorTopData* iTopData, ZorBody* iSolid, const Zor
         std::ranges::copy(FindPointedCorners(TopoDS::Face(ShapeOf(face))), std::back_inserter(corners));
     BorderTurner turner(corners, old);
     for (const PointedCorner& corner : corners) turner.Open(corner);
-    if (turner.GetTurned().IsEmpty()) return;
-    const Handle(BRepTools_ReShape) exchange = new BRepTools_ReShape;
-    for (TopTools_DataMapIteratorOfDataMapOfShapeShape turned(turner.GetTurned()); turned.More(); turned.Next())
-      exchange->Replace(turned.Key().Oriented(TopAbs_FORWARD), turned.Value());
-    const TopoDS_Shape& solid = ShapeOf(iSolid);
-    const TopoDS_Shape changed = exchange->Apply(solid);
-    if (changed.IsNull() || changed.IsSame(solid)) return;
-    const auto image = [&](const TopoDS_Shape& iOld, TopTools_ListOfShape& ioImages) {
-      if (const TopoDS_Shape now = exchange->Value(iOld); !now.IsNull() && !now.IsSame(iOld)) ioImages.Append(now);
-    };
-    ZorTemporary<ZorBody> made(ImportResult(iSolid->GetFactory(), changed, {iSolid}, {image, {}}, {}, iTopData->GetJournal()));
-    // Asked of our own cells, which needn't be what the engine made.
-    if (IsStillValid(ShapeOf(made.get()), solid)) result = made.release();
+    TopTools_DataMapOfShapeShape turned = turner.GetTurned();
+    while (!turned.IsEmpty()) {
+      const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(iTopData->GetSoftwareConfiguration()));
+      ZorTemporary<ZorBody> made = ExchangeEdges(iSolid, turned, journal);
+      // Asked of our own cells, which needn't be what the engine made.
+      if (made && IsStillValid(ShapeOf(made.get()), ShapeOf(iSolid))) {
+        if (iTopData->GetJournal()) journal->Duplicate(iTopData->GetJournal(), 1);
+        result = made.release();
+      }
+      if (!made || result || !DropUnfit(turned, ShapeOf(made.get()), ShapeOf(iSolid))) return;
+    }
   });
   return result;
 }

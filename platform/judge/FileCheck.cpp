@@ -6,6 +6,7 @@
 #include <BRepBuilderAPI_Copy.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepGProp.hxx>
+#include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
 #include <GCPnts_AbscissaPoint.hxx>
@@ -16,7 +17,9 @@
 #include <ShapeFix_ShapeTolerance.hxx>
 #include <Standard_Failure.hxx>
 #include <TopExp.hxx>
+#include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
 #include <TopoDS.hxx>
+#include <TopoDS_Compound.hxx>
 #include <TopoDS_Face.hxx>
 #include <TopoDS_Iterator.hxx>
 #include <TopoDS_Vertex.hxx>
@@ -97,8 +100,9 @@ bool StaysInFile(const TopoDS_Shape& iFace) {
 }
 
 static std::vector<TopoDS_Shape> FindTouchingCorners(const TopoDS_Face& iFace,
-                                                     const std::function<bool(const TopoDS_Edge&)>& iIsOld) {
-  constexpr double leastAngle = 1e-3, precise = 1e-6;
+                                                     const std::function<bool(const TopoDS_Edge&)>& iIsOld,
+                                                     double iPrecise = 1e-6) {
+  constexpr double leastAngle = 1e-3;
   constexpr double wide = 1e-4, angleAtWide = 0.02;  // of a corner, from which on they part later
   struct End {
     TopoDS_Vertex Corner;
@@ -117,7 +121,7 @@ static std::vector<TopoDS_Shape> FindTouchingCorners(const TopoDS_Face& iFace,
       gp_Vec first, last;
       curve.D1(curve.FirstParameter(), place, first);
       curve.D1(curve.LastParameter(), place, last);
-      const bool isOld = iIsOld(edge), isRough = BRep_Tool::Tolerance(edge) > precise;
+      const bool isOld = iIsOld(edge), isRough = BRep_Tool::Tolerance(edge) > iPrecise;
       ends.push_back({TopExp::FirstVertex(edge), first, wire, isOld, isRough});
       ends.push_back({TopExp::LastVertex(edge), last, wire, isOld, isRough});
     }
@@ -135,6 +139,24 @@ static std::vector<TopoDS_Shape> FindTouchingCorners(const TopoDS_Face& iFace,
 }
 bool DoWiresTouchAlong(const TopoDS_Face& iFace, const std::function<bool(const TopoDS_Edge&)>& iIsOld) {
   return !FindTouchingCorners(iFace, iIsOld).empty();
+}
+
+std::vector<TopoDS_Face> FindTouchesSpoiltInFile(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Face>& iNew,
+                                                 const std::function<bool(const TopoDS_Edge&)>& iIsOld) {
+  std::vector<TopoDS_Face> spoilt;
+  TopTools_IndexedDataMapOfShapeListOfShape faces;
+  for (const TopoDS_Face& face : iNew)
+    for (const TopoDS_Shape& corner : FindTouchingCorners(face, iIsOld, 0)) {
+      if (faces.IsEmpty()) TopExp::MapShapesAndUniqueAncestors(iSolid, TopAbs_VERTEX, TopAbs_FACE, faces);
+      TopoDS_Compound around;
+      BRep_Builder().MakeCompound(around);
+      for (const TopoDS_Shape& next : faces.FindFromKey(corner)) BRep_Builder().Add(around, next);
+      const TopoDS_Shape healed = HealAsReaders(around);
+      if (!healed.IsNull() && BRepCheck_Analyzer(healed).IsValid()) continue;
+      spoilt.push_back(face);
+      break;
+    }
+  return spoilt;
 }
 
 std::vector<TopoDS_Shape> FindGapsHiddenFromFile(const TopoDS_Shape& iFace, double iWidth,

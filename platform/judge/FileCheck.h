@@ -23,3 +23,6 @@ ZorPlatformAPI std::vector<TopoDS_Shape> FindGapsHiddenFromFile(const TopoDS_Sha
 // Whether wires of a face meet in a vertex without crossing there, as where a bore touches a floor, and one runs but roughly, or
 // the vertex is wide. Without tolerances their edges run into each other beside it. Old edges apart.
 ZorPlatformAPI bool DoWiresTouchAlong(const TopoDS_Face& iFace, const std::function<bool(const TopoDS_Edge&)>& iIsOld);
+// Of the new faces of a solid those where wires do so precisely, if readers then spoil what lies round that vertex.
+ZorPlatformAPI std::vector<TopoDS_Face> FindTouchesSpoiltInFile(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Face>& iNew,
+                                                                const std::function<bool(const TopoDS_Edge&)>& iIsOld);

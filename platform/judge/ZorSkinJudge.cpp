@@ -240,12 +240,22 @@ ZorSkinFault FindFacesSpoiltInFiles(const ZorBody& iBody, const ZorBody& iOther,
     return MayBordersTouch(iFace, nearest * iSize, isOld) &&
            (DoWiresTouchAlong(iFace, isOld) || !IsValidInFile(iFace) || !HasAnyMesh(iFace, iSize));
   };
-  return FindNewFaces(iBody, iOther, "a file spoils a face", [&](const TopoDS_Face& iFace) {
+  const char* const what = "a file spoils a face";
+  ZorSkinFault fault = FindNewFaces(iBody, iOther, what, [&](const TopoDS_Face& iFace) {
     if (ioKept.Contains(iFace)) return false;
     if (isSpoilt(iFace)) return true;
     ioKept.Add(iFace);
     return false;
   });
+  if (!fault.Faces.empty()) return fault;
+  TopTools_MapOfShape touched;
+  CallEngine("check of a result", [&] {
+    std::vector<TopoDS_Face> added;
+    for (const ZorFace* const face : iBody.GetCells<ZorFace>())
+      if (!iOther.Contains(face)) added.push_back(TopoDS::Face(ShapeOf(face)));
+    for (const TopoDS_Face& face : FindTouchesSpoiltInFile(ShapeOf(&iBody), added, isOld)) touched.Add(face);
+  });
+  return FindNewFaces(iBody, iOther, what, [&](const TopoDS_Face& iFace) { return touched.Contains(iFace); });
 }
 
 }  // namespace

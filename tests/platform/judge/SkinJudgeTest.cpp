@@ -610,6 +610,24 @@ TEST(SkinJudge, FindsWiresThatTouchAlong) {
   EXPECT_TRUE(HidesGapsFromFile(makeFace(-0.1, 1e-7, 1e-3), 0.01, isAnyOld(false)));
 }
 
+// Though nothing is rough: readers cut the rim and the border apart beside the corner where one runs beyond the other by a hair.
+TEST(SkinJudge, FindsWiresThatReadersCutWhereTheyTouch) {
+  const auto isSpoilt = [](double iBeyond) {
+    const TopoDS_Vertex corner = BRepBuilderAPI_MakeVertex(gp_Pnt(0, 0, 0));
+    BRep_Builder().UpdateVertex(corner, 1e-5);
+    BRepBuilderAPI_MakePolygon border;
+    border.Add(corner);
+    for (const gp_Pnt& point : {gp_Pnt(10, 0, 0), gp_Pnt(10, 20, 0), gp_Pnt(-10, 20, 0), gp_Pnt(-10, 0, 0)}) border.Add(point);
+    border.Close();
+    const gp_Circ rim(gp_Ax2({0, 3, 0}, gp::DZ(), -gp::DY()), 3 + iBeyond);
+    BRepBuilderAPI_MakeFace face(gp_Pln(gp::XOY()), border.Wire());
+    face.Add(TopoDS::Wire(BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(rim, corner, corner)).Wire().Reversed()));
+    return !FindTouchesSpoiltInFile(face.Face(), {face.Face()}, [](const TopoDS_Edge&) { return false; }).empty();
+  };
+  EXPECT_FALSE(isSpoilt(0));
+  EXPECT_TRUE(isSpoilt(1e-7));
+}
+
 TEST(SkinJudge, Drafts) {
   const TestFactory factory = MakeFactory();
   constexpr double angle = 5 * ZorDegreeToRadian;
