@@ -1,12 +1,14 @@
 #include "round/StripSplitting.h"
 
 #include <BOPAlgo_BuilderFace.hxx>
+#include <BRepAdaptor_Surface.hxx>
 #include <BRepBndLib.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Geom2d_Line.hxx>
 #include <Geom_BSplineSurface.hxx>
 #include <OSD_Parallel.hxx>
+#include <ShapeAnalysis_Surface.hxx>
 #include <Standard_Failure.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
@@ -102,6 +104,23 @@ class ReachOfCells {
   NCollection_DataMap<TopoDS_Shape, std::vector<BoxedPart>, TopTools_ShapeMapHasher> _Parts;
 };
 
+// A strip over an older fillet of the same radius lies in that: there both have a common area, and no line for the engine to
+// find. It looks for one for half a minute, unless both are plain.
+bool IsWithin(const TopoDS_Face& iPart, const TopoDS_Face& iFace, double iHair) {
+  constexpr int samples = 4;
+  const BRepAdaptor_Surface part(iPart), surface(iFace, false);
+  if (surface.GetType() == GeomAbs_Plane || std::max(part.GetType(), surface.GetType()) <= GeomAbs_Torus) return false;
+  ShapeAnalysis_Surface feet(BRep_Tool::Surface(iFace));
+  for (int i = 0; i <= samples; ++i)
+    for (int j = 0; j <= samples; ++j) {
+      const double share = double(i) / samples, other = double(j) / samples;
+      const gp_Pnt point = part.Value((1 - share) * part.FirstUParameter() + share * part.LastUParameter(),
+                                      (1 - other) * part.FirstVParameter() + other * part.LastVParameter());
+      if (feet.Value(feet.ValueOfUV(point, iHair)).Distance(point) > iHair) return false;
+    }
+  return true;
+}
+
 }  // namespace
 
 StripSplitting::StripSplitting(const StripFaces& iStrip, const Tools& iTools, double iTolerance) : _Tolerance(iTolerance) {
@@ -145,7 +164,9 @@ std::unique_ptr<ShapeSplitting> StripSplitting::Split(const std::vector<TopoDS_F
   const auto meetAtTracks = [&](const TopoDS_Shape& iCell, const TopoDS_Shape& iFace) {
     return (iCell.ShapeType() == TopAbs_EDGE && strip.Contains(iFace) &&
             _CurvesOnSupports.contains(CurveOf(TopoDS::Edge(iCell)))) ||
-           reach.AreApart(iCell, iFace);
+           reach.AreApart(iCell, iFace) ||
+           (iCell.ShapeType() == TopAbs_FACE && IsWithin(TopoDS::Face(strip.Contains(iCell) ? iCell : iFace),
+                                                         TopoDS::Face(strip.Contains(iCell) ? iFace : iCell), 10 * _Tolerance));
   };
   return std::make_unique<ShapeSplitting>(arguments, others.empty() ? TopTools_ListOfShape() : AsOne(others), _Tolerance,
                                           meetAtTracks);
