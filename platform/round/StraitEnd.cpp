@@ -4,8 +4,10 @@
 #include <TopoDS_Iterator.hxx>
 #include <algorithm>
 #include <cmath>
+#include <deque>
 
 #include "fill/RingFill.h"
+#include "round/AlikeCells.h"
 #include "round/ChainStrips.h"
 #include "round/EndMaker.h"
 #include "round/StripCells.h"
@@ -58,9 +60,38 @@ bool StraitEnd::EndWays() {
   return true;
 }
 
+// On the same parameters, too.
+bool AreSidesAlike(const RingSide& iOne, const RingSide& iOther) {
+  double range[2], other[2];
+  BRep_Tool::Range(iOne.Edge, range[0], range[1]);
+  BRep_Tool::Range(iOther.Edge, other[0], other[1]);
+  return std::ranges::equal(range, other) && iOne.Edge.Orientation() == iOther.Edge.Orientation() &&
+         AreAlike(iOne.Edge, iOther.Edge) &&
+         (BRep_Tool::Surface(iOne.Support) == BRep_Tool::Surface(iOther.Support) || AreAlike(iOne.Support, iOther.Support));
+}
+
+// Strips that wait for others are made again in each round, until these are there, and the filling takes longer than all the rest
+// of them: each thread keeps what it has filled last.
+RingFill FillOnce(const std::vector<RingSide>& iSides, double iRadius) {
+  constexpr std::size_t mostKept = 16;
+  struct Filled {
+    std::vector<RingSide> Sides;
+    double Radius;
+    RingFill Fill;
+  };
+  thread_local std::deque<Filled> kept;
+  const auto known = std::ranges::find_if(kept, [&](const Filled& iFilled) {
+    return iFilled.Radius == iRadius && std::ranges::equal(iFilled.Sides, iSides, AreSidesAlike);
+  });
+  if (known != kept.end()) return known->Fill;
+  kept.push_back({iSides, iRadius, FillRing(iSides, {1e-5 * iRadius, 1e-3})});
+  if (kept.size() > mostKept) kept.pop_front();
+  return kept.back().Fill;
+}
+
 // The same face with the ring's own edges as its border.
 TopoDS_Face MakeFilling(const std::vector<RingSide>& iSides, double iRadius) {
-  const RingFill fill = FillRing(iSides, {1e-5 * iRadius, 1e-3});
+  const RingFill fill = FillOnce(iSides, iRadius);
   constexpr double mostGap = 1e-3, mostAngle = 0.01;
   if (fill.Face.IsNull() || fill.Gap > mostGap * iRadius || fill.Angle > mostAngle) return {};
   BRep_Builder make;

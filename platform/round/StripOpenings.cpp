@@ -15,6 +15,7 @@
 #include <set>
 
 #include "engine/ZorShapeParts.h"
+#include "round/AlikeCells.h"
 #include "round/GrownWalls.h"
 #include "round/LongerWalls.h"
 #include "round/StripSplitting.h"
@@ -29,22 +30,6 @@ struct CutStrip {
   StripSplitting Splitting;
 };
 
-bool AreAlike(const TopoDS_Edge& iFirst, const TopoDS_Edge& iSecond) {
-  const auto hasNone = [](const TopoDS_Edge& iEdge) { return iEdge.IsNull() || BRep_Tool::Degenerated(iEdge); };
-  if (hasNone(iFirst) || hasNone(iSecond)) return hasNone(iFirst) && hasNone(iSecond);
-  constexpr int steps = 6;
-  const BRepAdaptor_Curve first(iFirst), second(iSecond);
-  const auto at = [](const BRepAdaptor_Curve& iCurve, int iStep) {
-    return iCurve.Value(iCurve.FirstParameter() + (iCurve.LastParameter() - iCurve.FirstParameter()) * iStep / steps);
-  };
-  for (int step = 0; step <= steps; ++step)
-    if (at(first, step).Distance(at(second, step)) > 1e-7) return false;
-  return true;
-}
-bool AreAlike(const TopoDS_Face& iFirst, const TopoDS_Face& iSecond) {
-  const auto areEdgesAlike = [](const TopoDS_Edge& iOne, const TopoDS_Edge& iOther) { return AreAlike(iOne, iOther); };
-  return iFirst.IsSame(iSecond) || std::ranges::equal(EdgesIn(iFirst), EdgesIn(iSecond), areEdgesAlike);
-}
 bool AreAlike(const StripFaces& iFirst, const StripFaces& iSecond) {
   const auto areTracksAlike = [](const StripTrack& iOne, const StripTrack& iOther) { return AreAlike(iOne.Edge, iOther.Edge); };
   return iFirst.Faces.size() == iSecond.Faces.size() && std::ranges::equal(iFirst.Tracks, iSecond.Tracks, areTracksAlike) &&

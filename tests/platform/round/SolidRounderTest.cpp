@@ -694,7 +694,9 @@ TEST(SolidRounder, RoundsNarrowEndsAsAWhole) {
   const struct {
     TopoDS_Shape Solid;
     double Height, Sign;
-  } cases[] = {{Cut(block, makeWedge(50 - height / 2)), 50 - height / 2, 1}, {Fuse(block, makeWedge(50)), 50 + height, -1}};
+  } cases[] = {{Cut(block, makeWedge(50 - height / 2)), 50 - height / 2, 1},
+               {Fuse(block, makeWedge(50)), 50 + height, -1},
+               {Cut(block, makeWedge(50 - height / 2)), 50 - height / 2, 1}};  // what fills the first one does here, too
   for (const auto& [solid, at, sign] : cases) {
     const RoundedSolid rounded = Round(solid, radius, [&](const gp_Pnt& iMiddle) {
       return std::abs(iMiddle.Z() - at) < 1e-6 && std::abs(iMiddle.Y() - length / 2) < 1e-6;
