@@ -214,19 +214,9 @@ class BallMarch {
   }
   // Of the surface of a face, among its own neighbours and those of the other support.
   int FindFaceBeyond(const gp_Vec& iPoint, int iFace, int iOther) const {
-    const auto isBeyond = [&](int iBeyond) {
-      if (iBeyond == iFace || _Net.GetFace(iBeyond).Surface->GetType() != _Net.GetFace(iFace).Surface->GetType() ||
-          _Net.GetBox(iBeyond).IsOut(gp_Pnt(iPoint.XYZ())))
-        return false;
-      const gp_Pnt2d foot = _Net.FindFoot(iBeyond, iPoint);
-      const SurfacePoint at = _Net.Evaluate(iBeyond, foot);
-      // Just at the border between both the side of what stands in the opening is there, too.
-      const bool isOneSurface = (at.Normal - _Net.Evaluate(iFace, _Net.FindFoot(iFace, iPoint)).Normal).Magnitude() < SmoothAngle;
-      return isOneSurface && (at.Point - iPoint).Magnitude() < 1e-5 * _Size && _Net.IsInside(iBeyond, foot, 0);
-    };
     for (const int beside : {iOther, iFace})
       for (const int border : _Net.GetFace(beside).Borders)
-        if (const int mate = _Net.GetBorder(border).Mate; mate >= 0 && isBeyond(_Net.GetBorder(mate).Face))
+        if (const int mate = _Net.GetBorder(border).Mate; mate >= 0 && _Roller.GoesOnAs(iFace, _Net.GetBorder(mate).Face, iPoint))
           return _Net.GetBorder(mate).Face;
     return -1;
   }

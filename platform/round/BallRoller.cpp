@@ -246,6 +246,17 @@ bool BallRoller::MayEnter(int iContact, int iBorder) const {
   return border.Mate >= 0 && _Net.IsSmooth(iBorder) && (allowed.empty() || allowed[_Net.GetBorder(border.Mate).Face]);
 }
 
+bool BallRoller::GoesOnAs(int iFace, int iOther, const gp_Vec& iPoint) const {
+  if (iOther == iFace || _Net.GetBox(iOther).IsOut(gp_Pnt(iPoint.XYZ())) ||
+      _Net.GetFace(iOther).Surface->GetType() != _Net.GetFace(iFace).Surface->GetType())
+    return false;
+  const gp_Pnt2d foot = _Net.FindFoot(iOther, iPoint);
+  const SurfacePoint at = _Net.Evaluate(iOther, foot);
+  // Just at the border between both the side of what stands in the opening is there, too.
+  const bool isOneSurface = (at.Normal - _Net.Evaluate(iFace, _Net.FindFoot(iFace, iPoint)).Normal).Magnitude() < SmoothAngle;
+  return isOneSurface && (at.Point - iPoint).Magnitude() < 1e-5 * _Radius && _Net.IsInside(iOther, foot, 0);
+}
+
 // A hole in a wall whose rim is rounded, or what stands on a wall whose foot is. The other way round their walls have to go on up
 // to the strip.
 bool BallRoller::IsOpening(int iBorder) const {

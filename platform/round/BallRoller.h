@@ -110,6 +110,7 @@ class ZorPlatformAPI BallRoller {
   double Overrun = 0;                          // how far to go on past the end of a support, for a later cut
   double LongestOpening = 0;                   // of a support, that it rolls past as if there were none
   bool IsPastAnyWall = false;                  // also where the walls there go on on their own surfaces alone, see GrownWalls.h
+  bool IsPastGrooves = false;                  // sets out also where a groove or a hole parts the edge from a contact
   std::vector<int> CornerEdges;                // of the chain's corners, on which other strips begin: no openings
   double LongestWay = 1e300;                   // to each side of the start
   std::function<bool(const gp_Vec&)> IsClear;  // no part of the supports within the ball there; none: not asked
@@ -157,8 +158,9 @@ class ZorPlatformAPI BallRoller {
   bool CompleteContacts(BallStation& ioStation, const SurfacePoint (&iPoints)[3]) const;
   BallStation FindTip(const BallStation& iLast) const;
   bool MayEnter(int iContact, int iBorder) const;
-  bool IsOpening(int iBorder) const;        // the border of one may be
-  bool HasStraightWall(int iBorder) const;  // as LongerWalls.h has it
+  bool GoesOnAs(int iFace, int iOther, const gp_Vec& iPoint) const;  // on the same surface, there
+  bool IsOpening(int iBorder) const;                                 // the border of one may be
+  bool HasStraightWall(int iBorder) const;                           // as LongerWalls.h has it
   void FindExit(int iContact, int iFace, const std::vector<gp_Pnt2d>& iWay, Exit& ioExit, double iSlack) const;
   double Slack() const { return 1e-4 * _Radius + 2 * _Net.GetDeflection(); }
 

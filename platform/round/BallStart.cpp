@@ -30,6 +30,31 @@ class BallGrowth {
   }
 
   BallStation Run() {
+    if (!_Roller.IsPastGrooves || !_IsSound) return Grow();
+    const BallGrowth start = *this;
+    const BallStation grown = Grow();
+    return grown.IsGood() ? grown : start.FindBeyondGrooves();
+  }
+
+ private:
+  // The whole ball on the surfaces of the edge's faces, where these go on past what is between.
+  BallStation FindBeyondGrooves() const {
+    BallStation ball = _Last;
+    ball.Radius = _Roller._Radius;
+    for (int i = 0; i < 2; ++i) ball.On[i].Params.Translate(_Speed[i] * ball.Radius);
+    if (!_Roller.Touch(ball, _At, _Last.Along)) return {};
+    for (int i = 0; i < 2; ++i) {
+      if (_Net.IsInside(ball.On[i].Face, ball.On[i].Params, _Roller.Slack())) continue;
+      int beyond = 0;
+      while (beyond < _Net.GetFaceCount() && !_Roller.GoesOnAs(ball.On[i].Face, beyond, ball.Point[i])) ++beyond;
+      if (beyond == _Net.GetFaceCount()) return {};
+      ball.On[i] = {beyond, _Net.FindFoot(beyond, ball.Point[i])};
+    }
+    _Roller.Complete(ball);
+    return ball;
+  }
+
+  BallStation Grow() {
     const double radius = _Roller._Radius;
     const gp_Vec normal = _Last.Along;
     if (!_IsSound) return {};
@@ -66,7 +91,6 @@ class BallGrowth {
     return _Last;
   }
 
- private:
   bool RunsStraight() const {  // both contacts, as the ball grows
     return std::ranges::all_of(std::array{0, 1}, [&](int iContact) { return _Net.GetFace(_Last.On[iContact].Face).Flat.IsGood; });
   }

@@ -110,12 +110,48 @@ void EdgeDivider::ForgetBesideNewStrips() {
   _Known = left;
 }
 
+// Where the ball rests on what goes on beyond grooves. What stands between them goes with the edge: that takes more than another
+// radius of it.
+static void AddPastGrooves(const SharpSolid& iSolid, int iEdge, double iRadius, const EdgeCorners& iCorners,
+                           std::vector<Stretch>& ioStretches) {
+  constexpr double corner = 3;  // in radii: nearer, the strip ends with the edge
+  const double least = iRadius / iSolid.LengthOf(iEdge);
+  const auto findWithin = [&](const Stretch& iWhole, double& oRest) {
+    std::vector<Stretch> within;
+    oRest = iWhole.To - iWhole.From;
+    for (const Stretch& stretch : ioStretches) {
+      if (stretch.To <= iWhole.From || stretch.From >= iWhole.To) continue;
+      within.push_back(stretch);
+      oRest -= stretch.To - stretch.From;
+    }
+    return within;
+  };
+  double rest;
+  findWithin({0, 1}, rest);
+  if (rest <= least) return;
+  std::vector<Stretch> all,
+      found = FindStretches(iSolid, iEdge, iRadius, {false, false}, {.MayGoOn = true, .IsPastGrooves = true});
+  for (Stretch& past : found) {
+    const std::vector<Stretch> within = findWithin(past, rest);
+    if (&past == &found.front() && iCorners.IsAtStart && past.From < corner * least) past.From = 0;
+    if (&past == &found.back() && iCorners.IsAtEnd && 1 - past.To < corner * least) past.To = 1;
+    if (rest > least)
+      all.push_back(past);
+    else
+      all.insert(all.end(), within.begin(), within.end());
+  }
+  ioStretches = all;
+}
+
 const std::vector<Stretch>& EdgeDivider::FindStretchesOf(int iEdge, double iRadius, const EdgeCorners& iCorners) {
   const TopoDS_Edge& edge = _Solid.Net().GetEdge(iEdge);
   const KnownStretches* const known = _Known.Seek(edge);
   if (known && known->Radius == iRadius && known->Corners == iCorners) return known->Stretches;
   _Known.UnBind(edge);
-  return _Known.Bound(edge, {iRadius, iCorners, FindStretches(_Solid, iEdge, iRadius, iCorners, true)})->Stretches;
+  std::vector<Stretch> stretches = FindStretches(_Solid, iEdge, iRadius, iCorners, {.MayGoOn = true});
+  if (_Progress.Phase == RoundingPhase::Stretches)  // before that others would lose their place
+    AddPastGrooves(_Solid, iEdge, iRadius, FindCorners(iEdge), stretches);
+  return _Known.Bound(edge, {iRadius, iCorners, stretches})->Stretches;
 }
 
 bool EdgeDivider::ReviveStretches(bool iIsToCorners) {

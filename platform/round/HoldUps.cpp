@@ -22,7 +22,7 @@ bool HoldUps::FindAt(const std::vector<TipRef>& iCorner) {
     for (const int edge : edges) {
       const bool isForward = _Solid.FindVertex(TopExp::FirstVertex(_Solid.Net().GetEdge(edge))) == vertex;
       std::vector<Stretch> stretches = FindStretches(_Solid, edge, chain.Radius, {true, true});
-      if (stretches.empty()) stretches = FindStretches(_Solid, edge, chain.Radius, {true, true}, false, true);
+      if (stretches.empty()) stretches = FindStretches(_Solid, edge, chain.Radius, {true, true}, {.IsInThinWall = true});
       if (stretches.empty()) break;
       const Stretch first = isForward ? stretches.front() : stretches.back();  // from the corner on
       const bool isWhole = first.From == 0 && first.To == 1;

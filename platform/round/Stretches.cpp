@@ -31,14 +31,15 @@ static std::optional<double> FindOpeningBetween(const FaceNet& iNet, const BallC
 }
 
 std::vector<Stretch> FindStretches(const SharpSolid& iSolid, int iEdge, double iRadius, const EdgeCorners& iCorners,
-                                   bool iMayGoOn, bool iIsInThinWall) {
+                                   const BallRoom& iRoom) {
   constexpr double step = 0.4, corner = 3, leastRest = 0.05;  // in radii
   constexpr int mostSteps = 400, halvings = 5;
-  const BallRoller roller(iSolid.Net(), iRadius, -iSolid.Net().KindOf(iEdge));
+  BallRoller roller(iSolid.Net(), iRadius, -iSolid.Net().KindOf(iEdge));
+  roller.IsPastGrooves = iRoom.IsPastGrooves;
   BallStation ball;  // the last one
   const auto fits = [&](double iRatio) {
     ball = roller.StartAtEdge(iSolid.Net().BordersOf(iEdge)[0], iRatio);
-    return ball.IsGood() && (iIsInThinWall || iSolid.IsBallFree(ball.Centre, 0.99 * iRadius));
+    return ball.IsGood() && (iRoom.IsInThinWall || iSolid.IsBallFree(ball.Centre, 0.99 * iRadius));
   };
   const double length = iSolid.LengthOf(iEdge) / iRadius;
   const int count = std::clamp(int(std::ceil(length / step)), 4, mostSteps);
@@ -83,7 +84,7 @@ std::vector<Stretch> FindStretches(const SharpSolid& iSolid, int iEdge, double i
   }
   std::erase_if(stretches, [&](const Stretch& iStretch) {
     const double share = iStretch.To - iStretch.From;
-    if (iMayGoOn && (iStretch.From == 0 || iStretch.To == 1)) return share < 1 && share * length < leastRest;
+    if (iRoom.MayGoOn && (iStretch.From == 0 || iStretch.To == 1)) return share < 1 && share * length < leastRest;
     return share * length < LeastStretch;
   });
   return stretches;

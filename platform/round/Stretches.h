@@ -17,8 +17,13 @@ struct EdgeCorners {
   bool IsAtStart, IsAtEnd;
   bool operator==(const EdgeCorners&) const = default;
 };
+struct BallRoom {
+  bool MayGoOn = false;  // beyond the edge: then a short stretch counts at its ends
+  bool IsInThinWall = false;
+  bool IsPastGrooves = false;  // also where it rests on what goes on beyond them
+};
 std::vector<Stretch> FindStretches(const SharpSolid& iSolid, int iEdge, double iRadius, const EdgeCorners& iCorners,
-                                   bool iMayGoOn = false, bool iIsInThinWall = false);
+                                   const BallRoom& iRoom = {});
 
 // Where the edge has one kind of angle: convex here, it may be concave there, or smooth.
 std::vector<Stretch> FindPartsOfOneKind(const SharpSolid& iSolid, int iEdge, double iRadius);

@@ -17,7 +17,7 @@ std::vector<bool> ZorFindEdgesWithRoom(const ZorBody& iBody, const std::vector<Z
       const double length = solid.LengthOf(iEdge) / iRadius;
       double room = 0;
       for (const Stretch& stretch :
-           length < iLeastRoom ? std::vector<Stretch>() : FindStretches(solid, iEdge, iRadius, {true, true}, true))
+           length < iLeastRoom ? std::vector<Stretch>() : FindStretches(solid, iEdge, iRadius, {true, true}, {.MayGoOn = true}))
         room += (stretch.To - stretch.From) * length;
       return room > 0 && room >= iLeastRoom;
     };

@@ -2620,3 +2620,14 @@ TEST(SolidRounder, StopsDontFoldBackOntoOtherFaces) {
     EXPECT_GT(VolumeOf(solid) - VolumeOf(rounded), (height > radius ? 3.9 : 2.99) * ofCorner);
   }
 }
+
+// The ball rests on the upper side beyond a groove along the edge. What stands between goes with that.
+TEST(SolidRounder, RoundsEdgesPastGroovesAlongThem) {
+  const double radius = 2, length = 12;
+  const TopoDS_Shape solid = Cut(MakeBox({0, 0, -8}, {length, 12, 0}), MakeBox({-1, 0.3, -0.15}, {length + 1, 1.2, 1}));
+  const auto isEdge = [](const gp_Pnt& iMiddle) { return std::hypot(iMiddle.Y(), iMiddle.Z()) < 1e-6; };
+  const TopoDS_Shape rounded = RoundSharpEdges(solid, radius, isEdge, true).Shape;
+  EXPECT_TRUE(IsValid(rounded));
+  EXPECT_EQ(MeasureSharpEdges(rounded, isEdge), 0);
+  EXPECT_NEAR(VolumeOf(rounded), length * (12 * 8 - (1 - M_PI / 4) * radius * radius), 1e-3);
+}
