@@ -323,7 +323,10 @@ MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iR
   MouldDraftRequest whole = iRequest;
   whole.Kept.insert(whole.Kept.end(), iRequest.Upright.begin(), iRequest.Upright.end());
   if (!whole.Memory) whole.Memory = std::make_shared<DraftMemory>();
-  if (std::exchange(whole.Memory->OpensHollows, whole.OpensHollows) != whole.OpensHollows) whole.Memory->Moves.clear();
+  if (std::exchange(whole.Memory->OpensHollows, whole.OpensHollows) != whole.OpensHollows) {
+    whole.Memory->Moves.clear();
+    whole.Memory->Turns.clear();
+  }
   const MouldDraft filled = hasParting && iRequest.FillsShadows ? TryFilled(iSolid, whole) : MouldDraft();
   const bool hasFilled = !filled.Shape.IsNull();
   // Walls that still stand may lean without that. Where matter is removed few are left by it, which aren't worth a second draft.

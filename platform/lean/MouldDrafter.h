@@ -94,14 +94,23 @@ struct DraftMemory {
   };
   std::unique_ptr<ElementaryFaces> Solid;  // which they begin with
   std::vector<KnownMove> Moves;
-  bool OpensHollows = true;                  // so far
-  std::vector<Known<IsoclineCut>> Imprints;  // of the parting
+  bool OpensHollows = true;  // so far
+  struct Cut {
+    std::vector<double> Reasons;  // all that decides on it besides the solid
+    IsoclineCut Pieces;
+  };
+  std::vector<Known<Cut>> Cuts;
   struct Joint {
     TopTools_MapOfShape Edges;
     JoinedPieces Joined;
   };
   std::vector<Known<Joint>> Joints;
   std::vector<Known<SolidHalves>> Halves;
+  struct Turn {
+    std::vector<TopoDS_Face> Near;  // the wall, with faces that may turn with it
+    TurnedWall Turned;
+  };
+  std::vector<Known<Turn>> Turns;
   std::optional<FormerCells> BeforeDrawing;  // of the last draft, with which they share cells
 };
 
@@ -170,6 +179,15 @@ class MouldDrafter {
 
   void ImprintParting();
   IsoclineCut CutAlongParting() const;
+  template <class Attempt>
+  IsoclineCut CutOnce(const std::vector<double>& iReasons, const Attempt& iAttempt) const {
+    auto& known = _Memory->Cuts;
+    auto cut = std::ranges::find_if(
+        known, [&](const auto& iOne) { return iOne.Solid.IsEqual(_Shape) && iOne.Made.Reasons == iReasons; });
+    if (cut == known.end()) cut = known.insert(known.end(), {_Shape, {iReasons, iAttempt()}});
+    return cut->Made.Pieces;
+  }
+  IsoclineCut CutOnceAlong(const std::vector<IsoclineCut::Line>& iLines) const;
   // A foot of real data may slant by a hair and cross the parting on which it stands: there nothing is cut.
   bool RunsAlongFoot(const TopoDS_Edge& iLine, const TopoDS_Face& iFace) const;
   // Where matter is removed what looks down stays, but the upper part of such a face may still lean.
@@ -265,7 +283,8 @@ class MouldDrafter {
 
   double FindWrongBeside(const TurnedWall& iTurned, const MouldSkin::Choice& iIsExact = {});
 
-  TurnedWall TurnWithNeighbours(const TopoDS_Face& iWall);
+  Walls FindNear(const TopoDS_Face& iWall) const;
+  TurnedWall TurnWithNeighbours(const Walls& iNear);
 
   // The wall may be a piece of what it was before others turned.
   bool Turn(const TopoDS_Face& iWall, const TopoDS_Face& iOrigin);
@@ -314,13 +333,7 @@ class MouldDrafter {
   TopTools_MapOfShape _Kept, _Wedged, _AllWalls, _Leaning;  // as they are by now; the last ones are new
   TopTools_MapOfShape _Rounds;                              // new, too: what has followed walls
   TopTools_DataMapOfShapeListOfShape _SinceTurns;
-  struct KnownTurn {
-    TopoDS_Shape Solid;
-    TopoDS_Face Wall;
-    TurnedWall Turned;
-  };
-  std::shared_ptr<std::vector<KnownTurn>> _KnownTurns = std::make_shared<std::vector<KnownTurn>>();  // of all copies
-  std::shared_ptr<FacesForLines> _FacesForLines = std::make_shared<FacesForLines>();                 // the same
+  std::shared_ptr<FacesForLines> _FacesForLines = std::make_shared<FacesForLines>();  // of all copies
   std::shared_ptr<DraftMemory> _Memory;
   std::shared_ptr<CutSolid> _Cut = std::make_shared<CutSolid>();
   std::vector<TopoDS_Edge> _Seams;  // see JoinWalls

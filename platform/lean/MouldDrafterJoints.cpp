@@ -24,6 +24,7 @@
 #include "lean/Isocline.h"
 #include "lean/MouldSkin.h"
 #include "lean/WallProfile.h"
+#include "lean/WedgeBlock.h"
 
 // Round faces one above the other. Side by side they might become closed ones.
 static bool AreOneWall(const TopoDS_Edge& iSeam, const TopoDS_Face& iFirst, const TopoDS_Face& iSecond, const gp_Vec& iPull) {
@@ -92,6 +93,13 @@ JoinedPieces MouldDrafter::JoinOnce(const TopoDS_Shape& iShape, const TopTools_M
   return joint->Made.Joined;
 }
 
+IsoclineCut MouldDrafter::CutOnceAlong(const std::vector<IsoclineCut::Line>& iLines) const {
+  std::vector<double> reasons;
+  for (const IsoclineCut::Line& line : iLines)
+    for (const gp_Pnt& point : PointsOn(line.Edge)) reasons.insert(reasons.end(), {point.X(), point.Y(), point.Z()});
+  return CutOnce(reasons, [&] { return CutAlongLines(_Shape, iLines); });
+}
+
 // From corners of walls to those across a level face that is narrower than the walls' way.
 static std::vector<IsoclineCut::Line> FindLinesAcross(const TopoDS_Face& iLand, const TopTools_MapOfShape& iWalls,
                                                       const TopTools_IndexedDataMapOfShapeListOfShape& iOwners, double iWay) {
@@ -145,7 +153,7 @@ void MouldDrafter::DivideLands() {
     lines.insert(lines.end(), its.begin(), its.end());
   }
   if (lines.empty()) return;
-  const IsoclineCut cut = CutAlongLines(_Shape, lines);
+  const IsoclineCut cut = CutOnceAlong(lines);
   Follow(cut.Shape, cut.Images, {});
   for (const IsoclineCut::Line& line : cut.Lines) _LandSeams.Add(line.Edge);
 }
@@ -179,7 +187,7 @@ void MouldDrafter::DivideStanding(const std::vector<TopoDS_Edge>& iSeams) {
         break;
       }
   if (lines.empty()) return;
-  const IsoclineCut cut = CutAlongLines(_Shape, lines);
+  const IsoclineCut cut = CutOnceAlong(lines);
   _AllWalls = ImagesOf(_AllWalls, cut.Images);
   Take(cut);
 }

@@ -61,10 +61,7 @@ bool MouldDrafter::IsAboveParting(const TopoDS_Face& iFace) const {
 
 void MouldDrafter::ImprintParting() {
   if (_Parting.IsNull()) return;
-  auto& known = _Memory->Imprints;
-  auto imprint = std::ranges::find_if(known, [this](const auto& iOne) { return iOne.Solid.IsEqual(_Shape); });
-  if (imprint == known.end()) imprint = known.insert(known.end(), {_Shape, CutAlongParting()});
-  Take(imprint->Made);
+  Take(CutOnce({}, [this] { return CutAlongParting(); }));
 }
 
 bool MouldDrafter::RunsAlongFoot(const TopoDS_Edge& iLine, const TopoDS_Face& iFace) const {
@@ -112,12 +109,16 @@ void MouldDrafter::ImprintIsoclines() {
 
 void MouldDrafter::ImprintIsoclines(double iAngle) {
   std::vector<TopoDS_Face> faces;
+  std::vector<double> reasons{iAngle};
+  int number = 0;
   FacesAlong solid(_Shape, _Request.Pull, *_FacesForLines);
-  for (TopExp_Explorer face(_Shape, TopAbs_FACE); face.More(); face.Next())
+  for (TopExp_Explorer face(_Shape, TopAbs_FACE); face.More(); face.Next(), ++number)
     if (!_Leaning.Contains(face.Current()) && IsAboveParting(TopoDS::Face(face.Current())) &&
-        HasOpenStrip(TopoDS::Face(face.Current()), std::sin(iAngle), solid))
+        HasOpenStrip(TopoDS::Face(face.Current()), std::sin(iAngle), solid)) {
       faces.push_back(TopoDS::Face(face.Current()));
-  Take(CutAtIsoclines(_Shape, faces, _Way.Pull, iAngle));
+      reasons.push_back(number);
+    }
+  Take(CutOnce(reasons, [&] { return CutAtIsoclines(_Shape, faces, _Way.Pull, iAngle); }));
 }
 
 bool MouldDrafter::HasOpenStrip(const TopoDS_Face& iFace, double iLimit, FacesAlong& ioSolid) const {

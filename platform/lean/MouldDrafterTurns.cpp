@@ -116,11 +116,14 @@ std::vector<TopoDS_Face> MouldDrafter::FindPieces(const TopoDS_Face& iWall) cons
 }
 
 TurnedWall MouldDrafter::FindTurned(const TopoDS_Face& iWall) {
-  const auto known = std::ranges::find_if(
-      *_KnownTurns, [&](const KnownTurn& iTurn) { return iTurn.Solid.IsEqual(_Shape) && iTurn.Wall.IsEqual(iWall); });
-  if (known != _KnownTurns->end()) return known->Turned;
-  _KnownTurns->push_back({_Shape, iWall, {}});  // should it fail, nothing comes of it next time either
-  return _KnownTurns->back().Turned = TurnWithNeighbours(iWall);
+  const Walls near = FindNear(iWall);
+  const auto isSame = [](const TopoDS_Face& iFirst, const TopoDS_Face& iSecond) { return iFirst.IsEqual(iSecond); };
+  auto& known = _Memory->Turns;
+  const auto turn = std::ranges::find_if(
+      known, [&](const auto& iOne) { return iOne.Solid.IsEqual(_Shape) && std::ranges::equal(iOne.Made.Near, near, isSame); });
+  if (turn != known.end()) return turn->Made.Turned;
+  known.push_back({_Shape, {near, {}}});  // should it fail, nothing comes of it next time either
+  return known.back().Made.Turned = TurnWithNeighbours(near);
 }
 
 double MouldDrafter::FindWrongBeside(const TurnedWall& iTurned, const MouldSkin::Choice& iIsExact) {
@@ -130,14 +133,15 @@ double MouldDrafter::FindWrongBeside(const TurnedWall& iTurned, const MouldSkin:
   return _Skin.FindWrongArea(iTurned.Shape, WithFaces(_Shape, rounds), iIsExact);
 }
 
-TurnedWall MouldDrafter::TurnWithNeighbours(const TopoDS_Face& iWall) {
+// What may go on smoothly from a wall, which comes first.
+Walls MouldDrafter::FindNear(const TopoDS_Face& iWall) const {
   gp_Vec normal;
   gp_Pnt place;
   VisitBorders(iWall, [&](const WallBorder& iBorder) {
     normal = iBorder.Normal;
     place = iBorder.Point;
   });
-  Walls near{iWall};  // with what may go on smoothly from it
+  Walls near{iWall};
   for (TopExp_Explorer each(_Shape, TopAbs_FACE); each.More(); each.Next()) {
     const TopoDS_Face face = TopoDS::Face(each.Current());
     if (face.IsSame(iWall) || _Kept.Contains(face) || _Leaning.Contains(face)) continue;
@@ -152,7 +156,11 @@ TurnedWall MouldDrafter::TurnWithNeighbours(const TopoDS_Face& iWall) {
     const bool isCovered = _Request.IsAdding ? rise > 1e-5 : rise < -1e-5;
     if (isCovered ? IsAboveParting(face) : _AllWalls.Contains(face) && least > 0.5) near.push_back(face);
   }
-  const Walls group = Connect(near, true)[0], withBevels = Connect(near)[0];
+  return near;
+}
+
+TurnedWall MouldDrafter::TurnWithNeighbours(const Walls& iNear) {
+  const Walls group = Connect(iNear, true)[0], withBevels = Connect(iNear)[0];
   TurnedWall turned = TurnWall(_Shape, group, _Way, _Parting);
   if (turned.Shape.IsNull() && withBevels.size() > group.size()) turned = TurnWall(_Shape, withBevels, _Way, _Parting, false);
   if (turned.Shape.IsNull()) return turned;
