@@ -122,6 +122,7 @@ class NearCombiner {
     const std::vector<TopoDS_Shape> faces = _Skin.GetFaces();
     TopTools_MapOfShape old;
     for (TopExp_Explorer face(_Near, TopAbs_FACE); face.More(); face.Next()) old.Add(face.Current());
+    DropNewLines(faces, _Builder);
     for (const TopoDS_Shape& face : faces)
       if (!old.Contains(face) && !IsSoundFace(face)) return {};
     NearCombination result;
@@ -158,6 +159,7 @@ class NearCombiner {
     NearCombination result;
     result.Shape = FindSolid(joining, _MostCrumbs);
     if (result.Shape.IsNull()) return {};
+    DropNewLines(PartsOfKind(result.Shape, TopAbs_FACE), joining);
     if (_IsAdding) result.Shape = WithoutNewVoids(result.Shape, _Solid);
     if (!HasRightVolume(result.Shape)) return {};
     FindAllImages(_Solid, joining, result);
@@ -165,6 +167,20 @@ class NearCombiner {
   }
 
  private:
+  // A wedge that only touches a face with its edge leaves a line there that ends within the face.
+  template <class Builder>
+  void DropNewLines(const std::vector<TopoDS_Shape>& iFaces, Builder& ioBuilder) const {
+    TopTools_MapOfShape old, lines;
+    for (TopExp_Explorer face(_Solid, TopAbs_FACE); face.More(); face.Next()) old.Add(face.Current());
+    for (TopExp_Explorer edge(_Solid, TopAbs_EDGE); edge.More(); edge.Next()) {
+      if (edge.Current().Orientation() != TopAbs_INTERNAL) continue;
+      lines.Add(edge.Current());
+      for (const TopoDS_Shape& piece : ioBuilder.Modified(edge.Current())) lines.Add(piece);
+    }
+    for (const TopoDS_Shape& face : iFaces)
+      if (!old.Contains(face)) DropLooseEdges(face, lines);
+  }
+
   void FindNear() {
     constexpr double gap = 1e-3;
     std::vector<Bnd_Box> places;

@@ -3,9 +3,12 @@
 #include <gtest/gtest.h>
 #include <BRepAlgoAPI_Cut.hxx>
 #include <BRepAlgoAPI_Fuse.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
+#include <BRepPrimAPI_MakePrism.hxx>
 #include <BRep_Builder.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
@@ -105,4 +108,23 @@ TEST(NearCombination, ClosesGapsOfSlightlyTiltedParts) {
     EXPECT_TRUE(BRepCheck_Analyzer(made).IsValid());
     EXPECT_EQ(FacesOf(made).Extent(), 13) << tilt;  // six of the plate, five of the small one, side and top of the boss
   }
+}
+
+// The wedge of a wall goes on a little into what stands beside that. There only its sharp edge meets the face above, where it
+// left a line that bounds nothing; files and their readers take such lines for borders.
+TEST(NearCombination, EdgesThatTouchAFaceLeaveNoLine) {
+  BRepBuilderAPI_MakePolygon outline;
+  for (const gp_Pnt& place :
+       {gp_Pnt(0, 0, 0), gp_Pnt(20, 0, 0), gp_Pnt(20, 20, 0), gp_Pnt(10, 20, 0), gp_Pnt(10, 10, 0), gp_Pnt(0, 10, 0)})
+    outline.Add(place);
+  outline.Close();
+  const TopoDS_Face floor = BRepBuilderAPI_MakeFace(outline.Wire());
+  const TopoDS_Shape corner = BRepPrimAPI_MakePrism(floor, gp_Vec(0, 0, 10)).Shape();
+  const TopoDS_Face side = BRepBuilderAPI_MakeFace(BRepBuilderAPI_MakePolygon({0, 10, 10}, {0, 10, 0}, {0, 11, 0}, true).Wire());
+  TopTools_ListOfShape wedges;
+  wedges.Append(BRepPrimAPI_MakePrism(side, gp_Vec(12, 0, 0)).Shape());
+  const TopoDS_Shape whole = CombineNear(corner, wedges, true).Shape;
+  ASSERT_FALSE(whole.IsNull());
+  for (TopExp_Explorer edge(whole, TopAbs_EDGE); edge.More(); edge.Next())
+    EXPECT_NE(edge.Current().Orientation(), TopAbs_INTERNAL);
 }
