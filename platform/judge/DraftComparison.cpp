@@ -302,13 +302,13 @@ void SkinComparison::Judge(const ZorAskedDraft& iAsked) {
     return !_Old.IsInside(iPlace.Point - thickness * iPlace.Out) || IsOnThinMatter(_Old, iPlace, iAsked.Pull, thickness, _Sag);
   };
 
-  PlacesToBlame wrong, hollows, idlePlaces;
+  PlacesToBlame wrong, wrongSide, hollows, idlePlaces;
   std::vector<Place> covered;
   const std::vector<Place> old = _Old.Spread(_Size / 30, 6), now = _New.Spread(_Size / 30, 6);
   for (const Place& place : old) {
     const double far = _New.GetDistance(place.Point);
     if (far <= tolerance || blind.Hold(place.Point)) continue;
-    if (_New.IsInside(place.Point) != iAsked.IsAdding) wrong.Add("skin has gone to the wrong side", place, far);
+    if (_New.IsInside(place.Point) != iAsked.IsAdding) wrongSide.Add("skin has gone to the wrong side", place, far);
     if (iAsked.IsAdding && far > findMost(place)) {
       covered.push_back(place);
       if (FillsHollow(_Old, place, iAsked.Pull, far)) {
@@ -338,7 +338,7 @@ void SkinComparison::Judge(const ZorAskedDraft& iAsked) {
     if (far > least && parting.GetDistance(place.Point) > least) idle.Examine(place);
     if (goesDeeper && parting.IsOver(place.Point, iAsked.Pull, least)) Blame("new skin lies below the part", place, far);
     if (far <= tolerance) continue;
-    if (_Old.IsInside(place.Point) == iAsked.IsAdding) wrong.Add("new skin lies on the wrong side", place, far);
+    if (_Old.IsInside(place.Point) == iAsked.IsAdding) wrongSide.Add("new skin lies on the wrong side", place, far);
     if (parting.IsOver(place.Point, iAsked.Pull, tolerance) && parting.GetDistance(place.Point) > tolerance)
       wrong.Add("new skin lies below the parting", place, far);
     if (far > findMost(place) && !isInMitre(place)) {
@@ -362,8 +362,10 @@ void SkinComparison::Judge(const ZorAskedDraft& iAsked) {
                      _Old.GetDistance(place.Point));
     }
   constexpr double leastShare = 1e-3, leastIdle = 5e-4, leastHollow = 1e-2, leastVolume = 5e-3;  // of the skin, and of the part
+  constexpr double leastWrongSide = 2e-4;  // where more of it is hidden by what may be off
   const auto blame = [&](const char* iWhat, const Place& iPlace, double iLength) { Blame(iWhat, iPlace, iLength); };
   wrong.Tell(leastShare * area, blame);
+  wrongSide.Tell(leastWrongSide * area, blame);
   idlePlaces.Tell(leastIdle * area, blame);
   hollows.Tell(leastHollow * area, blame);
   _HasFarCorners = cornerArea > leastShare / 2 * area;

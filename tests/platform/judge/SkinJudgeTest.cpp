@@ -712,6 +712,7 @@ TEST(SkinJudge, Drafts) {
         Fuse(MakeLeaningBlock(40, 0, 20, lean), MakeBox({15, -20, 0}, {20, 20, 2.5})),
         above,
         {"a new plane neither leans nor goes on"}},
+       {"a pin has come", plinth, Fuse(less, MakeCylinder({0, 0, 15}, 0.7, 6.2)), removing, {"new skin lies on the wrong side"}},
        {"a thin rib has gone", Fuse(block, MakeBox({18, -1, 14}, {26, 1, 20})), MakeLeaningBlock(40, 0, 20, lean), above, {}},
        {"a thick one has gone",
         Fuse(block, MakeBox({18, -8, 14}, {26, 8, 20})),
