@@ -22,7 +22,7 @@ namespace {
 template <class Spline>
 Handle(Spline) EndSpline(const Handle(Spline) & iSpline, double iFrom, double iTo) {
   const double low = iSpline->FirstParameter(), high = iSpline->LastParameter(), least = Precision::PConfusion();
-  const bool runsOn = iFrom > low + least || iTo<high - least, isWithin = iFrom> low - least && iTo < high + least;
+  const bool runsOn = std::max(iFrom - low, high - iTo) > least, isWithin = std::min(iFrom - low, high - iTo) > -least;
   if (iSpline->IsPeriodic() || !runsOn || !isWithin || iTo - iFrom <= least) return {};
   const Handle(Spline) ended = Handle(Spline)::DownCast(iSpline->Copy());
   ended->Segment(std::max(iFrom, low), std::min(iTo, high));
