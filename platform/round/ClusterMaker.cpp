@@ -46,7 +46,7 @@ ClusterMaker::Ends ClusterMaker::FindEnds(const StripCluster& iCluster) const {
         ends.Steps[tip.Vertex] = EndAtStep(_Solid, step, _Plan.TipsOf(step));
       } else if (tip.How == StripFinish::Strait) {
         const Strait* const strait = _Plan.FindStrait(chain, tip.Vertex);
-        ends.Straits[strait] = EndAtStrait(_Solid, *strait, _Plan.TipsOf(*strait));
+        ends.Straits[strait] = EndAtStrait(_Solid, *strait, _Plan.TipsOf(*strait), _Fills);
       } else {
         ends.Single[{chain, end}] = MakerOf(chain, end);
       }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "round/HoldUps.h"
+#include "round/KnownFills.h"
 #include "round/StripKind.h"
 
 // Makes the faces that clusters put into the solid.
@@ -25,4 +26,5 @@ class ClusterMaker {
   const StripKind& _Kind;
   RoundingPlan& _Plan;
   HoldUps& _HoldUps;
+  mutable KnownFills _Fills;
 };

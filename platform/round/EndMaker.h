@@ -4,6 +4,7 @@
 
 #include "round/RoundingView.h"
 
+class KnownFills;
 class StripKind;
 
 // Closes strips where they end: one alone, or all that meet there. For each StripFinish there is a maker, in a file of its name.
@@ -43,4 +44,4 @@ EndMakerPtr EndAtStop(const RoundingView& iView, const StripKind& iKind, const T
 // Of those that meet. For StripFinish::Ball the kind of strip has its own: see BallCorners.h for balls.
 EndMakerPtr EndAtMitre(const SharpSolid& iSolid, int iVertex, const std::vector<TipRef>& iStrips);
 EndMakerPtr EndAtStep(const SharpSolid& iSolid, const ChainStep& iStep, const std::vector<TipRef>& iStrips);
-EndMakerPtr EndAtStrait(const SharpSolid& iSolid, const Strait& iStrait, const std::vector<TipRef>& iStrips);
+EndMakerPtr EndAtStrait(const SharpSolid& iSolid, const Strait& iStrait, const std::vector<TipRef>& iStrips, KnownFills& ioFills);

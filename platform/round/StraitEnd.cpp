@@ -4,12 +4,10 @@
 #include <TopoDS_Iterator.hxx>
 #include <algorithm>
 #include <cmath>
-#include <deque>
 
-#include "fill/RingFill.h"
-#include "round/AlikeCells.h"
 #include "round/ChainStrips.h"
 #include "round/EndMaker.h"
+#include "round/KnownFills.h"
 #include "round/StripCells.h"
 
 namespace {
@@ -19,8 +17,8 @@ namespace {
 // those of the strips by a small angle, so that it begins a little farther out, behind a smooth transition.
 class StraitEnd : public EndMaker {
  public:
-  StraitEnd(const SharpSolid& iSolid, const Strait& iStrait, const std::vector<TipRef>& iStrips)
-      : _Solid(iSolid), _Strait(iStrait), _Strips(iStrips) {}
+  StraitEnd(const SharpSolid& iSolid, const Strait& iStrait, const std::vector<TipRef>& iStrips, KnownFills& ioFills)
+      : _Solid(iSolid), _Strait(iStrait), _Strips(iStrips), _Fills(ioFills) {}
   bool EndWays() override;
   bool Close(StripCluster& ioCluster) override;
 
@@ -30,6 +28,7 @@ class StraitEnd : public EndMaker {
   const SharpSolid& _Solid;
   const Strait& _Strait;
   const std::vector<TipRef> _Strips;
+  KnownFills& _Fills;
   TopoDS_Vertex _Corners[3];  // at the ball's contacts
 };
 
@@ -60,38 +59,9 @@ bool StraitEnd::EndWays() {
   return true;
 }
 
-// On the same parameters, too.
-bool AreSidesAlike(const RingSide& iOne, const RingSide& iOther) {
-  double range[2], other[2];
-  BRep_Tool::Range(iOne.Edge, range[0], range[1]);
-  BRep_Tool::Range(iOther.Edge, other[0], other[1]);
-  return std::ranges::equal(range, other) && iOne.Edge.Orientation() == iOther.Edge.Orientation() &&
-         AreAlike(iOne.Edge, iOther.Edge) &&
-         (BRep_Tool::Surface(iOne.Support) == BRep_Tool::Surface(iOther.Support) || AreAlike(iOne.Support, iOther.Support));
-}
-
-// Strips that wait for others are made again in each round, until these are there, and the filling takes longer than all the rest
-// of them: each thread keeps what it has filled last.
-RingFill FillOnce(const std::vector<RingSide>& iSides, double iRadius) {
-  constexpr std::size_t mostKept = 16;
-  struct Filled {
-    std::vector<RingSide> Sides;
-    double Radius;
-    RingFill Fill;
-  };
-  thread_local std::deque<Filled> kept;
-  const auto known = std::ranges::find_if(kept, [&](const Filled& iFilled) {
-    return iFilled.Radius == iRadius && std::ranges::equal(iFilled.Sides, iSides, AreSidesAlike);
-  });
-  if (known != kept.end()) return known->Fill;
-  kept.push_back({iSides, iRadius, FillRing(iSides, {1e-5 * iRadius, 1e-3})});
-  if (kept.size() > mostKept) kept.pop_front();
-  return kept.back().Fill;
-}
-
 // The same face with the ring's own edges as its border.
-TopoDS_Face MakeFilling(const std::vector<RingSide>& iSides, double iRadius) {
-  const RingFill fill = FillOnce(iSides, iRadius);
+TopoDS_Face MakeFilling(const std::vector<RingSide>& iSides, double iRadius, KnownFills& ioKnown) {
+  const RingFill fill = ioKnown.Fill(iSides, iRadius);
   constexpr double mostGap = 1e-3, mostAngle = 0.01;
   if (fill.Face.IsNull() || fill.Gap > mostGap * iRadius || fill.Angle > mostAngle) return {};
   BRep_Builder make;
@@ -180,7 +150,7 @@ bool StraitEnd::Fill(StripCluster& ioCluster) const {
   filling.Supports.push_back(_Solid.Net().GetFace(_Strait.On[2].Face).Face);
   sides.push_back({round.Ends[inner].Edge, inner == 0 ? round.Faces.front() : round.Faces.back()});
   for (const StripTrack& track : tracks.Tracks) sides.push_back({track.Edge, _Solid.Net().GetFace(track.Face).Face});
-  const TopoDS_Face face = MakeFilling(sides, radius);
+  const TopoDS_Face face = MakeFilling(sides, radius, _Fills);
   if (face.IsNull()) return false;
   tracks.Faces.clear();
   AddCells(_Solid, tracks, radius, ioCluster);
@@ -201,6 +171,7 @@ bool StraitEnd::Close(StripCluster& ioCluster) {
 
 }  // namespace
 
-EndMakerPtr EndAtStrait(const SharpSolid& iSolid, const Strait& iStrait, const std::vector<TipRef>& iStrips) {
-  return std::make_unique<StraitEnd>(iSolid, iStrait, iStrips);
+EndMakerPtr EndAtStrait(const SharpSolid& iSolid, const Strait& iStrait, const std::vector<TipRef>& iStrips,
+                        KnownFills& ioFills) {
+  return std::make_unique<StraitEnd>(iSolid, iStrait, iStrips, ioFills);
 }
