@@ -23,8 +23,10 @@
 #include <cmath>
 
 #include "cut/SewnFaces.h"
+#include "cut/ShapeSplitting.h"
 #include "engine/EngineProgress.h"
 #include "engine/ZorShapeParts.h"
+#include "round/ReachOfCells.h"
 #include "round/SkinExchange.h"
 #include "round/Stretches.h"
 
@@ -132,16 +134,40 @@ bool HoledValleys::AddHole(const TopoDS_Wire& iRim, int iFace, double iRadius) {
   return true;
 }
 
+namespace {
+
+// A boolean operation that doesn't look for common points of free faces with what lies apart from them.
 template <class Operation>
-static bool Combine(Operation& ioOperation, const TopoDS_Shape& iBody, const TopTools_ListOfShape& iTools) {
-  TopTools_ListOfShape bodies;
-  bodies.Append(iBody);
-  ioOperation.SetArguments(bodies);
-  ioOperation.SetTools(iTools);
-  ioOperation.SetNonDestructive(true);
-  ioOperation.Build(EngineProgress());
-  return !ioOperation.HasErrors();
-}
+class Combination {
+ public:
+  Combination(const TopoDS_Shape& iBody, const TopTools_ListOfShape& iTools, double iReach)
+      : _Reach(iReach),
+        _Meetings([this](const TopoDS_Shape& iCell, const TopoDS_Shape& iFace) {
+          return BRepAdaptor_Surface(TopoDS::Face(iFace), false).GetType() > GeomAbs_Torus && _Reach.AreApart(iCell, iFace);
+        }),
+        _Operation(_Meetings) {
+    TopTools_ListOfShape bodies, all;
+    bodies.Append(iBody);
+    all.Append(iBody);
+    for (const TopoDS_Shape& tool : iTools) all.Append(tool);
+    _Meetings.SetArguments(all);
+    _Meetings.SetNonDestructive(true);
+    _Meetings.Perform(EngineProgress());
+    _Operation.SetArguments(bodies);
+    _Operation.SetTools(iTools);
+    _Operation.SetNonDestructive(true);
+    if (!_Meetings.HasErrors()) _Operation.Build(EngineProgress());
+  }
+  bool IsDone() const { return !_Meetings.HasErrors() && !_Operation.HasErrors(); }
+  Operation& Get() { return _Operation; }
+
+ private:
+  ReachOfCells _Reach;
+  MeetingFinder _Meetings;
+  Operation _Operation;
+};
+
+}  // namespace
 
 // Length on which the ball fits.
 static double FindRoom(const SharpSolid& iSolid, int iEdge, double iRadius) {
@@ -197,8 +223,9 @@ bool HoledValleys::IsAnyHeldUp() const {
 
 HoledValleys::FilledSolid HoledValleys::Fill() const {
   if (!IsAnyHeldUp()) return {};
-  BRepAlgoAPI_Fuse fuse;
-  if (!Combine(fuse, _View.Progress.Shape, _Plugs)) return {};
+  Combination<BRepAlgoAPI_Fuse> plugged(_View.Progress.Shape, _Plugs, FindReach());
+  if (!plugged.IsDone()) return {};
+  BRepAlgoAPI_Fuse& fuse = plugged.Get();
   const std::vector<TopoDS_Shape> solids = PartsOfKind(fuse.Shape(), TopAbs_SOLID);
   if (solids.size() != 1) return {};
   std::vector<TopoDS_Shape> lids;
@@ -252,13 +279,17 @@ static TopoDS_Shape OrderFaces(const TopoDS_Shape& iSolid, const std::vector<Top
 }
 
 HoledValleys::AddedMatter HoledValleys::Add(const TopoDS_Shape& iFilled, const TopoDS_Shape& iRounded) const {
-  BRepAlgoAPI_Cut more, open;
-  BRepAlgoAPI_Fuse whole;
   TopTools_ListOfShape filled, pieces;
   filled.Append(iFilled);
-  if (!Combine(more, iRounded, filled) || !Combine(open, more.Shape(), _Mouths)) return {};
-  for (const TopoDS_Shape& piece : PartsOfKind(open.Shape(), TopAbs_SOLID)) pieces.Append(piece);
-  if (pieces.IsEmpty() || !Combine(whole, _View.Progress.Shape, pieces)) return {};
+  Combination<BRepAlgoAPI_Cut> more(iRounded, filled, FindReach());
+  if (!more.IsDone()) return {};
+  Combination<BRepAlgoAPI_Cut> open(more.Get().Shape(), _Mouths, FindReach());
+  if (!open.IsDone()) return {};
+  for (const TopoDS_Shape& piece : PartsOfKind(open.Get().Shape(), TopAbs_SOLID)) pieces.Append(piece);
+  if (pieces.IsEmpty()) return {};
+  Combination<BRepAlgoAPI_Fuse> joined(_View.Progress.Shape, pieces, FindReach());
+  if (!joined.IsDone()) return {};
+  BRepAlgoAPI_Fuse& whole = joined.Get();
   const std::vector<TopoDS_Shape> solids = PartsOfKind(whole.Shape(), TopAbs_SOLID);
   if (solids.size() != 1) return {};
   AddedMatter added;

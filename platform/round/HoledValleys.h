@@ -37,6 +37,7 @@ class HoledValleys {
   bool AddHole(const TopoDS_Wire& iRim, int iFace, double iRadius);
   std::vector<TopoDS_Face> FindIslands(const TopoDS_Face& iLid, int iFace) const;
   bool IsAnyHeldUp() const;
+  double FindReach() const { return 1e-2 * _View.Task.SmallestRadius(); }  // beyond which cells have nothing in common
   std::vector<TopoDS_Shape> SupportsOf(const TopoDS_Face& iNew) const;
 
   const RoundingView _View;

@@ -23,6 +23,7 @@
 #include "engine/EngineProgress.h"
 #include "engine/ZorShapeParts.h"
 #include "round/PlaceBoxes.h"
+#include "round/ReachOfCells.h"
 #include "round/ShorterFaces.h"
 
 namespace {
@@ -67,42 +68,6 @@ std::vector<TopoDS_Face> FindNear(const std::vector<TopoDS_Face>& iTools, const 
     if (IsAnyMeeting(BoxesOver(tool), strip)) std::ranges::copy(PartsNear(tool, strip), std::back_inserter(near));
   return near;
 }
-
-// The engine looks for common points of cells whose boxes meet, which for free ones takes long. Most of them lie apart.
-class ReachOfCells {
- public:
-  explicit ReachOfCells(double iReach) : _Reach(iReach) {}
-  bool AreApart(const TopoDS_Shape& iCell, const TopoDS_Shape& iFace) {
-    const std::vector<BoxedPart>&own = PartsOf(iCell), &other = PartsOf(iFace);
-    Bnd_Box round;
-    for (const BoxedPart& part : other) round.Add(part.Box);
-    return std::ranges::none_of(own, [&](const BoxedPart& iOne) {
-      return !iOne.Box.IsOut(round) && std::ranges::any_of(other, [&](const BoxedPart& iOther) {
-        return !iOne.Box.IsOut(iOther.Box) && !iOne.Part.IsBeside(iOther.Part);
-      });
-    });
-  }
-
- private:
-  struct BoxedPart {
-    FacePart Part;
-    Bnd_Box Box;
-  };
-  const std::vector<BoxedPart>& PartsOf(const TopoDS_Shape& iCell) {
-    if (!_Parts.IsBound(iCell)) {
-      std::vector<BoxedPart> parts;
-      const bool isFace = iCell.ShapeType() == TopAbs_FACE;
-      for (FacePart& part : isFace ? PartsOver(TopoDS::Face(iCell)) : PartsAlong(TopoDS::Edge(iCell))) {
-        part.Slack += _Reach / 2;
-        parts.push_back({part, part.Box()});
-      }
-      _Parts.Bind(iCell, parts);
-    }
-    return _Parts.Find(iCell);
-  }
-  const double _Reach;
-  NCollection_DataMap<TopoDS_Shape, std::vector<BoxedPart>, TopTools_ShapeMapHasher> _Parts;
-};
 
 // A strip over an older fillet of the same radius lies in that: there both have a common area, and no line for the engine to
 // find. It looks for one for half a minute, unless both are plain.
