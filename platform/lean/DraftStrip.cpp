@@ -14,6 +14,7 @@
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BSplineSurface.hxx>
 #include <Geom_ConicalSurface.hxx>
+#include <Geom_Ellipse.hxx>
 #include <Geom_Plane.hxx>
 #include <Geom_TrimmedCurve.hxx>
 #include <TopExp.hxx>
@@ -323,7 +324,7 @@ void TakeLineOfWall(const TopoDS_Edge& ioEdge, const TopoDS_Face& iWall, const T
   Handle(Geom_Curve) line = BRep_Tool::Surface(iWall)->VIso((from.Y() + to.Y()) / 2);
   if (const auto trimmed = Handle(Geom_TrimmedCurve)::DownCast(line); !trimmed.IsNull()) line = trimmed->BasisCurve();
   const Handle(Geom_BSplineCurve) spline = Handle(Geom_BSplineCurve)::DownCast(line);
-  if (spline.IsNull() || spline->NbPoles() > old->NbPoles() / 2) return;
+  if (spline.IsNull() ? !line->IsKind(STANDARD_TYPE(Geom_Ellipse)) : spline->NbPoles() > old->NbPoles() / 2) return;
   const double tolerance = std::clamp(BRep_Tool::Tolerance(ioEdge), 1e-6, 1e-4);
   for (int k = 0; k <= steps; ++k) {
     const double param = first + k * (last - first) / steps;

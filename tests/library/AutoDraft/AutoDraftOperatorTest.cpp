@@ -39,6 +39,7 @@
 #include <ctime>
 #include <gp_Circ.hxx>
 #include <gp_Cylinder.hxx>
+#include <gp_Elips.hxx>
 #include <gp_Pln.hxx>
 #include <gp_Sphere.hxx>
 #include <gp_Trsf.hxx>
@@ -409,6 +410,23 @@ TEST_F(AutoDraft, TellsWhatItCannotDraft) {
     EXPECT_EQ(ErrorOf([&] { draft->Run(); }), one.Error) << one.Name;
     EXPECT_EQ(draft->GetResult() != nullptr, *one.Error == 0) << one.Name;
   }
+}
+
+// The engine cuts their rims as splines with more than a hundred poles, over a floor that slants.
+TEST_F(AutoDraft, OvalPocketsLeanAllRound) {
+  const TopoDS_Wire oval = BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(gp_Elips(gp_Ax2({0, 0, -60}, gp::DZ()), 20, 6)));
+  BRepBuilderAPI_MakePolygon side(gp_Pnt(-30, -30, -10), gp_Pnt(30, -30, -30), gp_Pnt(30, -30, 50), gp_Pnt(-30, -30, 50), true);
+  const TopoDS_Shape upright = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(oval).Face(), gp_Vec(0, 0, 120)),
+                     above = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(side.Wire()).Face(), gp_Vec(0, 60, 0));
+  const TopoDS_Shape part = Cut(MakeBox({-30, -30, -60}, {30, 30, 0}), BRepAlgoAPI_Common(upright, above).Shape());
+  const auto draft = Create(part, 3, Draft::Add);
+  ASSERT_EQ(ErrorOf([&] { draft->Run(); }), "");
+  int uprightFaces = 0;
+  for (const ZorFace* const face : draft->GetResult()->GetCells<ZorFace>()) {
+    ZorMathDirection normal;
+    uprightFaces += face->GetNormal(face->GetInsideParam(), normal) && std::abs(normal.Z) < 0.01;
+  }
+  EXPECT_EQ(uprightFaces, 4);  // of the block
 }
 
 // The others lean as far as its plane. What is inside of the solid stays too.
