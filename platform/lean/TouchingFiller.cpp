@@ -6,6 +6,7 @@
 #include <BOPDS_Iterator.hxx>
 #include <BOPDS_Tools.hxx>
 #include <BOPTools_AlgoTools2D.hxx>
+#include <BRepTools.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_TEdge.hxx>
 #include <BRep_Tool.hxx>
@@ -21,6 +22,7 @@
 
 #include "engine/EngineProgress.h"
 #include "lean/DraftStrip.h"
+#include "lean/MouldSkin.h"
 #include "offset/MovedSheet.h"
 #include "round/CurvesThrough.h"
 
@@ -130,6 +132,30 @@ Meeting FindMeeting(const TopoDS_Face& iFace, const TopoDS_Face& iOther) {
                                       : std::max(surface.GetType(), other.GetType()) == GeomAbs_Cone &&
                                             std::min(surface.GetType(), other.GetType()) == GeomAbs_Cylinder;
   return areRuled && !GoesAllRound(iFace) && !GoesAllRound(iOther) ? Meeting::InArcs : Meeting::Other;
+}
+
+// Not so where they lie on each other.
+bool LiesOnOneSide(const TopoDS_Face& iFace, const TopoDS_Face& iOther) {
+  constexpr int steps = 16;
+  constexpr double near = 1e-5;
+  MovedSheet sheet;
+  sheet.Set(BRep_Tool::Surface(iOther));
+  ParamBox box{};
+  BRepTools::UVBounds(iOther, box.LowU, box.HighU, box.LowV, box.HighV);
+  sheet.Middle = box.At(0.5, 0.5);
+  gp_XY place = sheet.Middle;
+  double low = 0, high = 0;
+  const bool crosses = AnyPlace(
+      iFace,
+      [&](const gp_Pnt& iPoint, const gp_Vec&) {
+        const MovedSheet::Foot foot = sheet.FindFoot(iPoint.XYZ(), place);
+        const double height = (iPoint.XYZ() - foot.Point) * foot.Normal;
+        low = std::min(low, height);
+        high = std::max(high, height);
+        return low < -near && high > near;
+      },
+      false, steps);
+  return !crosses && high - low > near;
 }
 
 // The curve of an edge on an open spline surface, through places that are found one from the other. Null where it would miss the
@@ -272,7 +298,7 @@ void TouchingFiller::PerformFF(const Message_ProgressRange& iRange) {
       case Meeting::InArcs:
         return MeetAtBorders(iFace, iOther);
       default:
-        return OnlyTouch(iFace, iOther) || StayApart(iFace, iOther);
+        return OnlyTouch(iFace, iOther) || StayApart(iFace, iOther) || LieSideBySide(iFace, iOther);
     }
   });
   delete myIterator;  // the filler owns it
@@ -299,8 +325,7 @@ void TouchingFiller::KnowBordersOnFaces() const {
   myDS->UpdateFaceInfoIn(faces);
 }
 
-// Whether pieces of borders join all vertices that two faces have in common. A further arc would end at one that they don't.
-bool TouchingFiller::MeetAtBorders(int iFace, int iOther) const {
+TouchingFiller::CommonBorders TouchingFiller::FindCommonBorders(int iFace, int iOther) const {
   TColStd_MapOfInteger known, common;
   BOPDS_IndexedMapOfPaveBlock pieces;
   BOPDS_MapOfPaveBlock commonPieces;
@@ -316,7 +341,20 @@ bool TouchingFiller::MeetAtBorders(int iFace, int iOther) const {
     piece.Value()->Indices(first, last);
     next[lastOf(first)] = lastOf(last);
   }
-  return std::ranges::count_if(next, [](const auto& iEntry) { return iEntry.first == iEntry.second; }) <= 1;
+  return {static_cast<int>(std::ranges::count_if(next, [](const auto& iEntry) { return iEntry.first == iEntry.second; })),
+          commonPieces.Extent()};
+}
+
+// Whether pieces of borders join all vertices that two faces have in common. A further arc would end at one that they don't.
+bool TouchingFiller::MeetAtBorders(int iFace, int iOther) const { return FindCommonBorders(iFace, iOther).Parts <= 1; }
+
+// Whether faces of any form meet along such pieces alone, since one of them lies on one side of the other. Where their surfaces
+// meet along a border the engine compares each step on that with all others.
+bool TouchingFiller::LieSideBySide(int iFace, int iOther) const {
+  const TopoDS_Face &face = TopoDS::Face(myDS->Shape(iFace)), &other = TopoDS::Face(myDS->Shape(iOther));
+  if (GoesAllRound(face) || GoesAllRound(other)) return false;
+  const CommonBorders common = FindCommonBorders(iFace, iOther);
+  return common.Parts == 1 && common.Pieces > 0 && (LiesOnOneSide(face, other) || LiesOnOneSide(other, face));
 }
 
 // Another line between them would end on the border of one, and borders are intersected by now.

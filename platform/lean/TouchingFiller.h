@@ -31,7 +31,12 @@ class ZorPlatformAPI TouchingFiller : public BOPAlgo_PaveFiller {
   void DrawOnSplines() const;
   bool CompleteCurves() const;
   void KnowBordersOnFaces() const;
+  struct CommonBorders {
+    int Parts, Pieces;  // the first hang together each; the second are of edges
+  };
+  CommonBorders FindCommonBorders(int iFace, int iOther) const;
   bool MeetAtBorders(int iFace, int iOther) const;
+  bool LieSideBySide(int iFace, int iOther) const;
   bool OnlyTouch(int iFace, int iOther) const;
   bool MayMeet(int iEdge, int iFace);
   bool StayApart(int iCell, int iOther);

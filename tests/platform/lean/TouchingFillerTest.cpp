@@ -85,6 +85,24 @@ TEST(TouchingFiller, LeavesOutNoArcsBetweenBorders) {
   EXPECT_EQ(CountCells(whole, BRepBuilderAPI_NurbsConvert(middle)), 2);
 }
 
+// A patch that leaves a plane along their common border, and one with a dent through that plane.
+TEST(TouchingFiller, LooksForLinesBesideCommonBorders) {
+  const TopoDS_Shape plane = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), gp::DZ()), 0, 3, 0, 3);
+  for (const auto& [height, hasLines] : {std::pair(1., false), {-6., true}}) {
+    TColgp_Array2OfPnt poles(0, 3, 0, 3);
+    for (int u = 0; u <= 3; u++)
+      for (int v = 0; v <= 3; v++) poles(u, v) = gp_Pnt(u, v, v == 0 ? 0 : v == 2 && u % 3 != 0 ? height : 1);
+    TouchingFiller filler;
+    filler.AddArgument(plane);
+    filler.AddArgument(BRepBuilderAPI_MakeFace(new Geom_BezierSurface(poles), 1e-7));
+    filler.Perform();
+    int lines = 0;
+    for (const BOPDS_InterfFF& meeting : filler.PDS()->InterfFF())
+      for (const BOPDS_Curve& line : meeting.Curves()) lines += !line.PaveBlocks().IsEmpty();
+    EXPECT_EQ(lines > 0, hasLines) << height;
+  }
+}
+
 // A dome over a disc as one patch: at its four corners both borders run the same way. An edge that leaves one of them along the
 // border gets its curve on the patch at once, for which the engine would look all over it again and again.
 TEST(TouchingFiller, FindsCurvesOnSplinesAtOnce) {
