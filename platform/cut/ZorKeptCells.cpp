@@ -25,6 +25,7 @@
 
 #include "cut/RejoinedCells.h"
 #include "engine/ZorEngineAccess.h"
+#include "judge/PlainBorders.h"
 #include "offset/EdgeImage.h"
 
 namespace {
@@ -59,9 +60,8 @@ class Exchange {
   TopoDS_Shape ImageOf(const TopoDS_Shape& iOld) const {
     return _Rejoined.IsBound(iOld) ? _Rejoined.Find(iOld) : _Exchange->Value(iOld);
   }
-  // Planes take any border in the old place. To check them, too, takes long where there are many holes. But where faces are a
-  // hair's breadth apart, cuts leave edges within them that bound nothing, and little is sure. Where a face isn't sound, what
-  // lies round it has to stay.
+  // Where faces are a hair's breadth apart, cuts leave edges within them that bound nothing, and little is sure. Where a face
+  // isn't sound, what lies round it has to stay.
   bool IsSound(const TopoDS_Shape& iResult, TopTools_MapOfShape& ioLeft) const {
     for (TopExp_Explorer shell(iResult, TopAbs_SHELL); shell.More() && !_Rejoined.IsEmpty(); shell.Next())
       if (!BRep_Tool::IsClosed(shell.Current())) return false;
@@ -74,9 +74,7 @@ class Exchange {
     for (TopExp_Explorer each(_Shape, TopAbs_FACE); each.More(); each.Next()) {
       const TopoDS_Shape face = ImageOf(each.Current());
       if (face.IsNull() || face.ShapeType() != TopAbs_FACE || _Known.Contains(face)) continue;
-      TopLoc_Location place;
-      const Handle(Geom_Surface) surface = BRep_Tool::Surface(TopoDS::Face(face), place);
-      if ((!hasInnerEdges && surface->IsKind(STANDARD_TYPE(Geom_Plane))) || BRepCheck_Analyzer(face).IsValid()) continue;
+      if ((!hasInnerEdges && HasPlainBorders(TopoDS::Face(face))) || BRepCheck_Analyzer(face).IsValid()) continue;
       isSound = false;
       Leave(each.Current(), ioLeft);
     }

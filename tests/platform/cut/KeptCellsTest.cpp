@@ -204,6 +204,19 @@ TEST_F(KeptCells, CornersStayWhereEdgesEndBesideThem) {
   CountKept(shape, solid, 1e-4);
 }
 
+// A hole reaches beyond the old border of its face, which lies within its tolerance of the new one.
+TEST_F(KeptCells, BordersStayWhereOldOnesWouldCrossAHole) {
+  constexpr double wide = 0.3, off = 0.2;
+  const TopoDS_Shape old = MakeBox({0, off, 0}, {30, 20, 10});
+  for (TopExp_Explorer edge(old, TopAbs_EDGE); edge.More(); edge.Next()) {
+    BRep_Builder().UpdateEdge(TopoDS::Edge(edge.Current()), wide);
+    for (TopExp_Explorer end(edge.Current(), TopAbs_VERTEX); end.More(); end.Next())
+      BRep_Builder().UpdateVertex(TopoDS::Vertex(end.Current()), wide);
+  }
+  const TopoDS_Shape plate = MakeBox({0, 0, 0}, {30, 20, 10});
+  CountKept(Cut(plate, MakeCylinder({15, 5 + off / 2, -1}, 5, 12)), ZorCreateBodyFromShape(Factory, old), 100);
+}
+
 // Beside such a corner a round wall isn't sound, until the corner stays. Its other edge comes back all the same.
 TEST_F(KeptCells, RoundWallsGoBackBesideCornersThatStay) {
   constexpr double beside = 1.5e-7;
