@@ -24,6 +24,7 @@
 
 #include "cut/SewnFaces.h"
 #include "cut/SliverFaces.h"
+#include "engine/TightCorners.h"
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
 
@@ -205,11 +206,14 @@ ZorBody* ZorCloseSlivers(ZorTopData* iTopData, ZorBody* iSolid, const ZorBody* i
       if (!iOrigin->Contains(face) && IsSliver(TopoDS::Face(ShapeOf(face)), width)) slivers.push_back(ShapeOf(face));
     if (slivers.empty()) return;
     const TopoDS_Shape& solid = ShapeOf(iSolid);
+    KeptCorners corners(solid, KeptCorners::Which::All);  // where nothing comes of it
     const auto take = [&](const TopoDS_Shape& closed, const auto& image) {
       ZorTemporary<ZorBody> made(ImportResult(iSolid->GetFactory(), closed, {iSolid}, {image, {}}, {}, iTopData->GetJournal()));
       // Asked of our own cells: what sewing has bent by its tolerance the engine takes as it is, but not always what these make
       // of it.
-      if (IsStillValid(ShapeOf(made.get()), solid)) result = made.release();
+      if (!IsStillValid(ShapeOf(made.get()), solid)) return;
+      result = made.release();
+      corners.Leave();
     };
     std::vector<TopoDS_Shape> crumbs;
     std::ranges::copy_if(slivers, std::back_inserter(crumbs), [&](const TopoDS_Shape& face) { return IsCrumb(face, width); });

@@ -153,9 +153,10 @@ void WidenToCorners(const TopoDS_Shape& ioShape, const TopoDS_Shape& iOld) {
   }
 }
 
-KeptCorners::KeptCorners(const TopoDS_Shape& iShape) {
+KeptCorners::KeptCorners(const TopoDS_Shape& iShape, Which iWhich) {
   for (const TopoDS_Shape& corner : PartsOfKind(iShape, TopAbs_VERTEX))
-    if (const Handle(BRep_TVertex) vertex = Handle(BRep_TVertex)::DownCast(corner.TShape()); vertex->Tolerance() > Wide)
+    if (const Handle(BRep_TVertex) vertex = Handle(BRep_TVertex)::DownCast(corner.TShape());
+        iWhich == Which::All || vertex->Tolerance() > Wide)
       _Corners.push_back({vertex, vertex->Pnt(), vertex->Tolerance()});
 }
 KeptCorners::~KeptCorners() {

@@ -22,11 +22,14 @@ ZorPlatformAPI bool HasMeltedCorners(const TopoDS_Shape& iShape, const std::vect
 // the engine calls it wrong once it has a mesh. Here such edges are widened, but for those that the old shape has.
 ZorPlatformAPI void WidenToCorners(const TopoDS_Shape& ioShape, const TopoDS_Shape& iOld);
 
-// Puts a shape's corners back as they were when it goes: others that have them, too, may need them wider.
+// Puts a shape's corners back as they were when it goes, or those alone that were wide: others that have them, too, may need them
+// so.
 class ZorPlatformAPI KeptCorners {
  public:
-  explicit KeptCorners(const TopoDS_Shape& iShape);
+  enum class Which { Wide, All };
+  explicit KeptCorners(const TopoDS_Shape& iShape, Which iWhich = Which::Wide);
   ~KeptCorners();
+  void Leave() { _Corners.clear(); }  // as they have become
   KeptCorners(const KeptCorners&) = delete;
   KeptCorners& operator=(const KeptCorners&) = delete;
 

@@ -80,6 +80,15 @@ class AutoDraft : public Operators {
     EXPECT_TRUE(IsValid(result));
     return VolumeOf(result) - VolumeOf(iSolid);
   }
+  // Lines on sharp edges, on faces, and those where drafts end.
+  static std::vector<std::unique_ptr<ZorAutoBaseScan>> Preview(Draft& ioDraft) {
+    ioDraft.SetPreviewOnly(true);
+    EXPECT_EQ(ErrorOf([&] { ioDraft.Run(); }), "");
+    ZorListPtrZorAutoBaseScan scans;
+    ioDraft.GetPreviewScans(scans);
+    EXPECT_EQ(scans.Size(), 3);
+    return {scans.begin(), scans.end()};
+  }
 
   std::vector<std::byte> Write(Draft& ioDraft) const {
     ZorQelStream stream(Factory);
@@ -280,14 +289,7 @@ TEST_F(AutoDraft, FacesMayCoverThemselves) {
       ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration(ZorQelVersionLevel_AutoDraft_R19SP1 - 1)));
   for (const bool isOld : {true, false}) {
     if (!isOld) TopData = ZorTopData(ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration));
-    const auto draft = Create(part, 5, Draft::Add);
-    draft->SetPreviewOnly(true);
-    ASSERT_EQ(ErrorOf([&] { draft->Run(); }), "");
-    ZorListPtrZorAutoBaseScan scans;
-    draft->GetPreviewScans(scans);
-    ASSERT_EQ(scans.Size(), 3);
-    EXPECT_EQ(scans[2]->GetNumberOfScans(), isOld ? 2 : 0);
-    for (ZorAutoBaseScan* const scan : scans) delete scan;
+    EXPECT_EQ(Preview(*Create(part, 5, Draft::Add)).at(1)->GetNumberOfScans(), isOld ? 2 : 0);
   }
 }
 
@@ -967,13 +969,7 @@ TEST_F(AutoDraft, PartingsMayHavePieces) {
     draft->SetPartingBody(parting);
     EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, posts), change, 0.01); }), "") << static_cast<int>(mode);
     preview->SetPartingBody(parting);
-    preview->SetPreviewOnly(true);
-    EXPECT_EQ(ErrorOf([&] { preview->Run(); }), "");
-    ZorListPtrZorAutoBaseScan scans;
-    preview->GetPreviewScans(scans);
-    ASSERT_EQ(scans.Size(), 3);
-    EXPECT_EQ(scans[3]->GetNumberOfScans(), 2) << static_cast<int>(mode);
-    for (ZorAutoBaseScan* const scan : scans) delete scan;
+    EXPECT_EQ(Preview(*preview).at(2)->GetNumberOfScans(), 2) << static_cast<int>(mode);
   }
   TopData = ZorTopData(
       ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration(ZorQelVersionLevel_AutoDraft_R19SP3 - 1)));
@@ -1302,15 +1298,7 @@ TEST_F(AutoDraft, RoundedPartsLean) {
   const TopoDS_Shape part = rounds.Shape();
   const auto draft = Create(part, 5, Draft::Remove);
   EXPECT_EQ(ErrorOf([&] { EXPECT_LT(Measure(*draft, part), -500); }), "");
-  draft->SetPreviewOnly(true);
-  EXPECT_EQ(ErrorOf([&] { draft->Run(); }), "");
-  ZorListPtrZorAutoBaseScan scans;
-  draft->GetPreviewScans(scans);
-  EXPECT_EQ(scans.Size(), 3);
-  for (const ZorAutoBaseScan* const scan : scans) {
-    EXPECT_EQ(scan->GetNumberOfScans(), 0);
-    delete scan;
-  }
+  for (const std::unique_ptr<ZorAutoBaseScan>& lines : Preview(*draft)) EXPECT_EQ(lines->GetNumberOfScans(), 0);
 }
 
 // Files tell how rough a part is on the average, and readers draw everything like that.
@@ -1552,15 +1540,11 @@ TEST_F(AutoDraft, PreviewShowsWhereDraftsRun) {
     const auto draft = Create(one.Solid, 5, one.Mode);
     if (one.Parting) draft->SetPartingBody(MakePlane(*one.Parting));
     if (one.IsOnBothSides) draft->ActivateBothSidesMode();
-    draft->SetPreviewOnly(true);
-    ASSERT_EQ(ErrorOf([&] { draft->Run(); }), "") << one.Name;
+    const auto scans = Preview(*draft);
     EXPECT_EQ(draft->GetResult()->GetNumberOfDomains(), 0);
-    ZorListPtrZorAutoBaseScan scans;
-    draft->GetPreviewScans(scans);
-    ASSERT_EQ(scans.Size(), 3);
-    for (int type = 1; type <= 3; type++) {
-      const std::unique_ptr<ZorAutoBaseScan> lines(scans[type]);
-      const std::vector<Circle>& expected = one.Lines[type - 1];
+    for (std::size_t type = 0; type < 3; type++) {
+      const std::unique_ptr<ZorAutoBaseScan>& lines = scans.at(type);
+      const std::vector<Circle>& expected = one.Lines[type];
       ASSERT_EQ(lines->GetNumberOfScans(), std::ssize(expected)) << one.Name << type;
       for (int line = 1; line <= lines->GetNumberOfScans(); line++) {
         const Circle& circle = expected[static_cast<std::size_t>(line) - 1];
@@ -1600,14 +1584,7 @@ TEST_F(AutoDraft, OlderLevelsMissNarrowSlits) {
   for (const bool isOlder : {true, false}) {
     const int level = isOlder ? ZorQelVersionLevel_AutoDraft_R19SP3 - 1 : ZorQelVersionLevel_AutoDraft_R19SP4;
     TopData = ZorTopData(ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration(level)));
-    const auto draft = Create(part, 5, Draft::Add);
-    draft->SetPreviewOnly(true);
-    ASSERT_EQ(ErrorOf([&] { draft->Run(); }), "");
-    ZorListPtrZorAutoBaseScan scans;
-    draft->GetPreviewScans(scans);
-    ASSERT_EQ(scans.Size(), 3);
-    EXPECT_EQ(scans[3]->GetNumberOfScans(), isOlder ? 1 : 2);
-    for (ZorAutoBaseScan* const scan : scans) delete scan;
+    EXPECT_EQ(Preview(*Create(part, 5, Draft::Add)).at(2)->GetNumberOfScans(), isOlder ? 1 : 2);
   }
 }
 
@@ -1634,26 +1611,21 @@ TEST_F(AutoDraft, SolidsMayHaveAnySize) {
     gp_Trsf sized;
     sized.SetScale(gp::Origin(), scale);
     const TopoDS_Shape part = BRepBuilderAPI_Transform(boss, sized, true).Shape();
-    const auto preview = Create(part, 5, Draft::Add);
-    preview->SetPreviewOnly(true);
-    ASSERT_EQ(ErrorOf([&] { preview->Run(); }), "");
-    ZorListPtrZorAutoBaseScan scans;
-    preview->GetPreviewScans(scans);
-    ASSERT_EQ(scans.Size(), 3);
-    for (const int type : {1, 3}) {
-      ASSERT_EQ(scans[type]->GetNumberOfScans(), 1);
-      const int count = scans[type]->GetNumberOfPointsInScan(1);
+    const auto scans = Preview(*Create(part, 5, Draft::Add));
+    for (const std::size_t type : {0, 2}) {
+      ZorAutoBaseScan& scan = *scans.at(type);
+      ASSERT_EQ(scan.GetNumberOfScans(), 1);
+      const int count = scan.GetNumberOfPointsInScan(1);
       EXPECT_GT(count, 30) << scale;
       EXPECT_LT(count, 3000) << scale;
-      const double radius = type == 1 ? 10 : 10 + 20 * std::tan(5 * M_PI / 180);
+      const double radius = type == 0 ? 10 : 10 + 20 * std::tan(5 * M_PI / 180);
       for (int i = 1; i <= count; i++) {
         ZorMathPoint point;
         ZorMathVector normal;
-        scans[type]->GetPoint(1, i, point, normal);
+        scan.GetPoint(1, i, point, normal);
         EXPECT_NEAR(std::hypot(point.X, point.Y) / scale, radius, 0.4) << scale;
       }
     }
-    for (ZorAutoBaseScan* const scan : scans) delete scan;
     EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*Create(part, 5, Draft::Add), part) / std::pow(scale, 3), 1163.539, 0.01); }), "")
         << scale;
   }

@@ -32,6 +32,18 @@ class SliverFaces : public Operators {
     ZorTopData topData(ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration));
     return ZorCloseSlivers(&topData, iSolid, iOrigin);
   }
+  // False, too, where the try has left its traces.
+  bool Stay(const TopoDS_Shape& iSolid, const TopoDS_Shape& iOrigin) {
+    const auto findWidths = [](const ZorBody* iBody) {
+      std::vector<double> widths;
+      for (TopExp_Explorer corner(ZorGetShapeOfBody(iBody), TopAbs_VERTEX); corner.More(); corner.Next())
+        widths.push_back(BRep_Tool::Tolerance(TopoDS::Vertex(corner.Current())));
+      return widths;
+    };
+    ZorBody* const solid = ZorCreateBodyFromShape(Factory, iSolid);
+    const std::vector<double> before = findWidths(solid);
+    return !Close(solid, ZorCreateBodyFromShape(Factory, iOrigin)) && findWidths(solid) == before;
+  }
 };
 
 // A block on another one whose wall lies behind by less than the resolution, all along or at one end.
@@ -78,7 +90,7 @@ TEST_F(SliverFaces, StayWhereCrumbsWouldBeLeft) {
     foot.Add(gp_Pnt(x, y, 10));
   foot.Close();
   const TopoDS_Shape upper = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(foot.Wire()), gp_Vec(0, 0, 5)).Shape();
-  EXPECT_FALSE(Close(ZorCreateBodyFromShape(Factory, Fuse(block, upper)), ZorCreateBodyFromShape(Factory, block)));
+  EXPECT_TRUE(Stay(Fuse(block, upper), block));
 }
 
 // Two side by side cut off the tip of a wedge. Closed alone, either leaves a corner so wide that it covers the other one's foot.
@@ -89,7 +101,7 @@ TEST_F(SliverFaces, StayWhereCornersWouldCoverEdges) {
   foot.Close();
   const TopoDS_Shape wedge = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(foot.Wire()), gp_Vec(0, 0, 5)).Shape();
   const TopoDS_Shape other = MakeBox({0, 0, 0}, {20, 10, 10});
-  EXPECT_FALSE(Close(ZorCreateBodyFromShape(Factory, wedge), ZorCreateBodyFromShape(Factory, other)));
+  EXPECT_TRUE(Stay(wedge, other));
 }
 
 // Two ledges, one of which ends in a corner that is too wide to be closed.

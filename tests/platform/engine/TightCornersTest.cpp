@@ -106,3 +106,20 @@ TEST(TightCorners, ComeBackAsTheyWere) {
   EXPECT_EQ(BRep_Tool::Pnt(wide).Distance(place), 0);
   EXPECT_EQ(BRep_Tool::Tolerance(wide), 0.1);
 }
+
+// What has been tried in vain may have widened corners, too; what has come of it needs them so.
+TEST(TightCorners, GetNarrowAgainUnlessTheyAreLeft) {
+  for (const bool areLeft : {false, true}) {
+    const TopoDS_Shape box = BRepPrimAPI_MakeBox(10, 20, 30).Shape();
+    TopTools_IndexedMapOfShape corners;
+    TopExp::MapShapes(box, TopAbs_VERTEX, corners);
+    const TopoDS_Vertex& corner = TopoDS::Vertex(corners(1));
+    const double before = BRep_Tool::Tolerance(corner);
+    {
+      KeptCorners kept(box, KeptCorners::Which::All);
+      BRep_Builder().UpdateVertex(corner, 0.1);
+      if (areLeft) kept.Leave();
+    }
+    EXPECT_EQ(BRep_Tool::Tolerance(corner), areLeft ? 0.1 : before);
+  }
+}
