@@ -20,7 +20,7 @@ constexpr double SamePlace = 1e-7;
 bool MovedSkin::IsGrownAt(int iVertex) const {
   return !KeepsRest() || std::ranges::any_of(EdgesAt(iVertex), [&](int iEdge) {
     const MovedEdge& edge = Edges[iEdge];
-    return edge.Growth != 0 || edge.Old.front().ShapeType() != TopAbs_EDGE ||
+    return edge.Growth != 0 || edge.Old.empty() || edge.Old.front().ShapeType() != TopAbs_EDGE ||
            std::ranges::any_of(edge.Sides,
                                [&](const MovedSide& iSide) { return iSide.Face >= 0 && Faces[iSide.Face].IsReplaced; });
   });
