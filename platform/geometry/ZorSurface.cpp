@@ -8,6 +8,7 @@
 #include <Geom_SphericalSurface.hxx>
 #include <Geom_SurfaceOfLinearExtrusion.hxx>
 #include <Geom_ToroidalSurface.hxx>
+#include <Precision.hxx>
 #include <algorithm>
 #include <cmath>
 
@@ -73,7 +74,7 @@ ZorSurface::ZorSurface(ZorGeoFactory* iFactory, const ZorEngineRef& iEngineSurfa
   if (const auto* const cylinder = dynamic_cast<const Geom_CylindricalSurface*>(&surface)) {
     _ScaleU = cylinder->Radius();
   } else if (const auto* const cone = dynamic_cast<const Geom_ConicalSurface*>(&surface)) {
-    if (cone->RefRadius() > 0) _ScaleU = cone->RefRadius();  // a cone may start at its apex
+    if (cone->RefRadius() > Precision::Confusion()) _ScaleU = cone->RefRadius();  // a cone may start at its apex
   } else if (const auto* const sphere = dynamic_cast<const Geom_SphericalSurface*>(&surface)) {
     _ScaleU = _ScaleV = sphere->Radius();
   } else if (const auto* const torus = dynamic_cast<const Geom_ToroidalSurface*>(&surface)) {

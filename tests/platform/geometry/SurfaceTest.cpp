@@ -70,6 +70,9 @@ class Surfaces : public GeometryTest {
          ZorSurLimits({1, -8}, {11, 9})},
         {"cone from its apex", Make(new Geom_ConicalSurface(FrameAt(), slope, 0)), ZorType::Cone,
          [=](double u, double v) { return round(v * std::sin(slope), u, v * std::cos(slope)); }, ZorSurLimits({1, 2}, {5, 9})},
+        // Files hold apexes like this one, of a radius that is only noise.
+        {"cone from an apex almost", Make(new Geom_ConicalSurface(FrameAt(), slope, 1e-16)), ZorType::Cone,
+         [=](double u, double v) { return round(v * std::sin(slope), u, v * std::cos(slope)); }, ZorSurLimits({1, 2}, {5, 9})},
         {"sphere", Make(new Geom_SphericalSurface(FrameAt(), 6)), ZorType::Sphere,
          [=](double u, double v) { return round(6 * std::cos(v / 6), u / 6, 6 * std::sin(v / 6)); },
          ZorSurLimits({1, -8}, {35, 7})},
