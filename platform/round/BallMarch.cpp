@@ -310,18 +310,24 @@ class BallMarch {
   // it does now.
   bool DropTail() {
     if (_Roller.StaysOpen || _Roller.SizeAt || IsOver()) return false;
-    const auto isHere = [&](const BallPatch& iPatch) { return IsEntry(iPatch.Stations[0]); };
+    const auto isHere = [&](const BallPatch& iPatch) { return IsEntry(iPatch.Stations[0], 1e-5 * _Size); };
     const auto ring = std::find_if(_Patches.begin(), std::prev(_Patches.end()), isHere);
     if (ring == std::prev(_Patches.end())) return false;
     _Patches.erase(_Patches.begin(), ring);
     return true;
   }
-  // In the corner between two faces that go on into each other a contact may slide from one to the other and back, for ever.
-  bool StandsStill() const { return _Patches.size() > 1 && IsEntry(_Patches[_Patches.size() - 2].Stations[0]); }
-  bool IsEntry(const BallStation& iBall) const {  // into the faces that it is on now
+  // In the corner between two faces that go on into each other a contact may slide from one to the other and back, for ever, and
+  // hardly get on.
+  bool StandsStill() const {
+    constexpr std::size_t turns = 3;
+    const std::size_t last = _Patches.size() - 1;  // began just now
+    return std::any_of(_Patches.begin() + std::ptrdiff_t(last - std::min(last, turns)), std::prev(_Patches.end()),
+                       [&](const BallPatch& iPatch) { return IsEntry(iPatch.Stations[0], 1e-3 * _Size); });
+  }
+  bool IsEntry(const BallStation& iBall, double iHair) const {  // into the faces that it is on now
     for (int i = 0; i < _Roller._Contacts; ++i)
       if (iBall.On[i].Face != _Now.On[i].Face) return false;
-    return (iBall.Centre - _Now.Centre).Magnitude() < 1e-5 * _Size && iBall.Along * _Now.Along > 0;
+    return (iBall.Centre - _Now.Centre).Magnitude() < iHair && iBall.Along * _Now.Along > 0;
   }
   // Whether the step passes the start: it then ends exactly there.
   bool CloseRing(BallStation& ioNext) const {

@@ -2631,3 +2631,22 @@ TEST(SolidRounder, RoundsEdgesPastGroovesAlongThem) {
   EXPECT_EQ(MeasureSharpEdges(rounded, isEdge), 0);
   EXPECT_NEAR(VolumeOf(rounded), length * (12 * 8 - (1 - M_PI / 4) * radius * radius), 1e-3);
 }
+
+// A slot through a wall whose ceiling lies level with the floor inside. Where the ball rolls on past the ceiling's edge it
+// touches the wall just at the border of a corner, and went to and fro between both thousands of times.
+TEST(SolidRounder, BallsDontSlideToAndFroBesideACorner) {
+  const double floor = 2.3, wall = -3.7, depth = 0.7;
+  const TopoDS_Shape tray = Cut(MakeBox({-10, -6, 0}, {10, 12, 12}), MakeBox({-8, wall, floor}, {8, 10, 13}));
+  TopoDS_Shape solid = Divide(Cut(tray, MakeBox({-3, -9, floor - depth}, {0, 4, floor})));
+  const auto isBeside = [&](const gp_Pnt& iMiddle, double iHeight) {
+    return std::min(std::abs(iMiddle.X()), std::abs(iMiddle.X() + 3)) + std::abs(iMiddle.Z() - iHeight) < 1e-6;
+  };
+  const auto isFoot = [&](const gp_Pnt& iMiddle) { return std::abs(iMiddle.Y() - wall) + std::abs(iMiddle.Z() - floor) < 1e-6; };
+  const auto isCeiling = [&](const gp_Pnt& iMiddle) { return iMiddle.Distance({-1.5, wall, floor}) < 1e-6; };
+  const Choice steps[] = {[&](const gp_Pnt& iMiddle) { return isBeside(iMiddle, floor - depth); },
+                          [&](const gp_Pnt& iMiddle) { return isBeside(iMiddle, floor) && iMiddle.Y() > wall; },
+                          [&](const gp_Pnt& iMiddle) { return isFoot(iMiddle) && !isCeiling(iMiddle); }, isCeiling};
+  for (const Choice& step : steps) solid = RoundSharpEdges(solid, 0.6739, step, true).Shape;
+  EXPECT_TRUE(IsValid(solid));
+  EXPECT_EQ(MeasureEdges(solid, isCeiling), 0);
+}
