@@ -69,11 +69,15 @@ class Builder {
   }
 
   void MakeVertex(ZorVertex* iVertex) {
-    const int edge = _Table.EdgesOf(_Table.IndexOf(iVertex)).front();
-    const ZorEdge* const first = _Table.Edges()[static_cast<std::size_t>(edge)];
+    const std::span<const std::int32_t> edges = _Table.EdgesOf(_Table.IndexOf(iVertex));
+    if (edges.empty()) {  // inside a face, which brings it
+      _Vertices.push_back(nullptr);
+      return;
+    }
+    const auto edge = static_cast<std::size_t>(edges.front());
+    const ZorEdge* const first = _Table.Edges()[edge];
     const ZorCrvParam param = first->GetStartVertex() == iVertex ? first->GetStartParam() : first->GetEndParam();
-    _Vertices.push_back(
-        ZorTopBuilder(_Factory).CreateVertex(_Curves[static_cast<std::size_t>(edge)]->EvalPoint(param.GetValue())));
+    _Vertices.push_back(ZorTopBuilder(_Factory).CreateVertex(_Curves[edge]->EvalPoint(param.GetValue())));
     _Shell.Images.emplace_back(iVertex, _Vertices.back());
   }
 
@@ -101,6 +105,13 @@ class Builder {
     short orientation = 1;
     face->GetSurface(&orientation);
     _Faces.push_back(ZorTopBuilder(_Factory).CreateFace(_Surfaces[iFace], orientation, loops));
+    for (const ZorUse<ZorVertex>& vertex : face->GetInnerVertices()) {
+      ZorSurParam place;
+      if (!face->GetSurface()->GetParam(vertex->GetMathPoint(), place)) continue;
+      ZorVertex* const image = ZorTopBuilder(_Factory).CreateVertex(_Surfaces[iFace]->EvalPoint(ZorTurnIntoFace(face, place)));
+      _Faces.back()->AddInnerVertex(image);
+      _Shell.Images.emplace_back(vertex.Get(), image);
+    }
     _Shell.Images.emplace_back(face, _Faces.back());
   }
 

@@ -126,9 +126,11 @@ TEST_F(Unfolding, ClosedConeLiesFlatWhenItIsTorn) {
   EXPECT_EQ(skin->GetCells(1).Size(), 6) << "the skin itself is whole";
 }
 
-// The flat shell has the cells of the skin in their order, neighbours included, and the journal leads from each to its image.
+// The flat shell has the cells of the skin in their order, neighbours and places inside faces included, and the journal leads
+// from each to its image.
 TEST_F(Unfolding, ResultHasTheTopologyOfTheSkin) {
   ZorBody* const skin = BodyOf(MakeFoldedSheet({{0, 0, 0}, {40, 0, 0}, {50, 0, 30}, {90, 0, 0}}));
+  CellOf<ZorFace>(skin)->AddInnerVertex(ZorTopBuilder(Factory).CreateVertex({20, 10, 0}));
   const ZorHandle<ZorQelJournalList> journal = MakeJournal();
   ZorTopData data(Data.GetSoftwareConfiguration(), journal);
   const Unfold unfold(ZorCreateTopFrFShellUnfold(Factory, &data, skin));
