@@ -62,8 +62,10 @@ TopoDS_Shape ExchangeEdges(const TopoDS_Shape& iShape, TopTools_DataMapOfShapeLi
 
 TopTools_MapOfShape FindSlits(const TopoDS_Face& iFace) {
   TopTools_MapOfShape known, slits;
-  for (TopExp_Explorer edge(iFace, TopAbs_EDGE); edge.More(); edge.Next())
-    if (!known.Add(edge.Current()) && !BRep_Tool::IsClosed(TopoDS::Edge(edge.Current()), iFace)) slits.Add(edge.Current());
+  for (TopExp_Explorer edge(iFace, TopAbs_EDGE); edge.More(); edge.Next()) {
+    const bool isTwice = !known.Add(edge.Current()) && !BRep_Tool::IsClosed(TopoDS::Edge(edge.Current()), iFace);
+    if (isTwice || edge.Current().Orientation() == TopAbs_INTERNAL) slits.Add(edge.Current());
+  }
   return slits;
 }
 
@@ -258,6 +260,10 @@ TrimSewResult CloseSlits(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Fa
     TopoDS_Shape whole = old.EmptyCopied();
     bool isClear = true;
     for (TopoDS_Iterator loop(old); loop.More(); loop.Next()) {
+      if (loop.Value().ShapeType() != TopAbs_WIRE) {  // a place inside the face
+        BRep_Builder().Add(whole, loop.Value());
+        continue;
+      }
       std::vector<TopoDS_Edge> edges;
       bool isSlit = false;
       for (TopoDS_Iterator edge(loop.Value()); edge.More(); edge.Next()) {

@@ -15,7 +15,7 @@ TrimSewResult DivideEdges(const TopoDS_Shape& iSolid, const EdgeParams& iParams)
 // Neighbours on one curve that meet at one of these points alone.
 TrimSewResult RejoinEdges(const TopoDS_Shape& iSolid, const std::vector<gp_Pnt>& iPoints);
 
-// Faces that have an edge on both of its sides, as a loop does that runs to a hole and back, lose these slits.
+// Faces that have an edge on both of its sides, as a loop does that runs to a hole and back, or a line inside, lose these slits.
 TrimSewResult CloseSlits(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Face>& iFaces);
 
 // Edges whose middle lies on another outline of one of the faces, as where two fillets just touch, are divided there: by middles

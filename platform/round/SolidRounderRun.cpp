@@ -71,17 +71,13 @@ void SolidRounderRun::Run() {
 // No strip could be sewn in across a slit of the face that it lies on.
 void SolidRounderRun::CloseSlits() {
   _Sewing.Read();
-  TopTools_MapOfShape near;  // faces
-  std::vector<TopoDS_Face> slit;
+  TopTools_MapOfShape known;
+  std::vector<TopoDS_Face> near;
   for (int edge = 0; edge < _Solid.Net().GetEdgeCount(); ++edge)
     if (_View.RadiusOf(edge) > 0)
-      for (const int border : _Solid.Net().BordersOf(edge)) near.Add(_Solid.FaceOf(border));
-  for (int edge = 0; edge < _Solid.Net().GetEdgeCount(); ++edge) {
-    const std::vector<int>& borders = _Solid.Net().BordersOf(edge);
-    if (borders.size() != 2 || _Solid.Net().GetBorder(borders[0]).Face != _Solid.Net().GetBorder(borders[1]).Face) continue;
-    if (const TopoDS_Face& face = _Solid.FaceOf(borders[0]); near.Remove(face)) slit.push_back(face);
-  }
-  _Divider.Exchange(::CloseSlits(_Progress.Shape, slit));
+      for (const int border : _Solid.Net().BordersOf(edge))
+        if (known.Add(_Solid.FaceOf(border))) near.push_back(_Solid.FaceOf(border));
+  _Divider.Exchange(::CloseSlits(_Progress.Shape, near));
 }
 
 // What is narrower than borders may be off when they are sewn in couldn't end or pass a strip, either.

@@ -1,6 +1,7 @@
 #include "support/Solids.h"
 
 #include <BRepAdaptor_Surface.hxx>
+#include <BRepAlgoAPI_BuilderAlgo.hxx>
 #include <BRepAlgoAPI_Common.hxx>
 #include <BRepAlgoAPI_Cut.hxx>
 #include <BRepAlgoAPI_Fuse.hxx>
@@ -45,6 +46,16 @@ TopoDS_Shape MakeSphere(const gp_Pnt& iCentre, double iRadius) { return BRepPrim
 
 TopoDS_Shape Fuse(const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond) { return BRepAlgoAPI_Fuse(iFirst, iSecond).Shape(); }
 TopoDS_Shape Cut(const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond) { return BRepAlgoAPI_Cut(iFirst, iSecond).Shape(); }
+
+TopoDS_Shape Scratch(const TopoDS_Shape& iSolid, const gp_Pnt& iFrom, const gp_Pnt& iTo) {
+  TopTools_ListOfShape both;
+  both.Append(iSolid);
+  both.Append(BRepBuilderAPI_MakeEdge(iFrom, iTo).Edge());
+  BRepAlgoAPI_BuilderAlgo together;
+  together.SetArguments(both);
+  together.Build();
+  return TopExp_Explorer(together.Shape(), TopAbs_SOLID).Current();
+}
 
 TopoDS_Shape MakeDrilledPlate(double iLength, double iWidth, double iThickness, double iRadius, int iHoles) {
   TopoDS_Shape plate = MakeBox({0, 0, 0}, {iLength, iWidth, iThickness});

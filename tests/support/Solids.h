@@ -17,6 +17,8 @@ TopoDS_Shape MakeSphere(const gp_Pnt& iCentre, double iRadius);
 TopoDS_Shape MakeDrilledPlate(double iLength, double iWidth, double iThickness, double iRadius, int iHoles);  // in a row along x
 TopoDS_Shape Fuse(const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond);
 TopoDS_Shape Cut(const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond);
+TopoDS_Shape Scratch(const TopoDS_Shape& iSolid, const gp_Pnt& iFrom,
+                     const gp_Pnt& iTo);  // a line in a face, which bounds nothing
 
 // A block 20 x 10 x 5 with a twisted loop on its far side: the border of both lids crosses itself, so that neither can be meshed.
 TopoDS_Shape MakeTwistedBlock();

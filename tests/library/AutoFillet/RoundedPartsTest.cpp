@@ -112,6 +112,19 @@ TEST_F(RoundedParts, CornersOfEdgesOfBothKinds) {
   EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(rounded)), 750536.505, 0.1);
 }
 
+// Whether they lie beside the fillets, in their way or on their border.
+TEST_F(RoundedParts, LinesInsideFacesMakeNoDifference) {
+  const TopoDS_Shape block = MakeBox({0, 0, 0}, {60, 50, 40});
+  const ZorBody* const plain = Round(ZorCreateBodyFromShape(Factory, block), 2);
+  TopoDS_Shape scratched = Scratch(block, {20, 20, 40}, {30, 30, 40});
+  scratched = Scratch(scratched, {20, 0, 20}, {20, 0, 40});
+  scratched = Scratch(scratched, {0, 2, 10}, {0, 2, 20});
+  const ZorBody* const rounded = Round(ZorCreateBodyFromShape(Factory, scratched), 2);
+  ASSERT_TRUE(plain && rounded) << Error;
+  EXPECT_TRUE(IsValid(ZorGetShapeOfBody(rounded)));
+  EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(rounded)), VolumeOf(ZorGetShapeOfBody(plain)), 1e-3);
+}
+
 // A hole as far from an edge as both fillets are wide together, or nearer by a hair: their borders touch in one point, where the
 // flat face beside them must not fold.
 TEST_F(RoundedParts, StripsThatTouchEachOther) {

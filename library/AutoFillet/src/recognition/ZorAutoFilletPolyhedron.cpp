@@ -41,6 +41,7 @@ bool Polyhedron::Fill(const ZorCldPolygon& iTessellation, const ZorDomain* iShel
   std::vector<ZorPolyTriangle> triangles(from.GetTriangles().begin(), from.GetTriangles().end());
   for (ZorPolyTriangle& triangle : triangles) std::swap(triangle.Vertex[1], triangle.Vertex[2]);  // it runs against the normals
   GetMesh()->Assign({from.GetPoints().begin(), from.GetPoints().end()}, std::move(triangles));
+  GetMesh()->Complete();  // what the tessellation has out of use stays so
   for (int vertex = 1; vertex <= from.GetLargestVertex(); vertex++) {
     if (!from.IsVertex(vertex)) continue;
     auto contexts = ZorAutoBaseUVWContextSet::NewFromTessVertex(Oracle(), iTessellation.GetVertexInfo(vertex), iShell);
