@@ -442,6 +442,7 @@ const Border& ZorGeodesicWalker::Implementation::GetBorder(const ZorFace* iFace)
       auto* edge = static_cast<ZorEdge*>(entry.Cell.Get());
       const ZorPCurve* curve = edge->GetPCurve(iFace, entry.Orientation);
       if (!curve) continue;
+      if (edge->GetSide(iFace) == 2 && curve == edge->GetPCurve(iFace, -entry.Orientation)) continue;  // a line inside the face
       short onCurve = 1;
       edge->GetEdgeCurve(&onCurve);
       double from = edge->GetEdgeCurve()->Convert(edge->GetStartParam(), curve).GetValue();

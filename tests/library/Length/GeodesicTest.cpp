@@ -20,6 +20,7 @@
 #include "ZorTopGeodesicLineOperator.h"
 #include "library/BasicTopology/Fixture.h"
 #include "stream/ZorQelVersionLevel.h"
+#include "support/Solids.h"
 
 class Geodesic : public BasicTopology {
  protected:
@@ -78,6 +79,11 @@ TEST_F(Geodesic, ClosedForms) {
       {"sphere", BRepPrimAPI_MakeSphere(50).Shape(), OnCylinder(50, 0.3, 0), OnCylinder(30, 2.3, 40),
        50 * std::acos(0.6 * std::cos(2.0))},
       {"box, over an edge", BRepPrimAPI_MakeBox(10, 10, 10).Shape(), {2, 3, 10}, {10, 7, 4}, std::sqrt(14.0 * 14 + 16)},
+      {"box, over a line in a face",
+       Scratch(MakeBox({0, 0, 0}, {10, 10, 10}), {5, 2, 10}, {6, 8, 10}),
+       {2, 5, 10},
+       {9, 6, 10},
+       std::sqrt(50.0)},
   };
   for (const Case& test : cases) {
     SCOPED_TRACE(test.Name);
