@@ -12,8 +12,6 @@ class ZorBrindleTested ZorAutoFilletRibbonLinearZoneConstructor : public ZorAuto
   const char* GetClassNameW() const override;
   void Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal* ioCellsJournal) override;
   void SetExpectations() override;
-  // A blend; none for a zone that ends on a parting.
-  ZorAutoBaseConstructor* CreateUnleashedConstructor(ZorListPtrZorAutoBaseConstructor& oForOthers) override;
   int GetDisplayGroup() override;
   void GetColor(ZorAutoBaseColor& ioColor) override;
 

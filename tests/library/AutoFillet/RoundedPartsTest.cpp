@@ -125,6 +125,21 @@ TEST_F(RoundedParts, LinesInsideFacesMakeNoDifference) {
   EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(rounded)), VolumeOf(ZorGetShapeOfBody(plain)), 1e-3);
 }
 
+// Along the floor of a slot runs a ball, not just any blend, also where the fillets at its ends are much smaller.
+TEST_F(RoundedParts, FloorsOfSlotsKeepTheirOwnRadius) {
+  for (const double concave : {4.0, 5.0, 5.5}) {
+    ZorBody* const slot =
+        ZorCreateBodyFromShape(Factory, Cut(MakeBox({0, 0, 0}, {100, 60, 40}), MakeBox({0, 15, 20}, {100, 45, 40})));
+    ZorTopData data(Configuration);
+    const std::unique_ptr<ZorTopAutoFillet> fillet(ZorCreateTopAutoFillet(Factory, &data, slot, 2, concave));
+    EXPECT_EQ(ErrorOf([&] { fillet->Run(); }), "");
+    ASSERT_TRUE(fillet->GetResult());
+    const ZorMathPoint axis(50, 15 + concave, 20 + concave);
+    EXPECT_NEAR(ZorFindNearestOnBody(fillet->GetResult(), axis + -0.6 * concave * ZorMathVector(0, 1, 1)).Distance,
+                (1 - 0.6 * std::sqrt(2.0)) * concave, 1e-3);
+  }
+}
+
 // A hole as far from an edge as both fillets are wide together, or nearer by a hair: their borders touch in one point, where the
 // flat face beside them must not fold.
 TEST_F(RoundedParts, StripsThatTouchEachOther) {

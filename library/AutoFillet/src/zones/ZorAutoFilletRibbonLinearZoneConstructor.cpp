@@ -27,12 +27,6 @@ void RibbonLinearZoneConstructor::SetExpectations() {
   SetExpecting(_BitangentZone->GetRecursiveCutEngine());
   _BitangentZone->GetRecursiveCutEngine()->CreateConstructor();
 }
-ZorAutoBaseConstructor* RibbonLinearZoneConstructor::CreateUnleashedConstructor(ZorListPtrZorAutoBaseConstructor&) {
-  if (!_BitangentZone || _BitangentZone->GetPartings().Size() > 0) return nullptr;
-  auto* const blend = new ZorAutoBaseBlendLinearZoneConstructor(Oracle());
-  blend->SetBuildableObject(_BitangentZone);
-  return blend;
-}
 
 void RibbonLinearZoneConstructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal*) {
   // Replays of a failure ask for it at the first fillet of the process.
