@@ -71,7 +71,7 @@ class Leaving {
   double FindSide(const Leaving& iOther, const gp_Dir& iNormal, double iAway) const {
     return _Way.Crossed(gp_Vec(Find(iAway), iOther.Find(iAway))) * iNormal / _Way.Magnitude();
   }
-  bool IsSpline() const { return !_Curve.IsNull() && _Curve->IsKind(STANDARD_TYPE(Geom_BSplineCurve)) && !_Curve->IsPeriodic(); }
+  bool IsSpline() const { return !_Curve.IsNull() && _Curve->IsKind(STANDARD_TYPE(Geom_BSplineCurve)); }
   bool IsConic() const { return !_Curve.IsNull() && _Curve->IsKind(STANDARD_TYPE(Geom_Conic)); }
   // Turns a copy of the edge aside where it leaves the corner. False where it is too short for that.
   bool Turn(const TopoDS_Edge& ioCopy, const TopoDS_Face& iFace, const gp_Vec& iAside, const Stretch& iStretch) const;

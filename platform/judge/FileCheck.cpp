@@ -24,6 +24,7 @@
 #include <TopoDS_Iterator.hxx>
 #include <TopoDS_Vertex.hxx>
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <vector>
 
@@ -32,6 +33,28 @@
 namespace {
 
 constexpr double Precise = 1e-5;  // for readers
+
+// Readers look for the ends of an edge where its corners are.
+void EndAtCorners(const TopoDS_Edge& ioEdge) {
+  if (BRep_Tool::Degenerated(ioEdge)) return;
+  std::array<double, 2> ends{};
+  const Handle(Geom_Curve) curve = BRep_Tool::Curve(ioEdge, ends[0], ends[1]);
+  const std::array corners{TopExp::FirstVertex(ioEdge), TopExp::LastVertex(ioEdge)};
+  if (curve.IsNull() || corners[0].IsNull() || corners[1].IsNull()) return;
+  const double length = ends[1] - ends[0];
+  bool isOff = false;
+  for (const int end : {0, 1}) {
+    gp_Pnt place;
+    gp_Vec way;
+    curve->D1(ends[end], place, way);
+    const gp_Vec gap(place, BRep_Tool::Pnt(corners[end]));
+    if (gap.Magnitude() < Precision::Confusion() || way.Magnitude() < gp::Resolution()) continue;
+    ends[end] += gap * way / way.SquareMagnitude();
+    if (!curve->IsPeriodic()) ends[end] = std::clamp(ends[end], curve->FirstParameter(), curve->LastParameter());
+    isOff = true;
+  }
+  if (isOff && ends[1] - ends[0] > length / 2) BRep_Builder().Range(ioEdge, ends[0], ends[1]);
+}
 
 // Null where the engine's healing fails, as it then does in readers, too.
 TopoDS_Shape HealAsReaders(const TopoDS_Shape& iShape) {
@@ -42,6 +65,7 @@ TopoDS_Shape HealAsReaders(const TopoDS_Shape& iShape) {
     for (const TopoDS_Edge& edge : EdgesIn(face))
       if (isPlane || BRep_Tool::Tolerance(edge) > Precise) ShapeBuild_Edge().RemovePCurve(edge, face);
   }
+  for (const TopoDS_Edge& edge : EdgesIn(copy)) EndAtCorners(TopoDS::Edge(edge.Oriented(TopAbs_FORWARD)));
   ShapeFix_ShapeTolerance().SetTolerance(copy, Precision::Confusion());
   ShapeFix_Shape healing(copy);
   healing.SetPrecision(Precision::Confusion());

@@ -10,6 +10,7 @@
 #include <GeomConvert.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BezierCurve.hxx>
+#include <Geom_Circle.hxx>
 #include <TColgp_Array1OfPnt.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
@@ -68,21 +69,25 @@ TEST_F(CrossingBorders, OfArcsAreTurnedAsideUntilTheyPart) {
   constexpr double radius = 10;
   const gp_Pnt tip, low(radius, 0, 0), high(radius, radius, 0);
   const gp_Circ circle(gp_Ax2({0, radius, 0}, gp::DZ()), radius);
-  BRepBuilderAPI_MakeWire outline(BRepBuilderAPI_MakeEdge(tip, low), BRepBuilderAPI_MakeEdge(low, high),
-                                  BRepBuilderAPI_MakeEdge(circle, tip, high));
-  const TopoDS_Shape horn = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire(), true), gp_Vec(0, 0, 5)).Shape();
-  const ZorBody* const parted = Part(horn);
-  ASSERT_TRUE(parted);
-  const TopoDS_Shape result = ZorGetShapeOfBody(parted);
-  EXPECT_TRUE(IsValid(result));
-  EXPECT_NEAR(VolumeOf(result), VolumeOf(horn), 1e-5);
-  for (TopExp_Explorer edge(result, TopAbs_EDGE); edge.More(); edge.Next()) {
-    const BRepAdaptor_Curve border(TopoDS::Edge(edge.Current()));
-    if (border.GetType() != GeomAbs_BSplineCurve) continue;
-    const bool startsAtTip = border.Value(border.FirstParameter()).X() < 1;
-    for (const double away : {3e-4, 1e-3, 3e-3}) {
-      const double way = away / border.DN(border.FirstParameter(), 1).Magnitude();
-      EXPECT_GT(border.Value(startsAtTip ? border.FirstParameter() + way : border.LastParameter() - way).Y(), 1.5e-7) << away;
+  const Handle(Geom_Curve) spline = GeomConvert::CurveToBSplineCurve(new Geom_Circle(circle));  // it closes
+  ASSERT_TRUE(spline->IsPeriodic());
+  for (const TopoDS_Edge& arc :
+       {BRepBuilderAPI_MakeEdge(circle, tip, high).Edge(), BRepBuilderAPI_MakeEdge(spline, tip, high).Edge()}) {
+    BRepBuilderAPI_MakeWire outline(BRepBuilderAPI_MakeEdge(tip, low), BRepBuilderAPI_MakeEdge(low, high), arc);
+    const TopoDS_Shape horn = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire(), true), gp_Vec(0, 0, 5)).Shape();
+    const ZorBody* const parted = Part(horn);
+    ASSERT_TRUE(parted);
+    const TopoDS_Shape result = ZorGetShapeOfBody(parted);
+    EXPECT_TRUE(IsValid(result));
+    EXPECT_NEAR(VolumeOf(result), VolumeOf(horn), 1e-5);
+    for (TopExp_Explorer edge(result, TopAbs_EDGE); edge.More(); edge.Next()) {
+      const BRepAdaptor_Curve border(TopoDS::Edge(edge.Current()));
+      if (border.GetType() != GeomAbs_BSplineCurve) continue;
+      const bool startsAtTip = border.Value(border.FirstParameter()).X() < 1;
+      for (const double away : {3e-4, 1e-3, 3e-3}) {
+        const double way = away / border.DN(border.FirstParameter(), 1).Magnitude();
+        EXPECT_GT(border.Value(startsAtTip ? border.FirstParameter() + way : border.LastParameter() - way).Y(), 1.5e-7) << away;
+      }
     }
   }
 }
