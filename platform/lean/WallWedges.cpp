@@ -68,7 +68,7 @@ class WallsOnWedges {
     bool hasWideSteps = false, areFarOff = true, hasEndedAtFeatures = false;
     Resurfaced best;
     struct Outcome {
-      bool IsRight, IsNearlyRight, IsOpen;
+      bool IsRight, IsNearlyRight, IsOpen, HasRoof;
       double Steps;
     };
     const auto put = [&](WedgeEnding iEnding, double iReach) {
@@ -77,7 +77,7 @@ class WallsOnWedges {
       areFarOff = areFarOff && (moved.AreFarOff || (iEnding == WedgeEnding::Straight && !moved.HasWideSteps));
       if (!moved.Shape.IsNull() && (best.Shape.IsNull() || moved.Steps < best.Steps)) best = moved;
       return Outcome{!best.Shape.IsNull() && best.Steps <= FewSteps, std::exchange(_IsNearlyRight, false),
-                     std::exchange(_AreOpen, false), _Steps};
+                     std::exchange(_AreOpen, false), std::exchange(_HasRoof, false), _Steps};
     };
     // That is quick.
     if (_Way.IsAdding() && put(WedgeEnding::Straight, WedgeBlock::Near).IsRight) return best;
@@ -87,12 +87,14 @@ class WallsOnWedges {
       double steps = 0;  // where they stay the same, it isn't because a block ends too soon
       for (double reach = WedgeBlock::Near; reach <= WedgeBlock::Far; reach *= WedgeBlock::Growth) {
         const Outcome outcome = put(ending, reach);
+        if (outcome.IsRight && outcome.IsOpen && outcome.HasRoof) continue;
         if (outcome.IsRight) return best;
         if (_HasFeatures && !std::exchange(hasEndedAtFeatures, true) && put(WedgeEnding::AtFeatures, WedgeBlock::Near).IsRight)
           return best;
         if (!outcome.IsOpen || !outcome.IsNearlyRight || _HasFreeEnds || std::abs(outcome.Steps - steps) <= same * steps) break;
         steps = outcome.Steps;
       }
+      if (!best.Shape.IsNull() && best.Steps <= FewSteps) return best;
     }
     best.HasWideSteps = hasWideSteps;
     best.AreFarOff = areFarOff;
@@ -808,6 +810,7 @@ class WallsOnWedges {
     if (bare > 0 && bare > mostIdle * AreaOf(whole)) return {};
 
     moved.Steps = (_MaySlope ? steep : steps) / leaning;
+    _HasRoof = !_Way.IsAdding() && ledges > 0;
     FollowImages(moved.Images, joinedImages);
     for (TopTools_DataMapOfShapeInteger::Iterator wall(walls); wall.More(); wall.Next())
       for (const NewSurface& each : _Walls)  // the pieces of a plane become one face
@@ -863,6 +866,7 @@ class WallsOnWedges {
   bool _AreOpen = false;                                             // some go on to the far end of their block
   bool _IsNearlyRight = false;                                       // but for narrow steps
   double _Steps = 0;                                                 // their area
+  bool _HasRoof = false;                                             // over a wall that has gone back: its block ends too soon
   bool _HasFreeEnds = false;                                         // which tell nothing far beyond their faces
   bool _HasFeatures = false;                                         // that stand on the walls
 };

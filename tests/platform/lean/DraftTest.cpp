@@ -549,6 +549,22 @@ TEST(WallWedges, BoresInBossesStayOpen) {
   EXPECT_NEAR(VolumeOf(leaning.Shape) - VolumeOf(solid), more, 1e-4 * more);
 }
 
+// As it leans, a flute runs out in a steep face far above its former end.
+TEST(WallWedges, FlutesHaveNoRoofs) {
+  constexpr double radius = 2.4, foot = 2.5, height = 20, angle = M_PI / 180;
+  const gp_Ax2 axis(gp_Pnt(0, 14.1, foot), Up);
+  const TopoDS_Shape knob = BRepPrimAPI_MakeCone(13.5, 9.5, height).Shape(),
+                     solid = Divide(Cut(knob, BRepPrimAPI_MakeCylinder(axis, radius, height).Shape())),
+                     wider = BRepPrimAPI_MakeCone(axis, radius, radius + height * std::tan(angle), height).Shape();
+  const auto isInFlute = [](const gp_Pnt& iPoint) { return std::hypot(iPoint.X(), iPoint.Y() - 14.1) < radius + 1e-6; };
+  std::vector<NewSurface> walls;
+  for (const TopoDS_Face& wall : FindWalls(solid, isInFlute))
+    walls.push_back({wall, new Geom_ConicalSurface(axis, angle, radius)});
+  const Resurfaced leaning = PutOnWedges(solid, FaceMaps(solid), walls, DraftWay(Up, angle, false), FewSteps);
+  ASSERT_FALSE(leaning.Shape.IsNull());
+  EXPECT_NEAR(VolumeOf(leaning.Shape), VolumeOf(Cut(knob, wider)), 5e-4);
+}
+
 // A high wall goes on below the edge of a lower plate. Over a round one it would leave a ledge in the air.
 TEST(WallWedges, RoundEdgesGetNoLedges) {
   constexpr double length = 40, width = 20, height = 30, plate = 6, radius = 2, from = 15;
