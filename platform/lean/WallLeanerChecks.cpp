@@ -88,7 +88,7 @@ bool WallLeaner::Sinks(const TopoDS_Shape& iSolid) const {
 }
 
 bool WallLeaner::RunsFar(const TopoDS_Shape& iNew, const std::vector<TopoDS_Shape>& iPieces, const WallProfile& iProfile) {
-  constexpr double farthest = 2.5, least = 0.01;  // the first in ways of the wall there, of which shorter ones don't count
+  constexpr double farthest = 3.3, least = 0.01;  // the first in ways of the wall there, of which shorter ones don't count
   std::vector<gp_Pnt> old;
   for (const TopoDS_Shape& piece : iPieces)
     for (TopExp_Explorer vertex(piece, TopAbs_VERTEX); vertex.More(); vertex.Next())

@@ -1027,6 +1027,22 @@ TEST(MouldDraft, WallsLeanBesideSharpEdges) {
   }
 }
 
+// The corner moves three times as far as the wall, along the face that stays.
+TEST(MouldDraft, WallsLeanToSharpCorners) {
+  constexpr double height = 10, length = 40, turn = 20 * M_PI / 180;
+  const double way = height * Lean;
+  BRepBuilderAPI_MakePolygon outline({0, 0, 0}, {length, 0, 0}, {length, length * std::tan(turn), 0}, true);
+  const TopoDS_Shape solid = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire()).Face(), gp_Vec(0, 0, height)).Shape();
+  const std::vector<TopoDS_Face> kept = FindWalls(solid, [](const gp_Pnt& iPoint) { return iPoint.Y() > 1e-6; });
+  ASSERT_EQ(kept.size(), 2U);
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(solid, {Up, Angle, true, parting, kept});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  const double more = height * way * length / 2 + height * way * way / std::tan(turn) / 6;
+  EXPECT_NEAR(VolumeOf(drafted.Shape) - VolumeOf(solid), more, 1e-6 * more);
+}
+
 // The mouth of a round channel is narrower than the channel: both pieces of the wall end at an acute edge there.
 TEST(MouldDraft, WallsLeanBesideNarrowMouths) {
   const gp_Ax2 inside(gp_Pnt(8.5, -16.5, -20), Up);
