@@ -229,6 +229,7 @@ void MovedSkin::ReadSurface(MovedFace& ioFace) {
   sheet.Side = ioFace.Old.Orientation() == TopAbs_REVERSED ? -1 : 1;
   Handle(Geom_Surface) known = _Moves.Surface ? _Moves.Surface(ioFace.Old) : nullptr;
   ioFace.IsReplaced = !known.IsNull();
+  ioFace.Asked = known;
   if (known.IsNull() && !_Moves.KeepsParameters) known = Recognise(ioFace, surface, box);
   if (!known.IsNull()) {
     gp_Pnt point;

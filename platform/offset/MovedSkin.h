@@ -48,6 +48,7 @@ struct MovedFace {
   double Deviation = 0;        // from that spline
   bool IsTurned = false;       // that one's normal is the opposite
   bool IsReplaced = false;     // by another surface that was asked for
+  Handle(Geom_Surface) Asked;  // that one
   bool IsKept = false;         // nothing changes, see MovedSkinKept.cpp
   bool GoesOnAlone = false;    // later, see FaceMoves
   double Gap = 0;              // by which its edges missed it as it came
@@ -167,6 +168,8 @@ class MovedSkin {
   // MovedSkinSettling.cpp: what vanishes on the way.
   bool Settle();
   int FindFirstCollapse(bool iEndsMustFit);
+  int FindPassedEdge() const;
+  bool LiesWithinSurface(const MovedEdge& iEdge) const;  // that both its faces have got
   void MeasureCollapse(MovedEdge& ioEdge) const;
   void DropEdge(int iEdge);
   void JoinVertices(int iKept, int iGone);

@@ -324,8 +324,10 @@ void MovedSkin::Refine(int iVertex) {
     double Param;
   };
   std::vector<Wall> walls;
+  const auto liesWithin = [this](int iEdge) { return LiesWithinSurface(Edges[iEdge]); };
+  const bool isHeld = std::ssize(faces) - std::ranges::count_if(EdgesAt(iVertex), liesWithin) > 2;  // by other faces
   for (const int number : EdgesAt(iVertex))
-    if (const MovedEdge& edge = Edges[number]; edge.IsSmooth || edge.IsFree())
+    if (const MovedEdge& edge = Edges[number]; (edge.IsSmooth && !(isHeld && liesWithin(number))) || edge.IsFree())
       walls.push_back({&edge, edge.Ends[0] == iVertex ? edge.First : edge.Last});
   std::map<int, gp_XY> places = vertex.Places;
   const auto isElementary = [this](int iFace) { return Faces[iFace].Sheet.IsElementary(); };

@@ -72,6 +72,7 @@ bool MovedSkin::Settle() {
       }
     if (hasOpened) continue;
     if (first < 0) first = FindFirstCollapse(false);
+    if (first < 0) first = FindPassedEdge();
     if (first >= 0) {
       inVain = first >= count ? inVain + 1 : 0;
       CollapseEdge(first);
@@ -97,6 +98,34 @@ int MovedSkin::FindFirstCollapse(bool iEndsMustFit) {
     }
   }
   return first;
+}
+
+bool MovedSkin::LiesWithinSurface(const MovedEdge& iEdge) const {
+  return !iEdge.IsPole && !iEdge.IsFree() && !Faces[iEdge.Sides[0].Face].Asked.IsNull() &&
+         Faces[iEdge.Sides[0].Face].Asked == Faces[iEdge.Sides[1].Face].Asked;
+}
+
+// Where two faces have got the same surface, the end of the edge between them may lie anywhere on the line on which a third one
+// meets both. If its neighbours there lie on the same side of it, the nearer one has been passed.
+int MovedSkin::FindPassedEdge() const {
+  constexpr double sameWay = 0.99;
+  for (int vertex = 0; _Moves.Surface && vertex < std::ssize(Vertices); vertex++) {
+    if (Vertices[vertex].IsDead) continue;
+    const std::span<const int> edges = EdgesAt(vertex);
+    if (edges.size() != 3) continue;
+    for (int between = 0; between < 3; between++) {
+      if (!LiesWithinSurface(Edges[edges[between]])) continue;
+      const int first = edges[(between + 1) % 3], second = edges[(between + 2) % 3];
+      const auto wayAlong = [&](int iEdge) {
+        const MovedEdge& other = Edges[iEdge];
+        return Vertices[other.Ends[other.Ends[0] == vertex]].Now - Vertices[vertex].Now;
+      };
+      const gp_XYZ toFirst = wayAlong(first), toSecond = wayAlong(second);
+      if (toFirst * toSecond > sameWay * toFirst.Modulus() * toSecond.Modulus())
+        return toFirst.SquareModulus() < toSecond.SquareModulus() ? first : second;
+    }
+  }
+  return -1;
 }
 
 // Which part of the way brings the ends together, along the guide or along its chord.

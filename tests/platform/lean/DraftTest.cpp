@@ -2054,6 +2054,19 @@ TEST(MouldDraft, BoresMayBeSlightlyTilted) {
   ExpectAllLean(drafted.Shape, [](const gp_Pnt& iPoint) { return iPoint.Z() > 0; });
 }
 
+// A shelf in a corner, with a fillet below it, which the wall passes as it goes back.
+TEST(MouldDraft, WallsLeanPastFilletsBelowShelves) {
+  const TopoDS_Shape corner = Cut(MakeBox({-20, -20, -2}, {4, 12, 20}), MakeBox({-30, -30, 0}, {0, 8, 30})),
+                     fillet = Cut(MakeBox({-0.5, 0, 2.5}, {1, 9, 3.5}),
+                                  BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(-0.5, -1, 2.5), gp::DY()), 0.5, 20).Shape());
+  const TopoDS_Shape solid = Fuse(Fuse(corner, MakeBox({-6, 0, 3}, {1, 9, 5})), fillet);
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(Divide(solid), {Up, Angle, false, parting, {}, false});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  ExpectAllLean(drafted.Shape, [](const gp_Pnt& iPoint) { return iPoint.Z() > 0 && iPoint.X() > -0.1; });
+}
+
 // Under a top that slopes the balls at its corners stand at several heights, and the rounds between walls lean to each.
 TEST(MouldDraft, RoundedWallsLeanUnderSlopes) {
   constexpr double radius = 4, foot = 1;
