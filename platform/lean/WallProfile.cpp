@@ -54,7 +54,7 @@ std::optional<WallProfile> WallProfile::Find(const TopoDS_Face& iFace, const Dra
         profile._Side = 1;
         profile._Slope = 0;
         profile._Miss = Near;
-      } else if (!profile._Tilted) {
+      } else if (!profile.SetSlant(iFace, adaptor) && !profile._Tilted) {
         return {};
       }
   }
@@ -93,15 +93,21 @@ Handle(Geom_Surface) WallProfile::LeanFrom(double iPivot, double iLowest, double
   if (_Outline) return _Outline->LeanFrom(iPivot, iLowest, iHighest, tangent);
   if (_Side == 0) return new Geom_Plane(gp_Pnt((_Out * offset + pull * iPivot).XYZ()), gp_Dir(_Lean));
   double radius = _Side * offset;
-  if (_Tilted && iIsCorner) {
+  gp_Pnt centre = _Axis;
+  if (IsSlanted()) {
+    const gp_Ax1& axis = _Slant->Axis;
+    const gp_Vec along(axis.Direction());
+    const double way = (iPivot - HeightOf(axis.Location())) / (along * pull);
+    centre = axis.Location().Translated(along * way);
+    radius = _Slant->Radius + _Slant->Growth * way;
+  } else if (_Tilted && iIsCorner) {
     radius = 0;
     for (const WallProfile& plane : _Beside) radius += _Side * (plane.LevelAt(iPivot) - plane._Out * gp_Vec(_Axis.XYZ())) / 2;
   }
   const double narrowest = radius - std::max(_Side * (iHighest - iPivot), _Side * (iLowest - iPivot)) * tangent;
   const bool isUsedUp = narrowest < 1e-3;
-  if ((isUsedUp || _Tilted) && (_Beside.empty() || !iIsCorner)) return {};
-  gp_Pnt centre = _Axis;
-  if (isUsedUp || _Tilted) {
+  if ((isUsedUp || IsTilted()) && (_Beside.empty() || !iIsCorner)) return {};
+  if (isUsedUp || IsTilted()) {
     if (isUsedUp) radius += radius - narrowest;
     const WallProfile &first = _Beside[0], &second = _Beside[1];
     const double ways[] = {first.LevelAt(iPivot) - _Side * radius, second.LevelAt(iPivot) - _Side * radius};
@@ -170,12 +176,39 @@ bool WallProfile::FitRound(const TopoDS_Face& iFace) {
   if (_Miss < std::max(Inexact, mostMiss * std::abs(middle.Radius))) return true;
   // What rounds the rim from which it leans has its centre at that end.
   _Axis = ((high.Height - low.Height) * (_Way->Along * pull) < 0 ? high : low).Centre;
+  SetTilted(iFace);
+  return true;
+}
+
+bool WallProfile::SetSlant(const TopoDS_Face& iFace, const GeomAdaptor_Surface& iSurface) {
+  if (iSurface.GetType() == GeomAbs_Cylinder)
+    _Slant = Slant{iSurface.Cylinder().Axis(), iSurface.Cylinder().Radius(), 0};
+  else if (iSurface.GetType() == GeomAbs_Cone)
+    _Slant = Slant{iSurface.Cone().Axis(), iSurface.Cone().RefRadius(), std::tan(iSurface.Cone().SemiAngle())};
+  else
+    return false;
+  if ((gp_Vec(_Slant->Axis.Direction()) ^ _Way->Pull).Magnitude() > _Way->Sine) {
+    _Slant.reset();
+    return false;
+  }
+  if (_Tilted) return true;
+  const auto [point, outwards] = PlaceWithin(iFace);
+  const gp_Vec along(_Slant->Axis.Direction());
+  _Axis = _Slant->Axis.Location();
+  _Side = (gp_Vec(_Axis, point) ^ along) * (outwards ^ along) > 0 ? 1 : -1;
+  _IsExact = false;
+  SetTilted(iFace);
+  return true;
+}
+
+void WallProfile::SetTilted(const TopoDS_Face& iFace) {
+  ParamBox box{};
+  BRepTools::UVBounds(iFace, box.LowU, box.HighU, box.LowV, box.HighV);
   _Miss = 0;
   _Tilted = std::make_shared<MovedSheet>();
   _Tilted->Side = iFace.Orientation() == TopAbs_REVERSED ? -1 : 1;
   _Tilted->Middle = box.At(0.5, 0.5);
-  _Tilted->Set(surface);
-  return true;
+  _Tilted->Set(BRep_Tool::Surface(iFace));
 }
 
 DraftWay::Span WallProfile::FindWidth(const TopoDS_Shape& iFace) const {

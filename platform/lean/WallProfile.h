@@ -1,6 +1,7 @@
 #pragma once
 
 #include <BRepAdaptor_Curve.hxx>
+#include <GeomAdaptor_Surface.hxx>
 #include <Geom_Surface.hxx>
 #include <TopoDS_Edge.hxx>
 #include <TopoDS_Face.hxx>
@@ -56,7 +57,8 @@ class WallProfile {
   bool IsPlane() const { return _Side == 0; }
   bool IsFree() const { return _Outline != nullptr; }
   const gp_Vec& GetOut() const { return _Out; }
-  bool IsTilted() const { return _Tilted != nullptr; }
+  // One that doesn't stand upright and follows the planes that it touches.
+  bool IsTilted() const { return _Tilted && !IsSlanted(); }
   // How far a point of the wall moves.
   double WayOf(const gp_Pnt& iPoint, double iPivot) const {
     return std::abs(iPivot - PivotFor(iPoint)) * std::abs(_Way->Sine / (_Side == 0 ? _Lean * _Out : _Way->Cosine) - _Slope);
@@ -75,6 +77,15 @@ class WallProfile {
   // Round walls come as splines that are exact at their borders alone: there the normals meet the axis. Those between walls that
   // lean already don't stand upright.
   bool FitRound(const TopoDS_Face& iFace);
+  void SetTilted(const TopoDS_Face& iFace);
+  // Bosses and bores square to a face that isn't quite level have an axis that is nearly the pulling direction.
+  bool SetSlant(const TopoDS_Face& iFace, const GeomAdaptor_Surface& iSurface);
+
+  struct Slant {
+    gp_Ax1 Axis;
+    double Radius, Growth;  // at its origin, and along it
+  };
+  bool IsSlanted() const { return _Slant && _Beside.empty(); }
 
   double OffsetOf(const gp_Pnt& iPoint) const {
     if (_Side == 0) return _Out * gp_Vec(iPoint.XYZ());
@@ -89,7 +100,8 @@ class WallProfile {
   double _Offset = 0, _Slope = 0;  // outwards at height 0, and how much less with each unit of height
   double _Miss = 0;                // of a wall that approximates it
   bool _IsExact = true;
-  std::shared_ptr<MovedSheet> _Tilted;          // the surface of a round wall that doesn't stand upright
+  std::shared_ptr<MovedSheet> _Tilted;  // the surface of a round wall that doesn't stand upright
+  std::optional<Slant> _Slant;
   std::vector<WallProfile> _Beside;             // the planes that a round one touches
   std::shared_ptr<const WallOutline> _Outline;  // of a free-form wall, which has no axis
 };

@@ -2044,14 +2044,16 @@ TEST(MouldDraft, CurvedWallsLeanBelowDomes) {
 }
 
 // As those of real parts are.
-TEST(MouldDraft, BoresMayBeSlightlyTilted) {
+TEST(MouldDraft, BoresMayBeTilted) {
   const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
-  const TopoDS_Shape bore = BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(0, 0, 5), gp_Dir(2.5e-6, 0, 1)), 4, 50).Shape();
-  const MouldDraft drafted =
-      DraftForMould(Divide(Cut(MakeBox({-20, -20, -20}, {20, 20, 20}), bore)), {Up, Angle, false, parting});
-  ASSERT_FALSE(drafted.Shape.IsNull());
-  EXPECT_TRUE(IsValid(drafted.Shape));
-  ExpectAllLean(drafted.Shape, [](const gp_Pnt& iPoint) { return iPoint.Z() > 0; });
+  for (const double tilt : {2.5e-6, 0.02}) {
+    const TopoDS_Shape bore = BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(0, 0, 5), gp_Dir(tilt, 0, 1)), 4, 50).Shape();
+    const MouldDraft drafted =
+        DraftForMould(Divide(Cut(MakeBox({-20, -20, -20}, {20, 20, 20}), bore)), {Up, Angle, false, parting});
+    ASSERT_FALSE(drafted.Shape.IsNull());
+    EXPECT_TRUE(IsValid(drafted.Shape));
+    ExpectAllLean(drafted.Shape, [](const gp_Pnt& iPoint) { return iPoint.Z() > 0; });
+  }
 }
 
 // A shelf in a corner, with a fillet below it, which the wall passes as it goes back.
