@@ -19,7 +19,7 @@ class ZorBrindleAPI ZorThickPlus : public ZorRobustOffsetOperator {
   ~ZorThickPlus() override;
 
   void SetDefaultOffsetValue(double iOffset) { _DefaultOffset = iOffset; }
-  void Append(ZorFace* iFace, double iOffset) { _OwnOffsets.push_back({iFace, iOffset}); }
+  void Append(ZorFace* iFace, double iOffset) { _OwnOffsets.push_back({KeepAlive(iFace), iOffset}); }
   void Append(const ZorListPtrZorFace& iFaces, double iOffset) {
     for (ZorFace* face : iFaces) Append(face, iOffset);
   }

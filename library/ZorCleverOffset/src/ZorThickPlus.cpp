@@ -17,7 +17,7 @@ ZorThickPlus::~ZorThickPlus() = default;
 bool ZorThickPlus::IsSolid() const { return _Input && _Input->GetDimension() == 3; }
 
 void ZorThickPlus::SetMandatoryFacesToRemove(const ZorListPtrZorFace& iFaces, short iMode) {
-  for (ZorFace* face : iFaces) _RemovedFaces.push_back({face, iMode});
+  for (ZorFace* face : iFaces) _RemovedFaces.push_back({KeepAlive(face), iMode});
 }
 void ZorThickPlus::SetJournalTypeForFaceOffset(ZorQelJournal::Type iType, ZorQelJournalInfo* iInfo) {
   _FaceType = iType;

@@ -165,6 +165,14 @@ TEST_F(RobustOffset, FacesAreRemoved) {
     if (entry->CastToReportItem()->GetType() == ZorQelJournal::Deletion) gone++;
   EXPECT_EQ(gone, 5);
 
+  // Those of another body, which has gone by the time of the run.
+  ZorBody* const other = MakeBody(MakeBossedBox());
+  ZorThickPlus mistaken(nullptr, body);
+  mistaken.SetDefaultOffsetValue(1);
+  mistaken.SetMandatoryFacesToRemove(other->GetCells<ZorFace>(), 0);
+  Factory->Remove(other, 1);
+  EXPECT_NE(ErrorOf([&] { mistaken.Run(); }), "");
+
   // On the inside alone the wall is thicker below the boss.
   for (const bool isRemoved : {false, true}) {
     ZorShellOperatorPlus shell(body, nullptr, -5, 0);
