@@ -258,9 +258,13 @@ int ZorTopShellUnfoldCommon::RunTransfer(const ZorListPtrZorBody& iBodies, ZorLi
 void ZorTopShellUnfoldCommon::RunTransfer(ZorBody* iBody, ZorBody*& oBody, ZorQelJournalList* iJournal, unsigned char iGoesBack) {
   oBody = nullptr;
   if (!GetFactory() || !iBody || _UnfoldedFaces.Size() == 0 || _UnfoldedFaces.Size() != _FlatFaces.Size()) return;
-  const double tolerance = _TransferTolerance > 0 ? _TransferTolerance : GetTransferTolerance();
-  oBody = Carrier(GetFactory(), iGoesBack ? _FlatFaces : _UnfoldedFaces, iGoesBack ? _UnfoldedFaces : _FlatFaces, tolerance)
-              .Run(iBody, iJournal);
+  // A wide tolerance takes what crosses a narrow bend for a part of the face beside it, too, and makes it shorter.
+  const double widest = _TransferTolerance > 0 ? _TransferTolerance : GetTransferTolerance(),
+               least = GetFactory()->GetResolution();
+  for (const double tolerance : {least, 10 * least, widest})
+    if (!oBody && tolerance <= widest)
+      oBody = Carrier(GetFactory(), iGoesBack ? _FlatFaces : _UnfoldedFaces, iGoesBack ? _UnfoldedFaces : _FlatFaces, tolerance)
+                  .Run(iBody, iJournal);
 }
 
 bool ZorTopShellUnfoldCommon::GetTransformation2D(ZorFace* iFace, ZorMathTransformation2D& oTransformation) {

@@ -8,6 +8,7 @@
 #include <BRepPrimAPI_MakeCone.hxx>
 #include <BRep_Builder.hxx>
 #include <GCE2d_MakeSegment.hxx>
+#include <GC_MakeArcOfCircle.hxx>
 #include <Geom2d_TrimmedCurve.hxx>
 #include <GeomAPI_PointsToBSplineSurface.hxx>
 #include <Geom_BSplineSurface.hxx>
@@ -27,6 +28,7 @@
 #include "stream/ZorQelVersionLevel.h"
 #include "support/JournalCheck.h"
 #include "support/Models.h"
+#include "topology/ZorBodyFigures.h"
 
 namespace {
 
@@ -382,6 +384,27 @@ TEST_F(Unfolding, ShortWiresBesideASmoothEdgeKeepTheirLength) {
       ASSERT_TRUE(flat) << length << ", " << slope;
       EXPECT_NEAR(flat->GetCells<ZorEdge>()[1]->GetLength(), length, 1e-3);
     }
+}
+
+// Also one that is narrower than wires may lie off the skin.
+TEST_F(Unfolding, WiresAcrossANarrowBendKeepTheirLength) {
+  const double radius = 0.05, turn = M_PI / 2;
+  const auto onBend = [&](double angle) { return gp_Pnt(radius * std::sin(angle), 0, radius * (1 - std::cos(angle))); };
+  BRepBuilderAPI_MakeWire profile(
+      BRepBuilderAPI_MakeEdge(gp_Pnt(-1, 0, 0), onBend(0)),
+      BRepBuilderAPI_MakeEdge(GC_MakeArcOfCircle(onBend(0), onBend(turn / 2), onBend(turn)).Value()),
+      BRepBuilderAPI_MakeEdge(onBend(turn), onBend(turn).Translated(gp_Vec(std::cos(turn), 0, std::sin(turn)))));
+  const Unfold unfold = Make(BodyOf(BRepPrimAPI_MakePrism(profile.Wire(), gp_Vec(0, 2, 0))));
+  const ZorBody* const flat = Flatten(unfold);
+  ASSERT_TRUE(flat);
+  const ZorMathPoint corner = CellOf<ZorVertex>(flat)->GetMathPoint();
+  ZorMathPoint opposite = corner;
+  for (const ZorVertex* const vertex : flat->GetCells<ZorVertex>())
+    if (vertex->GetMathPoint().DistanceTo(corner) > opposite.DistanceTo(corner)) opposite = vertex->GetMathPoint();
+  ZorBody* folded = nullptr;
+  unfold->RunTransfer(MakePolyline({corner, opposite}), folded, nullptr, 1);
+  ASSERT_TRUE(folded);
+  EXPECT_NEAR(ZorBodyFigures(*folded).Length, std::hypot(2 + radius * turn, 2), 1e-3);
 }
 
 // Wires pass from face to face, also of one surface; what a tear cuts isn't carried. The skin stays as it is.
