@@ -67,8 +67,12 @@ bool MouldDrafter::IsThin(const TopoDS_Face& iFace, const TopoDS_Shape& iOthers,
     }
     return beside.Find(iOther) != 0;
   };
+  // Where two flat walls meet in a sharp corner they are near each other, too, but there that corner alone goes back.
+  const auto isAtCorner = [&](const TopoDS_Face& iOther) {
+    return BRepAdaptor_Surface(iOther, false).GetType() == GeomAbs_Plane && isBeside(iOther);
+  };
   std::optional<FacesAlong> behind;
-  int all = 0, thin = 0, atTop = 0, thinAtTop = 0;
+  int all = 0, thin = 0, atTop = 0, thinAtTop = 0, cornerAtTop = 0;
   AnyPlace(
       iFace,
       [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
@@ -80,15 +84,20 @@ bool MouldDrafter::IsThin(const TopoDS_Face& iFace, const TopoDS_Shape& iOthers,
                      way = tangent * (level - foot);
         ++all;
         atTop += isAtTop;
-        if (way <= Apart || !behind->MeetBehind(iPoint, Apart, [&](const TopoDS_Face& iOther) {
-              if (iBehind == Behind::HasLeant) return waysToLeant * way;
-              if (iBehind == Behind::Stays) return isBeside(iOther) ? 0 : way;
-              // Bores that begin lower hardly come nearer than the wall itself goes, as they are narrow there.
-              const bool isFlat = BRepAdaptor_Surface(iOther, false).GetType() == GeomAbs_Plane;
-              const double its = std::clamp(tangent * (level - footOf(iOther)), 0., isFlat ? Far : way);
-              return way + (iBehind == Behind::MayLean ? std::max(way, its) : its);
-            }))
+        const auto reachOf = [&](const TopoDS_Face& iOther) {
+          if (iBehind == Behind::HasLeant) return waysToLeant * way;
+          if (iBehind == Behind::Stays) return isBeside(iOther) ? 0 : way;
+          // Bores that begin lower hardly come nearer than the wall itself goes, as they are narrow there.
+          const bool isFlat = BRepAdaptor_Surface(iOther, false).GetType() == GeomAbs_Plane;
+          const double its = std::clamp(tangent * (level - footOf(iOther)), 0., isFlat ? Far : way);
+          return way + (iBehind == Behind::MayLean ? std::max(way, its) : its);
+        };
+        if (way <= Apart || !behind->MeetBehind(iPoint, Apart, reachOf)) return false;
+        if (!behind->MeetBehind(iPoint, Apart,
+                                [&](const TopoDS_Face& iOther) { return isAtCorner(iOther) ? 0 : reachOf(iOther); })) {
+          cornerAtTop += isAtTop;
           return false;
+        }
         ++thin;
         thinAtTop += isAtTop;
         return isAtTop && !_Way.MayOpenHoles;
@@ -97,7 +106,7 @@ bool MouldDrafter::IsThin(const TopoDS_Face& iFace, const TopoDS_Shape& iOthers,
   // Above a parting a wall may even lean into a hollow that opens in its top, unless that takes most of it. A round end has
   // next to no top.
   const int mostAtTop = _Way.MayOpenHoles ? std::max(atTop, all / steps) / 2 : 0;
-  return thinAtTop > mostAtTop || thin > most * all;
+  return thinAtTop > mostAtTop || thin > most * all || 2 * cornerAtTop > atTop;
 }
 
 void MouldDrafter::AddThinWalls(Walls& ioThin) {

@@ -1213,6 +1213,18 @@ TEST_F(AutoDraft, ThinWallsStay) {
   ASSERT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, part), -400 * std::tan(5 * M_PI / 180), 0.01); }), "");
 }
 
+// Nor are sides thin that meet in a sharp corner: it goes back with them. The section shrinks towards the centre of its inscribed
+// circle, whose radius is 10.
+TEST_F(AutoDraft, WallsLeanUpToSharpCorners) {
+  BRepBuilderAPI_MakePolygon triangle(gp_Pnt(0, 0, 0), gp_Pnt(40, 0, 0), gp_Pnt(0, 30, 0), true);
+  const TopoDS_Shape part = Fuse(Plate, BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(triangle.Wire()).Face(), gp_Vec(0, 0, 40)));
+  const auto draft = Create(part, 5, Draft::Remove);
+  const double height = 40, shrinks = std::tan(5 * M_PI / 180) / 10;
+  ASSERT_EQ(
+      ErrorOf([&] { EXPECT_NEAR(Measure(*draft, part), 600 * height * height * shrinks * (height * shrinks / 3 - 1), 0.1); }),
+      "");
+}
+
 // Of two thin ones in line the upper would vanish with the lower. It costs the others nothing.
 TEST_F(AutoDraft, ThinWallsInLineHinderNoOthers) {
   TopoDS_Shape part = MakeBox({0, 0, 0}, {6, 40, 50});
