@@ -30,33 +30,44 @@ bool BallMap::IsTouched(const Place& iPlace, int iSide) const {
   return _Skin.GetDistance(iPlace.Point + iSide * radius * iPlace.Out, radius) >= touching * radius;
 }
 
-// By how many radii the ball on that side, 1 outside and -1 inside, misses the place: it is pushed away from whatever it meets
-// until it is free.
-double BallMap::MissAt(const Place& iPlace, int iSide) const {
+// The ball on that side, 1 outside and -1 inside, is pushed away from whatever it meets until it is free.
+BallMap::Miss BallMap::MissAt(const Place& iPlace, int iSide) const {
   constexpr int steps = 40;
-  constexpr double never = 9;
+  constexpr double never = 9, apart = 0.3;  // the second: a volume that unit ways span
   const double radius = iSide > 0 ? _Balls.Outside : _Balls.Inside;
   ZorMathPoint centre = iPlace.Point + iSide * radius * iPlace.Out;
+  std::vector<ZorMathVector> pushes;
   for (int step = 0; step < steps; step++) {
     const MeshedSkin::Foot foot = _Skin.FindFoot(centre, radius);
     const double away = centre.DistanceTo(iPlace.Point);
-    if (foot.Distance >= touching * radius) return step == 0 ? 0 : std::max(1e-9, away / radius - 1);
+    if (foot.Distance >= touching * radius) {
+      bool isInCorner = false;
+      for (const ZorMathVector& first : pushes)
+        for (const ZorMathVector& second : pushes) isInCorner = isInCorner || std::abs((first ^ second) * pushes.back()) > apart;
+      return {step == 0 ? 0 : std::max(1e-9, away / radius - 1), isInCorner};
+    }
     if (away > 2 * radius || foot.Distance < 1e-9 * radius) break;
-    centre += (1.01 * radius - foot.Distance) / foot.Distance * (centre - foot.Point);
+    pushes.push_back((centre - foot.Point) / foot.Distance);
+    centre += (1.01 * radius - foot.Distance) * pushes.back();
   }
-  return never;
+  return {never, false};
 }
 
-// Measured on everyday parts: with these shares a face is what a user would call passed over.
+// Measured on everyday parts: with these shares a face is what a user would call passed over. From corners between three faces
+// any ball stays farther away: by 0.73 radii in a square one, and more in a sharp one, where a face may have up to half of its
+// places.
 bool BallMap::IsNarrow(const std::vector<Place>& iPlaces, int iSide) const {
-  constexpr double mostTouched = 0.02, leastNear = 0.9, near = 0.5;
+  constexpr double mostTouched = 0.02, leastNear = 0.9, leastElsewhere = 0.5, near = 0.5, nearInCorner = 0.75;
   const double all = static_cast<double>(iPlaces.size());
-  int touched = 0, far = 0;
+  int touched = 0, far = 0, inCorners = 0;
   for (const Place& place : iPlaces) {
-    const double miss = MissAt(place, iSide);
-    touched += miss == 0;
-    far += miss >= near;
-    if (touched > mostTouched * all || far > (1 - leastNear) * all) return false;
+    const Miss miss = MissAt(place, iSide);
+    touched += miss.Radii == 0;
+    if (miss.IsInCorner)
+      inCorners += miss.Radii >= nearInCorner;
+    else
+      far += miss.Radii >= near;
+    if (touched > mostTouched * all || far > (1 - leastNear) * all || inCorners > (1 - leastElsewhere) * all) return false;
   }
   return true;
 }

@@ -23,7 +23,11 @@ class BallMap {
 
  private:
   using Place = MeshedSkin::Place;
-  double MissAt(const Place& iPlace, int iSide) const;
+  struct Miss {
+    double Radii;  // by which the ball misses the place
+    bool IsInCorner;
+  };
+  Miss MissAt(const Place& iPlace, int iSide) const;
   bool IsTouched(const Place& iPlace, int iSide) const;
   bool IsNarrow(const std::vector<Place>& iPlaces, int iSide) const;
   bool Holds(const BallMap& iOther) const;

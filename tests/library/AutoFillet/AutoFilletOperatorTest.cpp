@@ -536,17 +536,17 @@ TEST_F(AutoFilletOperator, RoundsSolids) {
   }
 }
 
-// A bevel narrower than the ball is gone afterwards: the result is what a ball inside the plain block reaches. A kept bevel
-// stays.
+// A bevel narrower than the ball is gone afterwards: the result is what a ball inside the plain block reaches, also where much of
+// the bevel lies in corners, from which the ball stays farther away. A kept bevel stays.
 TEST_F(AutoFilletOperator, RollsOverNarrowBevels) {
-  const TopoDS_Shape block = MakeBox({0, 0, 0}, {40, 30, 10});
+  const TopoDS_Shape block = MakeBox({0, 0, 0}, {40, 12, 10});
   BRepFilletAPI_MakeChamfer bevels(block);
   for (TopExp_Explorer edge(block, TopAbs_EDGE); edge.More(); edge.Next()) {
     const BRepAdaptor_Curve curve(TopoDS::Edge(edge.Current()));
     if (curve.Value(curve.FirstParameter()).Z() + curve.Value(curve.LastParameter()).Z() > 19.9)
-      bevels.Add(0.5, TopoDS::Edge(edge.Current()));
+      bevels.Add(0.3, TopoDS::Edge(edge.Current()));
   }
-  const double r = 3, x = 40 - 2 * r, y = 30 - 2 * r, z = 10 - 2 * r;  // the ball's centre runs in a box of this size
+  const double r = 3, x = 40 - 2 * r, y = 12 - 2 * r, z = 10 - 2 * r;  // the ball's centre runs in a box of this size
   const double rounded = x * y * z + 2 * r * (x * y + y * z + z * x) + M_PI * r * r * (x + y + z) + 4 * M_PI / 3 * r * r * r;
   for (const bool isKept : {false, true}) {
     ZorBody* const body = ZorCreateBodyFromShape(Factory, bevels.Shape());
