@@ -323,14 +323,12 @@ MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iR
   MouldDraftRequest whole = iRequest;
   whole.Kept.insert(whole.Kept.end(), iRequest.Upright.begin(), iRequest.Upright.end());
   if (!whole.Memory) whole.Memory = std::make_shared<DraftMemory>();
-  if (std::exchange(whole.Memory->OpensHollows, whole.OpensHollows) != whole.OpensHollows) {
-    whole.Memory->Moves.clear();
-    whole.Memory->Turns.clear();
-  }
+  if (std::exchange(whole.Memory->OpensHollows, whole.OpensHollows) != whole.OpensHollows)
+    std::erase_if(whole.Memory->Moves, [](const KnownMove& iMove) { return iMove.Moved.OpensHollows; });
   const MouldDraft filled = hasParting && iRequest.FillsShadows ? TryFilled(iSolid, whole) : MouldDraft();
   const bool hasFilled = !filled.Shape.IsNull();
   // Walls that still stand may lean without that. Where matter is removed few are left by it, which aren't worth a second draft.
-  const double enough = (iRequest.IsAdding ? 2e-3 : 0.1) * AreaOf(iSolid),
+  const double enough = hasFilled ? (iRequest.IsAdding ? 2e-3 : 0.1) * AreaOf(iSolid) : 0,
                standing = hasFilled ? MeasureStanding(filled.Shape, whole) : 0;
   if (hasFilled && standing < enough) return filled;
   MouldDraft draft = DraftWalls(iSolid, whole);

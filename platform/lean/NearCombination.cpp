@@ -210,6 +210,7 @@ class NearCombiner {
     _Builder.AddArgument(_Near);
     for (const TopoDS_Shape& solid : _Small) _Builder.AddArgument(solid);
     _Builder.SetNonDestructive(true);
+    _Builder.SetCheckInverted(false);
     _Builder.PerformWithFiller(_Filler, EngineProgress());
     if (_Builder.HasErrors()) return false;
     for (TopExp_Explorer face(_Near, TopAbs_FACE); face.More(); face.Next())
@@ -416,8 +417,9 @@ NearCombination CombineNear(const TopoDS_Shape& iSolid, const TopTools_ListOfSha
   ZorGoOn();
   NearCombiner combiner(iSolid, iSmall, iIsAdding, iMostCrumbs);
   NearCombination made = combiner.Run();
-  if (combiner.HasGaps()) made = NearCombiner(iSolid, iSmall, iIsAdding, iMostCrumbs, NearlyTouching).Run();
-  if (made.Shape.IsNull() && combiner.IsUnclear()) made = combiner.CombineWhole();
+  if (combiner.IsUnclear()) made = combiner.CombineWhole();
+  if (made.Shape.IsNull() && combiner.HasGaps())
+    made = NearCombiner(iSolid, iSmall, iIsAdding, iMostCrumbs, NearlyTouching).Run();
   std::vector<TopoDS_Shape> before(iSmall.begin(), iSmall.end());
   before.push_back(iSolid);
   return made.Shape.IsNull() || HasMeltedCorners(made.Shape, before) ? NearCombination() : made;

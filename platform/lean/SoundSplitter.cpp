@@ -74,6 +74,7 @@ bool SoundSplitter::Split(const TopTools_ListOfShape& iArguments, const TopTools
   SetArguments(iArguments);
   SetTools(iTools);
   SetNonDestructive(true);
+  SetCheckInverted(false);  // solids look outwards
   Build(EngineProgress());
   return IsDone() && !HasErrors();
 }

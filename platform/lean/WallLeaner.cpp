@@ -250,7 +250,10 @@ bool WallLeaner::LeanInLine(const Group& iGroup) {
   const std::set<int> walls(all.Walls.begin(), all.Walls.end());
   if (std::ranges::any_of(_FailedInLine, [&](const std::set<int>& iFailed) { return std::ranges::includes(iFailed, walls); }))
     return false;
-  if (Lean(std::span(&all, 1)) || LeanOnWedges(all)) return true;
+  // One that has failed on wedges by itself fails with others, too, which takes much longer.
+  const bool hasFailedOne = std::any_of(all.Walls.begin() + std::ssize(iGroup.Walls), all.Walls.end(),
+                                        [this](int iWall) { return _FailedWedges.contains(iWall); });
+  if (Lean(std::span(&all, 1)) || (!hasFailedOne && LeanOnWedges(all))) return true;
   _FailedInLine.push_back(walls);
   return false;
 }

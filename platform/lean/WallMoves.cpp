@@ -67,14 +67,18 @@ Resurfaced WallMoves::MoveOnce(const StandingWalls& iNow, MoveKind iKind, double
 
 Resurfaced WallMoves::MoveOnWedges(const StandingWalls& iNow, const std::vector<NewSurface>& iWalls, double iMostSteps,
                                    WedgeTries& ioTries) {
+  bool opensHollows = false;
   const auto putOnWedges = [&](const TopoDS_Shape& iSolid, const FaceMaps& iMaps, const std::vector<NewSurface>& iSome) {
-    return PutOnWedges(iSolid, iMaps, iSome, _Way, iMostSteps);
+    const Resurfaced moved = PutOnWedges(iSolid, iMaps, iSome, _Way, iMostSteps);
+    opensHollows = opensHollows || moved.OpensHollows;
+    return moved;
   };
   return MoveOnce(iNow, MoveKind::OnWedges, iMostSteps, iWalls, 0, [&] {
     Resurfaced moved = PutOnWedges(iNow.GetSolid(), iNow.GetMaps(), iWalls, _Way, iMostSteps, ioTries);
     // Those with wide steps get another turn, see LeanWithSteps.
     if (moved.Shape.IsNull() ? moved.HasWideSteps && iMostSteps < WidestSteps : moved.Steps <= FewSteps) return moved;
-    const Resurfaced bare = MoveBare(iNow.GetSolid(), iNow.GetMaps(), iWalls, putOnWedges);
+    Resurfaced bare = MoveBare(iNow.GetSolid(), iNow.GetMaps(), iWalls, putOnWedges);
+    bare.OpensHollows = moved.OpensHollows = moved.OpensHollows || opensHollows;
     if (!bare.Shape.IsNull() && (moved.Shape.IsNull() || bare.Steps < moved.Steps)) return bare;
     moved.HasWideSteps = moved.HasWideSteps || bare.HasWideSteps;
     moved.AreFarOff = moved.AreFarOff && bare.AreFarOff;

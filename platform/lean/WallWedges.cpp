@@ -101,6 +101,8 @@ class WallsOnWedges {
     return best;
   }
 
+  bool HasOpened() const { return _HasOpened; }
+
   Resurfaced RunStraight() {
     _MaySlope = true;
     return FindOwnSolid() ? PutWedges(WedgeEnding::Straight, WedgeBlock::Near) : Resurfaced();
@@ -482,6 +484,7 @@ class WallsOnWedges {
     if (iMade.Shape.IsNull() || iMade.Shape.NbChildren() != _Solid.NbChildren()) return {};
     // An odd number means that the skin touches itself.
     const int opened = FindEulerNumber(iMade.Shape) - FindEulerNumber(_Solid);
+    _HasOpened = _HasOpened || opened != 0;
     if (!_Way.IsAdding() && (_Way.MayOpenHoles ? opened % 2 : opened) != 0) return {};
     return Trace(iMade);
   }
@@ -863,6 +866,7 @@ class WallsOnWedges {
   bool _MaySlope = false;                                            // sides that lean are no steps
   bool _IsStraight = false;                                          // see WedgeEnding, too
   bool _HasComeOff = false;                                          // any of the solid, as such a feature does
+  bool _HasOpened = false;                                           // a hollow
   bool _AreOpen = false;                                             // some go on to the far end of their block
   bool _IsNearlyRight = false;                                       // but for narrow steps
   double _Steps = 0;                                                 // their area
@@ -873,11 +877,13 @@ class WallsOnWedges {
 
 using RunWedges = Resurfaced (WallsOnWedges::*)();
 Resurfaced RunUnlessFailing(WallsOnWedges iWalls, RunWedges iRun) {
+  Resurfaced moved;
   try {
-    return (iWalls.*iRun)();
+    moved = (iWalls.*iRun)();
   } catch (const Standard_Failure&) {
-    return {};
   }
+  moved.OpensHollows = iWalls.HasOpened();
+  return moved;
 }
 
 }  // namespace

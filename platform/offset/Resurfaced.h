@@ -49,6 +49,7 @@ struct Resurfaced {
   bool IsTooNarrow = false;                   // more rings may serve
   bool HasWideSteps = false;                  // it could be done with wedges that end with wider steps
   bool AreFarOff = false;                     // such wedges end with steps far wider than may do
+  bool OpensHollows = false;                  // some wedge has; whether it may decides on what comes of them
   double Steps = 0;                           // of wedges: the share of the leaning walls that such steps have
 };
 // The longest way of a border must be told, and how many rings of faces round the given ones may change.

@@ -1530,6 +1530,18 @@ TEST(MouldDraft, DraftsGoOnFromFormerOnes) {
   }
 }
 
+// Nor does one that may open no hollows, where none has opened before.
+TEST(MouldDraft, DraftsThatOpenNothingGoOnFromOthers) {
+  const TopoDS_Shape solid = Divide(Fuse(MakeBox({-20, -20, 0}, {20, 20, 30}), MakeBox({10, -20, 10}, {30, 5, 20})));
+  MouldDraftRequest request{Up, Angle, false, BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100)};
+  request.FillsShadows = false;
+  request.Memory = ZorCreateDraftMemory();
+  const TopoDS_Shape first = DraftForMould(solid, request).Shape;
+  request.OpensHollows = false;
+  ASSERT_FALSE(first.IsNull());
+  EXPECT_TRUE(DraftForMould(solid, request).Shape.IsSame(first));
+}
+
 // Where their shadows aren't filled a wall still leans with what it passes on its way, which lies under a boss, too.
 TEST(MouldDraft, WallsUnderBossesLeanWithWhatTheyPass) {
   const TopoDS_Shape block = Fuse(MakeBox({0, 0, 0}, {40, 30, 25}), MakeBox({26, 24, 19}, {40, 35, 33})),
