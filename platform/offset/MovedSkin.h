@@ -169,6 +169,7 @@ class MovedSkin {
   bool Settle();
   int FindFirstCollapse(bool iEndsMustFit);
   int FindPassedEdge() const;
+  bool LiesWithinPlane(const MovedEdge& iEdge) const;
   bool LiesWithinSurface(const MovedEdge& iEdge) const;  // that both its faces have got
   void MeasureCollapse(MovedEdge& ioEdge) const;
   void DropEdge(int iEdge);

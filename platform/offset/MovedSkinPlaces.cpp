@@ -316,6 +316,13 @@ std::optional<gp_XYZ> MovedSkin::FindWayAcross(const MovedEdge& iEdge, double iR
   return {};
 }
 
+// Of an offset: both faces stay in one plane.
+bool MovedSkin::LiesWithinPlane(const MovedEdge& iEdge) const {
+  if (_Moves.Surface || !iEdge.IsSmooth || iEdge.IsPole || iEdge.IsFree()) return false;
+  const MovedSheet &first = Faces[iEdge.Sides[0].Face].Sheet, &second = Faces[iEdge.Sides[1].Face].Sheet;
+  return first.Type() == GeomAbs_Plane && second.Type() == GeomAbs_Plane && first.Move == second.Move;
+}
+
 void MovedSkin::Refine(int iVertex) {
   MovedVertex& vertex = Vertices[iVertex];
   const std::set<int> faces = FacesAt(iVertex);
@@ -324,7 +331,7 @@ void MovedSkin::Refine(int iVertex) {
     double Param;
   };
   std::vector<Wall> walls;
-  const auto liesWithin = [this](int iEdge) { return LiesWithinSurface(Edges[iEdge]); };
+  const auto liesWithin = [this](int iEdge) { return LiesWithinSurface(Edges[iEdge]) || LiesWithinPlane(Edges[iEdge]); };
   const bool isHeld = std::ssize(faces) - std::ranges::count_if(EdgesAt(iVertex), liesWithin) > 2;  // by other faces
   for (const int number : EdgesAt(iVertex))
     if (const MovedEdge& edge = Edges[number]; (edge.IsSmooth && !(isHeld && liesWithin(number))) || edge.IsFree())

@@ -104,6 +104,13 @@ TEST_F(RobustOffset, ABoxIsHollowed) {
   }
 }
 
+// Lines that part a plane run through some of its corners.
+TEST_F(RobustOffset, AStepOfTwoBoxesIsHollowedExactly) {
+  ZorShellOperatorPlus shell(MakeBody(Fuse(MakeBox({0, 0, 0}, {60, 40, 10}), MakeBox({0, 0, 0}, {25, 40, 30}))), nullptr, -2, 0);
+  ASSERT_EQ(shell.Run(), 1);
+  EXPECT_NEAR(VolumeOfBody(shell.GetResult()), 44000 - 56 * 36 * 6 - 21 * 36 * 20, 1e-3);
+}
+
 TEST_F(RobustOffset, HollowingsAreNotCopied) {
   ZorBody* const box = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {10, 10, 10}));
   ZorTopData data;
