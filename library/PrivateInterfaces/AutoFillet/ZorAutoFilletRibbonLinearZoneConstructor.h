@@ -12,6 +12,8 @@ class ZorBrindleTested ZorAutoFilletRibbonLinearZoneConstructor : public ZorAuto
   const char* GetClassNameW() const override;
   void Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal* ioCellsJournal) override;
   void SetExpectations() override;
+  // A blend; none for a zone that ends on a parting, or when a ball rolls along the rest later.
+  ZorAutoBaseConstructor* CreateUnleashedConstructor(ZorListPtrZorAutoBaseConstructor& oForOthers) override;
   int GetDisplayGroup() override;
   void GetColor(ZorAutoBaseColor& ioColor) override;
 

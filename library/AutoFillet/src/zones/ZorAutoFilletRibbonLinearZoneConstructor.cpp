@@ -27,6 +27,13 @@ void RibbonLinearZoneConstructor::SetExpectations() {
   SetExpecting(_BitangentZone->GetRecursiveCutEngine());
   _BitangentZone->GetRecursiveCutEngine()->CreateConstructor();
 }
+ZorAutoBaseConstructor* RibbonLinearZoneConstructor::CreateUnleashedConstructor(ZorListPtrZorAutoBaseConstructor&) {
+  const bool rollsLater = !ZorAUTOOPDEBUG::IsInBuildOnlyMode();  // along what is left, which gives the asked radius
+  if (!_BitangentZone || _BitangentZone->GetPartings().Size() > 0 || rollsLater) return nullptr;
+  auto* const blend = new ZorAutoBaseBlendLinearZoneConstructor(Oracle());
+  blend->SetBuildableObject(_BitangentZone);
+  return blend;
+}
 
 void RibbonLinearZoneConstructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal*) {
   // Replays of a failure ask for it at the first fillet of the process.
