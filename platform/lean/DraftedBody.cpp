@@ -44,6 +44,19 @@ auto IsSameAs(const TopoDS_Shape& iShape) {
   return [&iShape](const TopoDS_Shape& iOther) { return iOther.IsSame(iShape); };
 }
 
+// 1 for a wall that lies beyond the plane, seen along the pulling direction, -1 for one before it, and 0 for one on both sides.
+int FindSideOf(const TopoDS_Face& iWall, const gp_Pln& iPlane, const gp_Dir& iPull) {
+  int side = 0;
+  bool isOnBoth = false;
+  const gp_Vec up(iPlane.Axis().Direction());
+  VisitBorders(iWall, [&](const WallBorder& iBorder) {
+    const int here = gp_Vec(iPlane.Location(), iBorder.Point) * up * (up * gp_Vec(iPull)) > 0 ? 1 : -1;
+    isOnBoth = isOnBoth || here == -side;
+    side = here;
+  });
+  return isOnBoth ? 0 : side;
+}
+
 }  // namespace
 
 void DraftedBody::CutAtNeutral(const std::vector<TopoDS_Face>& iWalls, const TopoDS_Shape& iNeutral) {
@@ -98,7 +111,10 @@ void DraftedBody::DraftFromNeutral(const std::vector<TopoDS_Face>& iWalls, const
                                    double iAngle) {
   CutAtNeutral(PiecesOf(iWalls), iNeutral);
   const std::vector<TopoDS_Face> walls = PiecesOf(iWalls);
-  const std::vector<int> sides = FindSides(walls, iNeutral, iPull, iAngle);
+  std::vector<int> sides = FindSides(walls, iNeutral, iPull, iAngle);
+  if (const std::optional<gp_Pln> plane = FindPlaneOf(iNeutral))  // it goes on, and walls lean about where they would meet it
+    for (std::size_t w = 0; w < walls.size(); ++w)
+      if (sides[w] == 0) sides[w] = FindSideOf(walls[w], *plane, iPull);
   std::vector<TopoDS_Face> above, below;
   for (std::size_t w = 0; w < walls.size(); ++w) {
     if (sides[w] == 0) throw DraftFailure{"a wall doesn't reach the neutral", walls[w]};

@@ -186,6 +186,9 @@ TEST_F(Drafts, WallsTurnRoundTheNeutral) {
   const auto frustum = [](double iHeight, double iEnd) {
     return iHeight / 3 * (1600 + 40 * iEnd + iEnd * iEnd) - 1600 * iHeight;
   };
+  const auto between = [](double iTop, double iFoot) {
+    return 20. / 3 * (iTop * iTop + iTop * iFoot + iFoot * iFoot) - 1600 * 20;
+  };
   const auto isFront = [](const FacePoint& iPlace) {
     return iPlace.Outwards.Y() < -0.5 && std::abs(iPlace.Point.Y() + 20) < 0.1;
   };
@@ -202,6 +205,8 @@ TEST_F(Drafts, WallsTurnRoundTheNeutral) {
       {"from above", block, IsWall, 20, frustum(20, 40 + 40 * SlopeOfOperator), 6},
       {"from below", block, IsWall, 0, frustum(20, 40 - 40 * SlopeOfOperator), 6},
       {"from the middle", block, IsWall, 8, frustum(12, 40 - 24 * SlopeOfOperator) + frustum(8, 40 + 16 * SlopeOfOperator), 10},
+      {"from beyond its top", block, IsWall, 30, between(40 + 20 * SlopeOfOperator, 40 + 60 * SlopeOfOperator), 6},
+      {"from below its foot", block, IsWall, -10, between(40 - 60 * SlopeOfOperator, 40 - 20 * SlopeOfOperator), 6},
       {"with a hole", Cut(block, hole), isFront, 20, 40 * 200 * SlopeOfOperator - ZorPI * 9 * 12 * SlopeOfOperator, 8},
       {"round a boss", Fuse(block, MakeBox({-5, -30, 5}, {5, -20, 15})), isFront, 20, (40 * 200 - 100 * 10) * SlopeOfOperator,
        11},
