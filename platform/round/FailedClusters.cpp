@@ -3,8 +3,10 @@
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
 #include <BRep_Tool.hxx>
+#include <TopoDS_Iterator.hxx>
 #include <algorithm>
 #include <array>
+#include <map>
 
 #include "cut/SewnFaces.h"
 #include "round/ChainStrips.h"
@@ -121,6 +123,7 @@ void FailedClusters::LearnFrom(const StripCluster& iCluster, std::vector<Bnd_Box
   WidenToStrips(_View.Plan, iCluster, iBadPlaces);
   // To cut a strip at its openings takes longer than all else: not twice in vain.
   if (StopAtCuts(iCluster, iBadPlaces)) return;
+  if (StopAtGaps(iCluster, iBadPlaces)) return;
   if (StopPastOpenings(iCluster, iBadPlaces) || PartAtOpenings(iCluster, iBadPlaces) || ShutOpenings(iCluster, iBadPlaces))
     return;
   if (iCluster.IsTrial) return;
@@ -282,6 +285,32 @@ bool FailedClusters::StopPastOpenings(const StripCluster& iCluster, const std::v
       if (chain.Way.Openings.size() > 1 && tip.Edge >= 0 && tip.How != StripFinish::Stop &&
           std::ranges::any_of(tip.End.Corners, isBadAt))
         isAny = LetStop(chain, tip) || isAny;
+  }
+  return isAny;
+}
+
+// The same where it runs on past a gap between its edges: that may have opened what lies beside it, too. The strip is then made
+// in parts. One that passes nothing else does as well without the gap.
+bool FailedClusters::StopAtGaps(const StripCluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces) {
+  bool isAny = false;
+  for (const int index : iCluster.Chains) {
+    const StripChain& chain = _View.Plan.Chains[index];
+    if (!chain.IsJoined || chain.Way.Openings.size() < 2) continue;
+    std::map<int, std::vector<int>> edgesAt;  // of the chain, by vertex
+    for (const int edge : chain.Of.Edges)
+      for (TopoDS_Iterator end(_Solid.Net().GetEdge(edge)); end.More(); end.Next())
+        edgesAt[_Solid.FindVertex(end.Value())].push_back(edge);
+    for (const auto& [vertex, edges] : edgesAt) {
+      const bool isTip = std::ranges::any_of(chain.Tips, [&](const StripTip& iTip) { return iTip.Vertex == vertex; });
+      if (edges.size() > 1 || isTip || _View.IsToStop(vertex, edges[0])) continue;
+      Bnd_Box beside;
+      beside.Set(gp_Pnt(_Solid.PointOf(vertex).XYZ()));
+      beside.Enlarge(BallRoller::UsualOpening * chain.Radius);
+      if (std::ranges::all_of(iBadPlaces, [&](const Bnd_Box& iPlace) { return iPlace.IsWhole() || beside.IsOut(iPlace); }))
+        continue;
+      _Progress.StopBefore(_Solid.GetVertex(vertex), _Solid.Net().GetEdge(edges[0]));
+      isAny = true;
+    }
   }
   return isAny;
 }

@@ -34,6 +34,7 @@ class FailedClusters {
   bool LeadsPast(const StripChain& iChain) const;
   bool RunOnPastGaps(const StripCluster& iCluster);
   bool ShutOpenings(const StripCluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces);
+  bool StopAtGaps(const StripCluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces);
   bool StopPastOpenings(const StripCluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces);
   bool PartAtOpenings(const StripCluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces);
   bool StopAtCuts(const StripCluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces);

@@ -3,6 +3,7 @@
 #include <BOPTools_AlgoTools3D.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRep_Tool.hxx>
+#include <Geom_ConicalSurface.hxx>
 #include <Precision.hxx>
 #include <TopExp.hxx>
 #include <algorithm>
@@ -59,13 +60,29 @@ bool IsBetweenItsWalls(const FaceNet& iNet, const BallStrip::Opening& iOpening, 
   return !rims.empty() && IsBetweenWalls(iNet, rims, (iOpening.Rims[0] + iOpening.Rims[1]) / 2, iSign, slack);
 }
 
-// All of its surface there. The seam of a round one lies on the side that looks away.
+// The engine cuts round surfaces with one axis only where their parameters begin on one side: that which looks away from the
+// place.
+static Handle(Geom_Surface) TurnSeamAway(const Handle(Geom_Surface) & iSurface, const gp_Pnt& iPlace) {
+  const Handle(Geom_ElementarySurface) turned = Handle(Geom_ElementarySurface)::DownCast(iSurface->Copy());
+  if (turned.IsNull() || !turned->IsUPeriodic()) return iSurface;
+  gp_Ax3 axes = turned->Position();
+  const gp_Vec outwards(iPlace, axes.Location()), along(axes.Direction());
+  const gp_Vec away = outwards - along * (outwards * along);
+  if (away.Magnitude() < Precision::Confusion()) return iSurface;
+  const bool isDirect = axes.Direct();
+  axes = gp_Ax3(axes.Location(), axes.Direction(), away);
+  if (!isDirect) axes.YReverse();
+  turned->SetPosition(axes);
+  return Handle(Geom_Surface)(turned);
+}
+
+// All of its surface there. The seam of a closed one lies on the side that looks away.
 static TopoDS_Face MakeGrownWall(const FaceNet& iNet, int iWall, const Bnd_Box& iPlace) {
   constexpr int samples = 32;
-  const Handle(Geom_Surface) surface = BRep_Tool::Surface(iNet.GetFace(iWall).Face);
-  const gp_Vec middle((iPlace.CornerMin().XYZ() + iPlace.CornerMax().XYZ()) / 2);
+  const gp_Pnt middle((iPlace.CornerMin().XYZ() + iPlace.CornerMax().XYZ()) / 2);
   const double reach = iPlace.CornerMin().Distance(iPlace.CornerMax());
-  const gp_Pnt2d foot = iNet.FindFoot(iWall, middle);
+  const Handle(Geom_Surface) surface = TurnSeamAway(BRep_Tool::Surface(iNet.GetFace(iWall).Face), middle);
+  const gp_Pnt2d foot = iNet.FindFoot(iWall, gp_Vec(middle.XYZ()));
   double low[2], high[2];
   surface->Bounds(low[0], high[0], low[1], high[1]);
   for (const int way : {0, 1}) {
@@ -73,12 +90,19 @@ static TopoDS_Face MakeGrownWall(const FaceNet& iNet, int iWall, const Bnd_Box& 
     low[way] = foot.Coord(way + 1) - reach;
     high[way] = foot.Coord(way + 1) + reach;
   }
+  if (const Handle(Geom_ConicalSurface) cone = Handle(Geom_ConicalSurface)::DownCast(surface); !cone.IsNull()) {
+    const double apex = -cone->RefRadius() / std::sin(cone->SemiAngle());
+    if (foot.Y() > apex)
+      low[1] = std::max(low[1], apex);
+    else
+      high[1] = std::min(high[1], apex);
+  }
   if (surface->IsUPeriodic()) {
     const double period = surface->UPeriod();
     double farthest = 0, start = 0;
     for (int k = 0; k < samples; ++k) {
-      const double u = low[0] + period * k / samples, away = surface->Value(u, foot.Y()).Distance(gp_Pnt(middle.XYZ()));
-      if (away <= farthest) continue;
+      const double u = low[0] + period * k / samples, away = surface->Value(u, foot.Y()).Distance(middle);
+      if (away < farthest + Precision::Confusion()) continue;
       farthest = away;
       start = u;
     }

@@ -2499,6 +2499,42 @@ TEST(SolidRounder, FeetRunPastFlutesAtTheSeamOfTheWall) {
   EXPECT_EQ(MeasureSharpEdges(rounded, isFoot), 0);
 }
 
+// The feet of the flutes are bevelled: round walls with one axis end the strip there.
+TEST(SolidRounder, FeetRunPastFlutesWithABevel) {
+  const double floor = 2.2, wall = 12.6, radius = 2, bevel = 0.8;
+  const TopoDS_Shape hub = BRepPrimAPI_MakeCone(gp_Ax2({0, 0, 1}, gp::DZ()), wall + 0.2, wall - 1.2, 9).Shape();
+  TopoDS_Shape knob = CutFlutes(Fuse(MakeCylinder({0, 0, 0}, 18, floor), hub), 13.6, radius, floor + 0.2 + bevel, M_PI / 9);
+  for (int flute = 0; flute < 9; ++flute) {
+    const double angle = (2 * flute + 1) * M_PI / 9;
+    const gp_Dir outwards(std::cos(angle), std::sin(angle), 0);
+    const gp_Ax2 foot(gp_Pnt(13.6 * outwards.XYZ() + gp_XYZ(0, 0, floor + 0.2)), gp::DZ(), outwards);
+    knob = Cut(knob, BRepPrimAPI_MakeCone(foot, radius - bevel, radius, bevel).Shape());
+  }
+  const auto isFoot = [&](const gp_Pnt& iMiddle) {
+    return std::abs(iMiddle.Z() - floor) < 1e-6 && std::abs(std::hypot(iMiddle.X(), iMiddle.Y()) - wall) < 0.1;
+  };
+  const TopoDS_Shape solid = Divide(knob), rounded = RoundSharpEdges(solid, 2, isFoot, true).Shape;
+  EXPECT_TRUE(IsValid(rounded));
+  EXPECT_EQ(MeasureSharpEdges(rounded, isFoot), 0);
+}
+
+// Holes with a countersink from below interrupt the foot, and one of them opens a flute there. The others are passed, up to it.
+TEST(SolidRounder, FeetRunPastFlutesUpToAGapThatOpensOne) {
+  const double floor = 1.3, wall = 13.25;
+  const TopoDS_Shape hub = BRepPrimAPI_MakeCone(gp_Ax2({0, 0, floor - 0.3}, gp::DZ()), wall + 0.05, wall - 1.5, 9).Shape();
+  TopoDS_Shape knob = CutFlutes(Fuse(MakeCylinder({0, 0, 0}, 18, floor), hub), 14.2, 2.2, floor + 1.2);
+  for (const double angle : {0.9, 0.9 + 2 * M_PI / 3}) {
+    const gp_Pnt hole(11 * std::cos(angle), 11 * std::sin(angle), 0);
+    knob = Cut(Cut(knob, MakeCylinder(hole, 2, 20)), BRepPrimAPI_MakeCone(gp_Ax2(hole, gp::DZ()), 3.8, 2, 1.8).Shape());
+  }
+  const auto isFoot = [&](const gp_Pnt& iMiddle) {
+    return std::abs(iMiddle.Z() - floor) < 1e-6 && std::abs(std::hypot(iMiddle.X(), iMiddle.Y()) - wall) < 0.1;
+  };
+  const TopoDS_Shape solid = Divide(knob), rounded = RoundSharpEdges(solid, 2, isFoot, true).Shape;
+  EXPECT_TRUE(IsValid(rounded));
+  EXPECT_LT(MeasureSharpEdges(rounded, isFoot), 0.2 * MeasureEdges(solid, isFoot));
+}
+
 // Two corners of a box are cut off down to the middle of the edge between them.
 TEST(DividedEdges, OutlinesThatTouchInAPointShareTheVertex) {
   TopoDS_Compound corners;
