@@ -134,8 +134,8 @@ class WallLeaner {
   bool IsOpen(const std::vector<NewSurface>& iSurfaces, const Resurfaced& iMoved);
   // What no wall was.
   TopoDS_Compound FindPassed(const std::vector<NewSurface>& iSurfaces) const;
-  // Above a parting a wall may go back under what bulges beside its top. Nothing new is held by that, nor where one comes forward
-  // to what something has stood over before, if it stays open for a good part.
+  // A wall may go back a little under what bulges beside its top. Nothing new is held by that, nor above a parting where one
+  // comes forward to what something has stood over before, if it stays open for a good part.
   bool IsGrazed(const TopoDS_Shape& iWall, Overhangs& ioAbove);
   // Above a parting what hangs over the ground beside a wall, as the nose of a hook does, comes forward over that wall with its
   // own sides. Much more has to lean for that.

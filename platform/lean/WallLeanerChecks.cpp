@@ -176,7 +176,7 @@ TopoDS_Compound WallLeaner::FindPassed(const std::vector<NewSurface>& iSurfaces)
 bool WallLeaner::IsGrazed(const TopoDS_Shape& iWall, Overhangs& ioAbove) {
   constexpr double most = 0.12;
   const TopoDS_Face& wall = TopoDS::Face(iWall);
-  if (!(_Sign < 0 ? _Way.MayOpenHoles : _IsAboveParting) || !ioAbove.Cover(wall)) return false;
+  if ((_Sign > 0 && !_IsAboveParting) || !ioAbove.Cover(wall)) return false;
   if (_Sign < 0) return ioAbove.FindCoveredShare(wall) < most;
   if (!_Former) _Former = std::make_shared<Overhangs>(_Start, _Way.Pull, *_FacesForLines);
   return ioAbove.LeaveOpen(wall, _MostCovered) && ioAbove.FindCoveredShare(wall, _Former.get()) < most;

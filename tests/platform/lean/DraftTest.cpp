@@ -2081,6 +2081,16 @@ TEST(MouldDraft, WallsLeanPastFilletsBelowShelves) {
   ExpectAllLean(drafted.Shape, [](const gp_Pnt& iPoint) { return iPoint.Z() > 0 && iPoint.X() > -0.1; });
 }
 
+// It gets wider at its top up to there.
+TEST(MouldDraft, BoresLeanUnderArmsBesideThem) {
+  const TopoDS_Shape ground = Cut(MakeBox({-10, -10, 0}, {10, 10, 7}), MakeCylinder({0, 0, 2}, 2, 10)),
+                     arm = Fuse(MakeBox({-0.5, 2.1, 10}, {0.5, 9, 12}), MakeBox({-0.5, 6, 5}, {0.5, 9, 12}));
+  const MouldDraft drafted = DraftForMould(Divide(Fuse(ground, arm)), {Up, Angle, false});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  ExpectAllLean(drafted.Shape, [](const gp_Pnt& iPoint) { return std::hypot(iPoint.X(), iPoint.Y()) < 3 && iPoint.Z() < 7; });
+}
+
 // Under a top that slopes the balls at its corners stand at several heights, and the rounds between walls lean to each.
 TEST(MouldDraft, RoundedWallsLeanUnderSlopes) {
   constexpr double radius = 4, foot = 1;
