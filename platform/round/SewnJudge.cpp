@@ -241,17 +241,20 @@ std::vector<TopoDS_Shape> SewnJudge::FindLost(const TrimSewResult& iResult, cons
     double farthest = 0;  // from the ball's centre to the edge
     for (const int edge : iChain.Of.Edges)
       farthest = std::max(farthest, 1 / std::max(0.1, std::cos(FindLargestAngle(_Solid.Net(), edge, {0, 0.5, 1}) / 2)));
-    const double reach = (farthest + slack) * iChain.Radius;
+    double reach = (farthest + slack) * iChain.Radius;
+    if (iChain.Way.Patches.empty()) {  // of a step, which is as wide as two balls that touch
+      reach += farthest * iChain.Radius;
+      return std::ranges::any_of(iChain.Of.Edges, [&](int iEdge) { return _Solid.Net().GapToLine(iEdge, iPoint) < reach; });
+    }
     StripSpot spot;
-    return iChain.Way.Patches.empty() || NearestSpot(SpotsNear(iChain.Way, iPoint, 4 * reach), iPoint, reach, spot) < reach;
+    return NearestSpot(SpotsNear(iChain.Way, iPoint, 4 * reach), iPoint, reach, spot) < reach;
   };
   const auto isLost = [&](const TopoDS_Shape& iFace) {
     if (const TopTools_ListOfShape* const images = iResult.Images.Seek(iFace); images && !images->IsEmpty()) return false;
     for (TopExp_Explorer vertex(iFace, TopAbs_VERTEX); vertex.More(); vertex.Next()) {
       const gp_Vec point(BRep_Tool::Pnt(TopoDS::Vertex(vertex.Current())).XYZ());
       if (std::ranges::none_of(iClusters, [&](const StripCluster& iCluster) {
-            return iCluster.IsTrial ||
-                   std::ranges::any_of(iCluster.Chains, [&](int iChain) { return isTaken(point, _View.Plan.Chains[iChain]); });
+            return std::ranges::any_of(iCluster.Chains, [&](int iChain) { return isTaken(point, _View.Plan.Chains[iChain]); });
           }))
         return true;
     }

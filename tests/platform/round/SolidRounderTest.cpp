@@ -2686,3 +2686,16 @@ TEST(SolidRounder, BallsDontSlideToAndFroBesideACorner) {
   EXPECT_TRUE(IsValid(solid));
   EXPECT_EQ(MeasureEdges(solid, isCeiling), 0);
 }
+
+// As a whole, the step would take the foot of the pin beside its edge, and with that all of it.
+TEST(SolidRounder, StepsLeavePinsBesideThem) {
+  const double ledge = 10, length = 30;
+  const TopoDS_Shape grooved = Cut(MakeBox({0, 0, 0}, {length, 20, 14}), MakeBox({-1, -1, 5}, {length + 1, 0.8, ledge}));
+  const gp_Ax2 axis({length / 2, 1, ledge + 1}, -gp::DY());
+  const TopoDS_Shape solid = Fuse(grooved, BRepPrimAPI_MakeCylinder(axis, 0.8, 8).Shape());
+  const auto isOfStep = [&](const gp_Pnt& iMiddle) { return std::abs(iMiddle.Z() - ledge) < 1e-6 && iMiddle.X() == length / 2; };
+  const TopoDS_Shape rounded = RoundSharpEdges(solid, 2, isOfStep, true).Shape;
+  EXPECT_TRUE(IsValid(rounded));
+  BRepClass3d_SolidClassifier place(rounded, {length / 2, -6, ledge + 1}, 1e-6);
+  EXPECT_EQ(place.State(), TopAbs_IN);
+}
