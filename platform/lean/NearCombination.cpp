@@ -417,9 +417,8 @@ NearCombination CombineNear(const TopoDS_Shape& iSolid, const TopTools_ListOfSha
   ZorGoOn();
   NearCombiner combiner(iSolid, iSmall, iIsAdding, iMostCrumbs);
   NearCombination made = combiner.Run();
-  if (combiner.IsUnclear()) made = combiner.CombineWhole();
-  if (made.Shape.IsNull() && combiner.HasGaps())
-    made = NearCombiner(iSolid, iSmall, iIsAdding, iMostCrumbs, NearlyTouching).Run();
+  if (combiner.HasGaps()) made = NearCombiner(iSolid, iSmall, iIsAdding, iMostCrumbs, NearlyTouching).Run();
+  if (made.Shape.IsNull() && combiner.IsUnclear()) made = combiner.CombineWhole();
   std::vector<TopoDS_Shape> before(iSmall.begin(), iSmall.end());
   before.push_back(iSolid);
   return made.Shape.IsNull() || HasMeltedCorners(made.Shape, before) ? NearCombination() : made;
