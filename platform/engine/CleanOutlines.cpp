@@ -40,23 +40,6 @@ Ends EndsOf(const TopoDS_Edge& iEdge) {
   return std::minmax<const void*>(first.TShape().get(), last.TShape().get());
 }
 
-// Whether two edges with the same ends run within their tolerances of each other.
-bool RunTogether(const TopoDS_Edge& iOne, const TopoDS_Edge& iOther) {
-  const BRepAdaptor_Curve one(iOne), other(iOther);
-  const double limit = std::max(BRep_Tool::Tolerance(iOne) + BRep_Tool::Tolerance(iOther), 2 * Precision::Confusion());
-  Extrema_ExtPC nearest;
-  nearest.Initialize(other, other.FirstParameter(), other.LastParameter());
-  for (const double ratio : {0.5, 0.25, 0.75}) {
-    const gp_Pnt place = one.Value(one.FirstParameter() + ratio * (one.LastParameter() - one.FirstParameter()));
-    nearest.Perform(place);
-    if (!nearest.IsDone()) return false;
-    double least = RealLast();
-    for (int i = 1; i <= nearest.NbExt(); i++) least = std::min(least, nearest.SquareDistance(i));
-    if (least > limit * limit) return false;
-  }
-  return true;
-}
-
 // An edge in the place of two that run together. In the faces that knew only the second its curve there is taken on.
 TopoDS_Edge JoinEdges(const TopoDS_Edge& iOne, const TopoDS_Edge& iOther, const TopTools_ListOfShape& iFacesOfOther) {
   const BRep_Builder builder;
@@ -218,6 +201,22 @@ TopoDS_Shape CloseSlits(const TopoDS_Shape& iShape) {
 }
 
 }  // namespace
+
+bool RunTogether(const TopoDS_Edge& iOne, const TopoDS_Edge& iOther) {
+  const BRepAdaptor_Curve one(iOne), other(iOther);
+  const double limit = std::max(BRep_Tool::Tolerance(iOne) + BRep_Tool::Tolerance(iOther), 2 * Precision::Confusion());
+  Extrema_ExtPC nearest;
+  nearest.Initialize(other, other.FirstParameter(), other.LastParameter());
+  for (const double ratio : {0.5, 0.25, 0.75}) {
+    const gp_Pnt place = one.Value(one.FirstParameter() + ratio * (one.LastParameter() - one.FirstParameter()));
+    nearest.Perform(place);
+    if (!nearest.IsDone()) return false;
+    double least = RealLast();
+    for (int i = 1; i <= nearest.NbExt(); i++) least = std::min(least, nearest.SquareDistance(i));
+    if (least > limit * limit) return false;
+  }
+  return true;
+}
 
 bool HasNoLength(const TopoDS_Edge& iEdge) {
   const double leastLength = 100 * Precision::Confusion();

@@ -11,6 +11,8 @@
 // one edge in common.
 TopoDS_Shape CleanOutlines(const TopoDS_Shape& iShape);
 
+// Whether two edges with the same ends run within their tolerances of each other.
+bool RunTogether(const TopoDS_Edge& iOne, const TopoDS_Edge& iOther);
 // Of an edge that goes from one vertex to another, but is no longer than gaps are.
 bool HasNoLength(const TopoDS_Edge& iEdge);
 // Takes such edges out; their ends become one vertex.

@@ -67,14 +67,51 @@ double ClusterSewer::FindShortestEdge(const StripCluster& iCluster) const {
   return shortest;
 }
 
-// Where a strip passes narrow faces near a corner, edges may be left that have vanished. Their ends become one.
+// Two edges that run to one tip and back, between the same two faces: nothing but a hair of one of them is left there, on which
+// meshes go wrong.
+struct Hair {
+  TopoDS_Edge Edges[2];
+  TopoDS_Vertex Roots[2];  // maybe the same
+};
+static std::vector<Hair> FindHairs(const std::vector<TopoDS_Shape>& iFaces) {
+  TopTools_IndexedDataMapOfShapeListOfShape edges, faces;
+  TopExp::MapShapesAndUniqueAncestors(GatherShapes(iFaces), TopAbs_VERTEX, TopAbs_EDGE, edges);
+  std::vector<Hair> hairs;
+  for (int tip = 1; tip <= edges.Extent(); ++tip) {
+    if (edges(tip).Extent() != 2) continue;
+    Hair hair{{TopoDS::Edge(edges(tip).First()), TopoDS::Edge(edges(tip).Last())}, {}};
+    for (const int side : {0, 1}) {
+      TopoDS_Vertex ends[2];
+      TopExp::Vertices(hair.Edges[side], ends[0], ends[1]);
+      hair.Roots[side] = ends[ends[0].IsSame(edges.FindKey(tip)) ? 1 : 0];
+    }
+    const auto& [one, other] = hair.Roots;
+    if (one.IsNull() || other.IsNull() || one.IsSame(edges.FindKey(tip)) || other.IsSame(edges.FindKey(tip))) continue;
+    const double gap = BRep_Tool::Pnt(one).Distance(BRep_Tool::Pnt(other));
+    if (gap > BRep_Tool::Tolerance(one) + BRep_Tool::Tolerance(other) || !RunTogether(hair.Edges[0], hair.Edges[1])) continue;
+    if (faces.IsEmpty()) TopExp::MapShapesAndUniqueAncestors(GatherShapes(iFaces), TopAbs_EDGE, TopAbs_FACE, faces);
+    const TopTools_ListOfShape &beside = faces.FindFromKey(hair.Edges[0]), &besideOther = faces.FindFromKey(hair.Edges[1]);
+    if (beside.Extent() == 2 && besideOther.Contains(beside.First()) && besideOther.Contains(beside.Last()))
+      hairs.push_back(hair);
+  }
+  return hairs;
+}
+
+// Where a strip passes narrow faces near a corner, edges may be left that have vanished. Their ends become one. Hairs go, too.
 static void DropVanishedEdges(const TopoDS_Shape& iTarget, const FaceNet& iBefore, TrimSewResult& ioResult) {
   if (ioResult.Shape.IsNull()) return;
+  const std::vector<TopoDS_Shape> added = FindFacesOnlyIn(ioResult.Shape, iTarget);
+  const std::vector<Hair> hairs = FindHairs(added);
   std::vector<TopoDS_Edge> vanished;
-  for (const TopoDS_Edge& edge : EdgesIn(GatherShapes(FindFacesOnlyIn(ioResult.Shape, iTarget))))
+  for (const TopoDS_Edge& edge : EdgesIn(GatherShapes(added)))
     if (HasVanished(edge, iBefore)) vanished.push_back(edge);
-  if (vanished.empty()) return;
+  if (vanished.empty() && hairs.empty()) return;
   ShapeBuild_ReShape exchange;
+  for (const Hair& hair : hairs) {
+    for (const TopoDS_Edge& edge : hair.Edges) exchange.Remove(edge);
+    if (!hair.Roots[0].IsSame(hair.Roots[1]))
+      exchange.Replace(hair.Roots[1].Oriented(TopAbs_FORWARD), hair.Roots[0].Oriented(TopAbs_FORWARD));
+  }
   DrawTogether(vanished, exchange);
   ioResult.Shape = exchange.Apply(ioResult.Shape);
   ExchangeImages(exchange, ioResult.Images);

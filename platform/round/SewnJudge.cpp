@@ -2,6 +2,8 @@
 
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
+#include <BRepBndLib.hxx>
+#include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepTools_WireExplorer.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
@@ -14,9 +16,11 @@
 #include <cmath>
 
 #include "cut/SewnFaces.h"
+#include "engine/SkinMesher.h"
 #include "engine/ZorShapeParts.h"
 #include "judge/FileCheck.h"
 #include "judge/MeshCheck.h"
+#include "round/PlaceBoxes.h"
 #include "round/StripSpots.h"
 
 namespace {
@@ -102,18 +106,42 @@ std::vector<TopoDS_Shape> FindCornersOfLoops(const TopoDS_Shape& iFace) {  // th
   return corners;
 }
 
-// The face with those of its loops alone that have any of the corners, and the outer one: the others only cost time.
+// A square on the plane, far round the place.
+TopoDS_Wire MakeFrame(const gp_Pln& iPlane, const Bnd_Box& iPlace) {
+  const double reach = std::sqrt(iPlace.SquareExtent());
+  const gp_Vec x(iPlane.Position().XDirection()), y(iPlane.Position().YDirection());
+  const gp_Pnt middle((iPlace.CornerMin().XYZ() + iPlace.CornerMax().XYZ()) / 2);
+  const gp_Pnt centre = middle.Translated(gp_Vec(middle, iPlane.Location()) * gp_Vec(iPlane.Axis().Direction()) *
+                                          gp_Vec(iPlane.Axis().Direction()));
+  BRepBuilderAPI_MakePolygon frame;
+  for (const auto& [alongX, alongY] : {std::pair(-1, -1), {1, -1}, {1, 1}, {-1, 1}})
+    frame.Add(centre.Translated(reach * (alongX * x + alongY * y)));
+  frame.Close();
+  return frame;
+}
+
+// The face with those of its loops alone that have any of the corners, and the outer one, or a plain frame for that: the others
+// only cost time.
 TopoDS_Shape WithLoopsAt(const TopoDS_Shape& iFace, const std::vector<TopoDS_Shape>& iCorners) {
   const TopoDS_Face forward = TopoDS::Face(iFace.Oriented(TopAbs_FORWARD));
   const TopoDS_Wire outer = OuterWireOf(forward);
+  const BRepAdaptor_Surface surface(forward, false);
+  const bool isFlat = surface.GetType() == GeomAbs_Plane;
   TopoDS_Shape reduced = forward.EmptyCopied();
+  Bnd_Box place;
+  bool hasOuter = false;
   for (TopoDS_Iterator loop(forward); loop.More(); loop.Next()) {
     TopTools_IndexedMapOfShape own;
     TopExp::MapShapes(loop.Value(), TopAbs_VERTEX, own);
-    if (loop.Value().IsSame(outer) ||
-        std::ranges::any_of(iCorners, [&](const TopoDS_Shape& iCorner) { return own.Contains(iCorner); }))
-      BRep_Builder().Add(reduced, loop.Value());
+    const bool isOuter = loop.Value().IsSame(outer);
+    if ((isFlat || !isOuter) &&
+        std::ranges::none_of(iCorners, [&](const TopoDS_Shape& iCorner) { return own.Contains(iCorner); }))
+      continue;
+    BRep_Builder().Add(reduced, loop.Value());
+    BRepBndLib::Add(loop.Value(), place);
+    hasOuter = hasOuter || isOuter;
   }
+  if (!hasOuter) BRep_Builder().Add(reduced, MakeFrame(surface.Plane(), place));
   return reduced.Oriented(iFace.Orientation());
 }
 
@@ -169,6 +197,23 @@ std::vector<TopoDS_Shape> FindFolds(const std::vector<TopoDS_Shape>& iFaces) {
     if (edges(k).Extent() == 2 && wayOut(edges(k).First()) * wayOut(edges(k).Last()) < -1 + opposite)
       folds.push_back(edges.FindKey(k));
   return folds;
+}
+
+// Free surfaces that fill a corner may wind so much that they have no mesh.
+std::vector<TopoDS_Shape> FindWound(const std::vector<TopoDS_Shape>& iFaces, double iRadius) {
+  constexpr double sag = 0.04, least = 0.5;  // in radii; slivers do no harm
+  std::vector<TopoDS_Face> fills;
+  for (const TopoDS_Shape& shape : iFaces)
+    if (const TopoDS_Face& face = TopoDS::Face(shape); BRepAdaptor_Surface(face, false).GetType() == GeomAbs_BSplineSurface &&
+                                                       ExtentOf(BoxOf({face})) > std::pow(least * iRadius, 2))
+      fills.push_back(face);
+  if (fills.empty()) return {};
+  SkinMesher mesher(fills, {}, {.Sag = sag * iRadius, .Step = 1e30, .Angle = 1});
+  mesher.Run();
+  std::vector<TopoDS_Shape> wound;
+  for (std::size_t k = 0; k < fills.size(); ++k)
+    if (mesher.Faces[k].IsMissing) wound.push_back(fills[k]);
+  return wound;
 }
 
 }  // namespace
@@ -336,6 +381,7 @@ bool SewnJudge::IsSound(const TrimSewResult& iResult, const TopoDS_Shape& iTarge
     constexpr double nearest = 0.01;  // in radii
     return !CanBeMeshed(TopoDS::Face(iFace), largest, nearest * largest, isOld);
   };
-  const auto bare = std::ranges::find_if(added, hasNoMesh);
-  return bare == added.end() || blame({*bare});
+  if (const auto bare = std::ranges::find_if(added, hasNoMesh); bare != added.end()) return blame({*bare});
+  const std::vector<TopoDS_Shape> wound = FindWound(added, largest);
+  return wound.empty() || blame(wound);
 }
