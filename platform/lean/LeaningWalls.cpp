@@ -34,6 +34,9 @@ static LeaningAttempt LeanAndWait(const WallLeaner& iStart, const std::set<int>&
       most = gain;
       best = {result, waiting, leaner.FindLeftBeside()};
     }
+    // Another run takes as long again: not for the sake of little.
+    constexpr double little = 0.02;  // of what leans
+    if (leaner.GetAreaOf(covered) < little * AreaOfAll(result.Leaning)) return best;
     const std::size_t known = guarded.size();
     guarded.merge(covered);
     if (guarded.size() == known) return best;

@@ -96,6 +96,7 @@ std::set<int> WallLeaner::FindWaiting() const { return FindLargeLeft(_Waiting); 
 std::set<int> WallLeaner::FindLeftBeside() const { return FindLargeLeft(_Beside); }
 
 bool WallLeaner::LeanFirst(const std::set<int>& iWalls) {
+  _IsAllOrNone = true;
   return std::ranges::any_of(FindGroupsToLean(), [&](const Group& iGroup) {
     if (std::ranges::none_of(iGroup.Walls, [&](int iWall) { return iWalls.contains(iWall); })) return false;
     LeanTogether(std::span(&iGroup, 1));
@@ -312,6 +313,7 @@ void WallLeaner::LeanOneByOne(const std::vector<int>& iGroup) {
       if (const Group atRim{{wall}, _Walls.FindPivot({wall}, true), 0};
           _Sign > 0 && !_Walls[wall].Profile.IsPlane() && !StandingWalls::IsSameHeight(atRim.Pivot, alone.Pivot))
         LeanOnWedges(atRim);
+      if (_IsAllOrNone && !HaveLeaned({wall})) break;
     }
     if (std::ranges::none_of(iGroup, hasFollowed)) break;
     GoBackTo(before);

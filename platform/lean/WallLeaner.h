@@ -34,7 +34,7 @@ class WallLeaner {
   std::set<int> FindWaiting() const;
   // Large ones that still stand beside those that have leaned together first.
   std::set<int> FindLeftBeside() const;
-  // Whether any of these leans before all others.
+  // Whether any of these leans before all others, with all of its group.
   bool LeanFirst(const std::set<int>& iWalls);
 
  private:
@@ -153,6 +153,7 @@ class WallLeaner {
   bool _HasWideRims = false;     // beside the walls that were to lean last
   bool _LeavesCorners = false;   // see LeanLeavingCorners
   bool _MayWallsFollow = false;  // rounds among them, until they lean themselves
+  bool _IsAllOrNone = false;     // a group with a wall that can't lean is given up
   std::set<int> _FailedWedges;   // one of the walls that were tried together
   std::vector<std::set<int>> _FailedInLine;
   std::shared_ptr<FacesForLines> _FacesForLines = std::make_shared<FacesForLines>();  // of all copies

@@ -47,6 +47,7 @@ struct WedgeTries {
     bool HasFreeEnds = false;                                         // which tell nothing far beyond their faces
     bool AreOpen = false;                                             // some go on to the far end of their block
     NearCombination Made = {};
+    std::optional<JoinedPieces> Joined = std::nullopt;  // with what it goes on from, once that was asked for
   };
   std::vector<Try> Known;
 };
@@ -138,12 +139,12 @@ class WallsOnWedges {
       _HasFeatures = known->HasFeatures;
       _HasFreeEnds = known->HasFreeEnds;
       _AreOpen = known->AreOpen;
-      return Take(known->Made);
+      return Take(*known);
     }
     if (!MakeWedges(iEnding, iReach)) return {};
     const NearCombination made = Combine();
     _Tries.Known.push_back({iEnding, iReach, _Blocks, _NarrowFeatures, _HasFeatures, _HasFreeEnds, _AreOpen, made});
-    return Take(made);
+    return Take(_Tries.Known.back());
   }
   bool MakeWedges(WedgeEnding iEnding, double iReach) {
     _Wedges.Clear();
@@ -479,14 +480,15 @@ class WallsOnWedges {
     for (TopoDS_Shape& wedge : _Wedges) wedge = BRepBuilderAPI_Copy(wedge, true).Shape();
     return CombineNear(_Solid, _Wedges, _Way.IsAdding(), _Way.IsAdding() ? 0 : FindMostCrumbs());
   }
-  Resurfaced Take(const NearCombination& iMade) {
-    _HasComeOff = _HasComeOff || iMade.Shape.IsNull();
-    if (iMade.Shape.IsNull() || iMade.Shape.NbChildren() != _Solid.NbChildren()) return {};
+  Resurfaced Take(WedgeTries::Try& ioTry) {
+    const NearCombination& made = ioTry.Made;
+    _HasComeOff = _HasComeOff || made.Shape.IsNull();
+    if (made.Shape.IsNull() || made.Shape.NbChildren() != _Solid.NbChildren()) return {};
     // An odd number means that the skin touches itself.
-    const int opened = FindEulerNumber(iMade.Shape) - FindEulerNumber(_Solid);
+    const int opened = FindEulerNumber(made.Shape) - FindEulerNumber(_Solid);
     _HasOpened = _HasOpened || opened != 0;
     if (!_Way.IsAdding() && (_Way.MayOpenHoles ? opened % 2 : opened) != 0) return {};
-    return Trace(iMade);
+    return Trace(ioTry);
   }
 
   // The wall whose new surface a face lies on, from 1; else 0. Round ones may reach beyond their walls where what lies beside
@@ -700,18 +702,23 @@ class WallsOnWedges {
     return true;
   }
 
+  static bool HasAnyEdgeOf(const TopoDS_Face& iFace, const TopTools_MapOfShape& iEdges) {
+    return std::ranges::any_of(EdgesIn(iFace), [&](const TopoDS_Edge& iEdge) { return iEdges.Contains(iEdge); });
+  }
+
   // What has come beside the new walls goes on from their neighbours, with which it is joined; else it is a step.
-  Resurfaced Trace(const NearCombination& iMade) {
+  Resurfaced Trace(WedgeTries::Try& ioTry) {
+    const NearCombination& made = ioTry.Made;
     Resurfaced moved;
-    moved.Images = iMade.Images;
-    const TopTools_MapOfShape old = FindOldCells(iMade);
+    moved.Images = made.Images;
+    const TopTools_MapOfShape old = FindOldCells(made);
     TopTools_DataMapOfShapeInteger walls;  // new faces, by the numbers of those whose place they take
     TopTools_IndexedDataMapOfShapeListOfShape owners;
-    TopExp::MapShapesAndAncestors(iMade.Shape, TopAbs_EDGE, TopAbs_FACE, owners);
+    TopExp::MapShapesAndAncestors(made.Shape, TopAbs_EDGE, TopAbs_FACE, owners);
     TopTools_MapOfShape between;
     std::vector<TopoDS_Shape> beside;
     double leaning = 0;
-    for (TopExp_Explorer face(iMade.Shape, TopAbs_FACE); face.More(); face.Next()) {
+    for (TopExp_Explorer face(made.Shape, TopAbs_FACE); face.More(); face.Next()) {
       if (old.Contains(face.Current())) continue;
       if (const int wall = FindWall(TopoDS::Face(face.Current()))) {
         walls.Bind(face.Current(), wall);
@@ -720,7 +727,7 @@ class WallsOnWedges {
       }
       beside.push_back(face.Current());
     }
-    if (walls.IsEmpty() || HasLeftWall(iMade, walls) || FillsBore(walls, owners)) return {};
+    if (walls.IsEmpty() || HasLeftWall(made, walls) || FillsBore(walls, owners)) return {};
     const auto isFlat = [](const TopoDS_Shape& iFace) {
       return BRepAdaptor_Surface(TopoDS::Face(iFace), false).GetType() == GeomAbs_Plane;
     };
@@ -742,12 +749,37 @@ class WallsOnWedges {
       if (owners(k).Extent() == 2 && goesOn(owners.FindKey(k), owners(k).First(), owners(k).Last()))
         between.Add(owners.FindKey(k));
 
+    const bool areFlat = _Way.IsAdding() &&
+                         std::ranges::none_of(_Blocks, [](const auto& iBlock) { return iBlock.second.GetRulings().has_value(); });
+    // What goes on below narrow features is neither, nor what goes on smoothly from old faces where sides may slope. Elsewhere
+    // that holds for splines alone, as beside letters, as they can't be joined. Planes and rounds can: if they aren't, other ways
+    // to lean may leave whole faces.
+    TopTools_MapOfShape goingOn = FindBelowFeatures(beside, ImagesOf(_NarrowFeatures, made.Images), owners);
+    const auto isSpline = [](const TopoDS_Shape& iFace) {
+      return BRepAdaptor_Surface(TopoDS::Face(iFace), false).GetType() >= GeomAbs_BezierSurface;
+    };
+    for (const TopoDS_Shape& face : beside)
+      if (const TopoDS_Shape* const source = sources.Seek(face);
+          source && (_MaySlope || (isSpline(face) && (!_Way.IsAdding() || isSpline(*source)))))
+        goingOn.Add(face);
+    // What can't be joined is a step in any case: most wedges fail by that, and to join the rest takes long.
+    constexpr double farOff = 2;
+    double lost = 0;
+    for (const TopoDS_Shape& each : beside)
+      if (const TopoDS_Face& face = TopoDS::Face(each); !goingOn.Contains(face) && !HasAnyEdgeOf(face, between))
+        lost += (areFlat ? FindSteepShare(face, !HangsOverRound(face, owners, old)) : 1) * AreaOf(face);
+    if (lost > std::max(_MostSteps, WidestSteps) * leaning) {
+      Resurfaced failed;
+      failed.AreFarOff = lost > farOff * WidestSteps * leaning;
+      return failed;
+    }
+
     TopTools_DataMapOfShapeListOfShape joinedImages;
-    TopoDS_Shape whole = iMade.Shape;
+    TopoDS_Shape whole = made.Shape;
     if (!between.IsEmpty()) {
-      const JoinedPieces joined = JoinAcross(iMade.Shape, between);
-      whole = joined.Shape;
-      joinedImages = joined.Images;
+      if (!ioTry.Joined) ioTry.Joined = JoinAcross(made.Shape, between);
+      whole = ioTry.Joined->Shape;
+      joinedImages = ioTry.Joined->Images;
     }
     const auto imagesOf = [&](const TopoDS_Shape& iCell) {
       TopTools_ListOfShape images;
@@ -766,22 +798,9 @@ class WallsOnWedges {
       for (const TopoDS_Shape& image : imagesOf(face)) added.Add(image);
     added.Subtract(kept);
     // Those look down, which keeps them in a mould, as narrow ones under a rib hardly do.
-    const bool areFlat = _Way.IsAdding() &&
-                         std::ranges::none_of(_Blocks, [](const auto& iBlock) { return iBlock.second.GetRulings().has_value(); });
     const double mostLedges = areFlat ? 0.01 : 2.5e-3;
     constexpr double level = 0.999;  // what slopes down comes from a border of the wall that does
     double steps = 0, steep = 0, ledges = 0, idle = 0, bare = 0;
-    // What goes on below narrow features is neither, nor what goes on smoothly from old faces where sides may slope. Elsewhere
-    // that holds for splines alone, as beside letters, as they can't be joined. Planes and rounds can: if they aren't, other ways
-    // to lean may leave whole faces.
-    TopTools_MapOfShape goingOn = FindBelowFeatures(beside, ImagesOf(_NarrowFeatures, iMade.Images), owners);
-    const auto isSpline = [](const TopoDS_Shape& iFace) {
-      return BRepAdaptor_Surface(TopoDS::Face(iFace), false).GetType() >= GeomAbs_BezierSurface;
-    };
-    for (const TopoDS_Shape& face : beside)
-      if (const TopoDS_Shape* const source = sources.Seek(face);
-          source && (_MaySlope || (isSpline(face) && (!_Way.IsAdding() || isSpline(*source)))))
-        goingOn.Add(face);
     for (TopTools_MapOfShape::Iterator face(added); face.More(); face.Next())  // whatever they go on from
       if (IsLedge(TopoDS::Face(face.Value()))) bare += AreaOf(face.Value());
     added.Subtract(ImagesOf(goingOn, joinedImages));
@@ -798,7 +817,7 @@ class WallsOnWedges {
     }
     for (const TopoDS_Shape& face : beside)  // fins do as much harm
       if (IsBareBack(TopoDS::Face(face))) ledges += AreaOf(face);
-    constexpr double mostIdle = 1e-3, farOff = 2;  // the first of the skin
+    constexpr double mostIdle = 1e-3;  // of the skin
     if (idle > 0 && idle > mostIdle * AreaOf(whole)) return {};
     // Sides that lean by themselves do no harm, but others may come nearer to what lies beside the wall.
     const double most = _IsStraight && !_MaySlope ? std::min(_MostSteps, FewSteps) : _MostSteps;
