@@ -480,12 +480,39 @@ void TrimSewRun::PlaceEnds() {
       cut = edge;
       at = param;
     }
+    if (cut >= 0 && JoinsCutBeside(end, _Edges[cut], at)) continue;
     if (cut >= 0) {
       _Edges[cut].Cuts.emplace_back(at, end);
       Cover(end, _Edges[cut].Curve->Value(at));
     }
     _EndEdges.Bind(end, cut);
   }
+}
+
+// Where a border edge shorter than the tolerance has both its ends on one edge of the target, at the same place, nothing is left
+// of it: its ends become one. Else it would run out from there and back again.
+bool TrimSewRun::JoinsCutBeside(const TopoDS_Vertex& iEnd, const TargetEdge& iEdge, double iParam) {
+  const gp_Pnt place = iEdge.Curve->Value(iParam);
+  for (const auto& [param, vertex] : iEdge.Cuts) {
+    if (place.Distance(iEdge.Curve->Value(param)) > 0.1 * _Tolerance || PointOf(iEnd).Distance(PointOf(vertex)) > _Tolerance)
+      continue;
+    const auto isBetween = [&, &other = vertex](const Border& iBorder) {
+      const TopoDS_Vertex first = TopExp::FirstVertex(iBorder.Shape), last = TopExp::LastVertex(iBorder.Shape);
+      return (first.IsSame(iEnd) && last.IsSame(other)) || (first.IsSame(other) && last.IsSame(iEnd));
+    };
+    const auto border = std::ranges::find_if(_Borders, isBetween);
+    if (border == _Borders.end()) continue;
+    ReplaceInTool(border->Shape, {});
+    _Exchanged.Bind(border->Shape, {});
+    _Borders.erase(border);
+    Cover(vertex, PointOf(iEnd));
+    ReplaceInTool(iEnd, vertex);
+    TopTools_ListOfShape exchanged;
+    exchanged.Append(vertex);
+    _Exchanged.Bind(iEnd, exchanged);
+    return true;
+  }
+  return false;
 }
 
 void TrimSewRun::CutTargetEdges() {

@@ -127,6 +127,7 @@ class TrimSewRun {
   std::vector<double> FindCutsBeyond(const Border& iBorder, const Bnd_Box& iBox, const PartedCurve& iCurve);
   bool IsSmooth(const TargetEdge& iEdge, bool iIsEnd) const;
   void PlaceEnds();
+  bool JoinsCutBeside(const TopoDS_Vertex& iEnd, const TargetEdge& iEdge, double iParam);
   void CutTargetEdges();
 
   // Which face each border edge bounds in the result (TrimSewPlaces.cpp)

@@ -294,6 +294,20 @@ TEST(TrimAndSew, MeetsRoughEdges) {
   EXPECT_NEAR(VolumeOf(result.Shape), 980, 0.005 * 2 * 2);
 }
 
+// A tool that crosses an edge of the target by less than the tolerance has two corners there, which become one.
+TEST(TrimAndSew, ShortBordersAcrossAnEdgeVanish) {
+  constexpr double over = 0.7 * tolerance;
+  const TopoDS_Shape end = MakeSkin({{5, 0, 0}, {5, 10, 0}, {5, 10, 10}, {5, 0, 10}, {5, -over, 10}});
+  const TrimSewResult result = TrimAndSew(MakeBox({0, 0, 0}, {10, 10, 10}), end, tolerance);
+  EXPECT_EQ(result.Reason, "");
+  ASSERT_FALSE(result.Shape.IsNull());
+  EXPECT_TRUE(IsValid(result.Shape));
+  EXPECT_NEAR(VolumeOf(result.Shape), 500, over * 50);
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(result.Shape, TopAbs_EDGE, edges);
+  EXPECT_EQ(edges.Extent(), 12);
+}
+
 TEST(TrimAndSew, GivenVerticesMayMissTheSolid) {
   const TopoDS_Shape chamfer = MakeSkin({{8, 0.006, 10}, {10, 0.006, 8}, {10, 10, 8}, {8, 10, 10}});
   const TopoDS_Shape box = MakeBox({0, 0, 0}, {10, 10, 10});
