@@ -1,9 +1,12 @@
 #include "engine/TightCorners.h"
 
+#include <BRepAdaptor_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
+#include <BRepBuilderAPI_Copy.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <ElCLib.hxx>
 #include <Geom2d_Curve.hxx>
 #include <Geom_Curve.hxx>
 #include <Precision.hxx>
@@ -13,6 +16,7 @@
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopTools_ListOfShape.hxx>
 #include <TopoDS.hxx>
+#include <TopoDS_Edge.hxx>
 #include <algorithm>
 #include <numeric>
 #include <vector>
@@ -100,7 +104,94 @@ class CornerTightener {
   std::vector<Change> _Changes;
 };
 
+double FootOn(const BRepAdaptor_Curve& iCurve, const gp_Pnt& iPoint, double iNear) {
+  if (iCurve.GetType() == GeomAbs_Line) return ElCLib::Parameter(iCurve.Line(), iPoint);
+  return ElCLib::InPeriod(ElCLib::Parameter(iCurve.Circle(), iPoint), iNear - M_PI, iNear + M_PI);
+}
+
+// Lines and circles that end at a wide corner, not all the same way, and the one place where they all pass, if there is such.
+class CommonPlace {
+ public:
+  CommonPlace(const TopoDS_Vertex& iCorner, const TopTools_ListOfShape& iEdges) {
+    for (const TopoDS_Shape& shape : iEdges) {
+      const TopoDS_Edge edge = TopoDS::Edge(shape.Oriented(TopAbs_FORWARD));
+      if (BRep_Tool::Degenerated(edge) || !BRep_Tool::SameRange(edge) || BRep_Tool::IsClosed(edge)) return;
+      const BRepAdaptor_Curve curve(edge);
+      if (curve.GetType() > GeomAbs_Circle) return;
+      const bool isLast = TopExp::LastVertex(edge).IsSame(iCorner);
+      _Ends.push_back({edge, curve, isLast, isLast ? curve.LastParameter() : curve.FirstParameter()});
+    }
+    constexpr int rounds = 10;
+    constexpr double exact = 1e-10, across = 0.1;
+    const auto wayOf = [](const End& iEnd) { return iEnd.Curve.DN(iEnd.Parameter, 1); };
+    if (std::ranges::none_of(_Ends, [&](const End& iEnd) {
+          return wayOf(iEnd).Crossed(wayOf(_Ends[0])).Magnitude() >
+                 across * wayOf(iEnd).Magnitude() * wayOf(_Ends[0]).Magnitude();
+        }))
+      return;
+    _Point = BRep_Tool::Pnt(iCorner);
+    for (int round = 0; round < rounds && !_IsFound; ++round) {
+      _IsFound = true;
+      for (const End& end : _Ends) {
+        const gp_Pnt foot = end.Curve.Value(FootOn(end.Curve, _Point, end.Parameter));
+        _IsFound = _IsFound && foot.Distance(_Point) < exact;
+        _Point = foot;
+      }
+    }
+    // Wider gaps are no rounding errors, and without any a corner is as wide as someone wants it.
+    constexpr double least = 1e-6, most = 1e-4;
+    double gap = 0;
+    for (const End& end : _Ends) gap = std::max(gap, _Point.Distance(end.Curve.Value(end.Parameter)));
+    _IsFound = _IsFound && gap > least && gap < most && _Point.Distance(BRep_Tool::Pnt(iCorner)) < BRep_Tool::Tolerance(iCorner);
+  }
+  bool IsFound() const { return _IsFound; }
+
+  void MoveTo(const TopoDS_Vertex& ioCorner) const {
+    const BRep_Builder make;
+    double tolerance = Precision::Confusion();
+    for (const End& end : _Ends) {
+      double range[2] = {end.Curve.FirstParameter(), end.Curve.LastParameter()};
+      range[end.IsLast] = FootOn(end.Curve, _Point, end.Parameter);
+      make.Range(end.Edge, range[0], range[1]);
+      tolerance = std::max(tolerance, BRep_Tool::Tolerance(end.Edge));
+    }
+    const Handle(BRep_TVertex) vertex = Handle(BRep_TVertex)::DownCast(ioCorner.TShape());
+    vertex->Pnt(_Point);
+    vertex->Tolerance(tolerance);
+  }
+
+ private:
+  struct End {
+    TopoDS_Edge Edge;
+    BRepAdaptor_Curve Curve;
+    bool IsLast;
+    double Parameter;
+  };
+  std::vector<End> _Ends;
+  gp_Pnt _Point;
+  bool _IsFound = false;
+};
+
 }  // namespace
+
+TopoDS_Shape MeetInCorners(const TopoDS_Shape& iShape) {
+  const auto findEdges = [](const TopoDS_Shape& iOf) {
+    TopTools_IndexedDataMapOfShapeListOfShape edges;
+    TopExp::MapShapesAndUniqueAncestors(iOf, TopAbs_VERTEX, TopAbs_EDGE, edges);
+    return edges;
+  };
+  const TopTools_IndexedDataMapOfShapeListOfShape edges = findEdges(iShape);
+  std::vector<int> wide;
+  for (int k = 1; k <= edges.Extent(); ++k)
+    if (const TopoDS_Vertex& corner = TopoDS::Vertex(edges.FindKey(k));
+        BRep_Tool::Tolerance(corner) > Wide && CommonPlace(corner, edges(k)).IsFound())
+      wide.push_back(k);
+  if (wide.empty()) return iShape;
+  const TopoDS_Shape copy = BRepBuilderAPI_Copy(iShape, false, false).Shape();  // all in the same order
+  const TopTools_IndexedDataMapOfShapeListOfShape copied = findEdges(copy);
+  for (const int k : wide) CommonPlace(TopoDS::Vertex(copied.FindKey(k)), copied(k)).MoveTo(TopoDS::Vertex(copied.FindKey(k)));
+  return BRepCheck_Analyzer(copy).IsValid() ? copy : iShape;
+}
 
 void TightenCorners(const TopoDS_Shape& ioShape, const std::function<bool(const TopoDS_Vertex&)>& iIsKept) {
   CornerTightener(ioShape).Run(iIsKept);

@@ -14,6 +14,11 @@
 // corners, but for those that are kept, go to where their edges meet, with the tolerance that they need there.
 ZorPlatformAPI void TightenCorners(const TopoDS_Shape& ioShape, const std::function<bool(const TopoDS_Vertex&)>& iIsKept);
 
+// Where bores touch each other, many a file has a corner beside the place, and circles that end short of it. A cut through there
+// then leaves borders that cross beside the corner. Here lines and circles with a common point end in it. Other shapes stay as
+// they are.
+ZorPlatformAPI TopoDS_Shape MeetInCorners(const TopoDS_Shape& iShape);
+
 // Where borders pass close to corners the engine may make one of them all, and leave holes between the faces there. The edges of
 // such a corner end beside it, farther than any old one in its place is wide.
 ZorPlatformAPI bool HasMeltedCorners(const TopoDS_Shape& iShape, const std::vector<TopoDS_Shape>& iOld);

@@ -22,6 +22,7 @@
 #include "engine/CleanOutlines.h"
 #include "engine/PlainFaces.h"
 #include "engine/PreciseTraces.h"
+#include "engine/TightCorners.h"
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeImport.h"
 #include "engine/ZorShapeParts.h"
@@ -202,7 +203,7 @@ ZorBody* ZorCreateBodyFromShape(ZorGeoFactory* iFactory, const TopoDS_Shape& iSh
   ZorBody* body = nullptr;
   CallEngine("import of a shape", [&] {
     const TopoDS_Shape divided =
-        DivideClosed(DrawTracesPrecisely(CleanOutlines(CompleteCurvesOfShape(MoveToPlace(iShape))))).Shape;
+        DivideClosed(DrawTracesPrecisely(MeetInCorners(CleanOutlines(CompleteCurvesOfShape(MoveToPlace(iShape)))))).Shape;
     if (divided.IsNull()) ZorRaise(ZorErrors::TopOpInNonConnectedBody);
     ZorShapeImport import(iFactory);
     body = import.ImportBody(OrientSolids(MakeFacesPlain(divided)));

@@ -34,6 +34,35 @@ TEST(TightCorners, GoToWhereTheirEdgesMeet) {
   EXPECT_TRUE(BRepCheck_Analyzer(box).IsValid());
 }
 
+// As files have them where bores touch.
+TEST(TightCorners, TakeEdgesThatEndShortOfThem) {
+  constexpr double off = 2e-8, wide = 1.5e-5;
+  const TopoDS_Shape box = BRepPrimAPI_MakeBox(10, 20, 30).Shape();
+  EXPECT_TRUE(MeetInCorners(box).IsSame(box));
+  const TopoDS_Vertex corner = TopoDS::Vertex(TopExp_Explorer(box, TopAbs_VERTEX).Current());
+  const gp_Pnt place = BRep_Tool::Pnt(corner);
+  BRep_Builder().UpdateVertex(corner, place.Translated({off, -off, 0}), wide);
+  TopTools_IndexedDataMapOfShapeListOfShape edges;
+  TopExp::MapShapesAndUniqueAncestors(box, TopAbs_VERTEX, TopAbs_EDGE, edges);
+  const TopoDS_Edge shorter = TopoDS::Edge(edges.FindFromKey(corner).First().Oriented(TopAbs_FORWARD));
+  double range[2];
+  BRep_Tool::Range(shorter, range[0], range[1]);
+  const bool isLast = TopExp::LastVertex(shorter).IsSame(corner);
+  range[isLast] += (isLast ? -1 : 1) * (wide - 2 * off);
+  BRep_Builder().Range(shorter, range[0], range[1]);
+
+  const TopoDS_Shape mended = MeetInCorners(box);
+  EXPECT_TRUE(BRepCheck_Analyzer(mended).IsValid());
+  for (TopExp_Explorer each(mended, TopAbs_EDGE); each.More(); each.Next())
+    for (const TopoDS_Vertex& end :
+         {TopExp::FirstVertex(TopoDS::Edge(each.Current())), TopExp::LastVertex(TopoDS::Edge(each.Current()))}) {
+      EXPECT_LE(BRep_Tool::Tolerance(end), 1e-7);
+      double from = 0, to = 0;
+      const Handle(Geom_Curve) line = BRep_Tool::Curve(TopoDS::Edge(each.Current()), from, to);
+      EXPECT_LT(line->Value(BRep_Tool::Parameter(end, TopoDS::Edge(each.Current()))).Distance(BRep_Tool::Pnt(end)), 1e-10);
+    }
+}
+
 // An arc that touches a line, but for a little, crosses it beside the corner.
 TEST(TightCorners, StayWideWhereEdgesLeaveThemSideBySide) {
   constexpr double radius = 10, gap = 1e-6, wide = 0.01, turn = 0.5;
