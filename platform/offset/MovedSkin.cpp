@@ -122,6 +122,7 @@ MovedSkin::MovedSkin(const TopoDS_Shape& iSkin, const FaceMoves& iMoves)
   for (MovedEdge& edge : Edges) {
     edge.IsDead = edge.Sides[0].Face < 0;
     if (!edge.IsDead) Classify(edge);
+    edge.IsHeld = MayBeHeld(edge);
   }
   for (int face = 0; face < std::ssize(Faces); face++) {
     if (!Faces[face].IsTightInPart) continue;

@@ -69,6 +69,7 @@ struct MovedEdge {
   bool IsPole = false;         // without a curve in space
   bool IsSmooth = false;       // between tangent faces
   bool IsSteadied = false;     // where its faces all but touch each other it lies beside its guide, whatever they tell
+  bool IsHeld = false;         // a rough one that the new surface of one face passes, too: it stays on its guide
   bool IsElementary = true;    // a line or conic: the guide goes on by itself
   bool IsStraight = false;     // its guide runs between the moved ends
   bool IsGuided = false;       // its guide runs where it will lie, not where it was
@@ -252,6 +253,7 @@ class MovedSkin {
   bool KeepsRest() const { return _Moves.Growth || _Moves.Surface; }
   bool IsGrownAt(int iVertex) const;
   bool StaysOnFaces(const MovedEdge& iEdge) const;
+  bool MayBeHeld(const MovedEdge& iEdge) const;
   void FindKept();
   bool IsSameVertex(int iVertex) const;  // the old shape itself
   bool IsSameEdge(const MovedEdge& iEdge) const;

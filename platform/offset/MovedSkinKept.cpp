@@ -38,6 +38,17 @@ bool MovedSkin::StaysOnFaces(const MovedEdge& iEdge) const {
          });
 }
 
+// A free-form face that missed its neighbour as it came meets this in a ragged line beside their edge. A wall that leans about
+// its rim still passes that one.
+bool MovedSkin::MayBeHeld(const MovedEdge& iEdge) const {
+  constexpr double rough = 10;  // in the moves' tolerance
+  if (!_Moves.Surface || iEdge.IsDead || iEdge.IsPole || iEdge.IsGuided || iEdge.IsFree() || !iEdge.IsElementary) return false;
+  const MovedFace &first = Faces[iEdge.Sides[0].Face], &second = Faces[iEdge.Sides[1].Face];
+  return first.IsReplaced != second.IsReplaced && !(first.IsReplaced ? second : first).Sheet.IsElementary() &&
+         iEdge.Old.size() == 1 && BRep_Tool::Tolerance(TopoDS::Edge(iEdge.Old.front())) > rough * _Moves.Tolerance &&
+         IsNearlySmooth(iEdge) && StaysOnFaces(iEdge);
+}
+
 void MovedSkin::FindKept() {
   if (!KeepsRest()) return;
   const auto isKept = [&](int iVertex) {

@@ -123,6 +123,11 @@ MovedSkin::Station MovedSkin::FindStation(const MovedEdge& iEdge, double iParam,
       homes[i] = iEdge.Sides[i].At(ratio);
       station.Places[i] = iStart ? iStart->Places[i] : homes[i];
     }
+  if (iEdge.IsHeld) {
+    station.Point = on.Point;
+    for (const int i : {0, 1}) Faces[iEdge.Sides[i].Face].Sheet.FindFoot(on.Point, station.Places[i]);
+    return station;
+  }
   std::vector<StepWish> wishes;
   for (int round = 0; round < RoundsOfPlaces; round++) {
     wishes = {{tangent, tangent * (on.Point - station.Point), 1}};
@@ -330,14 +335,19 @@ void MovedSkin::Refine(int iVertex) {
     const MovedEdge* Edge;
     double Param;
   };
-  std::vector<Wall> walls;
+  std::vector<Wall> walls, held;
+  std::set<int> rough;  // faces beside these, which don't tell where the corner lies
   const auto liesWithin = [this](int iEdge) { return LiesWithinSurface(Edges[iEdge]) || LiesWithinPlane(Edges[iEdge]); };
   const bool isHeld = std::ssize(faces) - std::ranges::count_if(EdgesAt(iVertex), liesWithin) > 2;  // by other faces
+  const auto isElementary = [this](int iFace) { return Faces[iFace].Sheet.IsElementary(); };
   for (const int number : EdgesAt(iVertex))
     if (const MovedEdge& edge = Edges[number]; (edge.IsSmooth && !(isHeld && liesWithin(number))) || edge.IsFree())
       walls.push_back({&edge, edge.Ends[0] == iVertex ? edge.First : edge.Last});
+    else if (edge.IsHeld) {
+      held.push_back({&edge, edge.Ends[0] == iVertex ? edge.First : edge.Last});
+      rough.insert(edge.Sides[Faces[edge.Sides[0].Face].IsReplaced ? 1 : 0].Face);
+    }
   std::map<int, gp_XY> places = vertex.Places;
-  const auto isElementary = [this](int iFace) { return Faces[iFace].Sheet.IsElementary(); };
   const bool meetsExactly = _Moves.Surface && std::ranges::count_if(faces, isElementary) > 2;
   std::vector<StepWish> wishes;
   for (int round = 0; round < RoundsOfPlaces; round++) {
@@ -347,6 +357,14 @@ void MovedSkin::Refine(int iVertex) {
       wishes.push_back(WishOfFace(face, vertex.Now, places[face], vertex.Places[face]));
       if (meetsExactly && !isElementary(face)) wishes.back().Weight = FreeFormWeight;
       if (!Faces[face].IsVanishing) vertex.Miss = std::max(vertex.Miss, std::abs(wishes.back().Rest));
+      if (rough.contains(face)) wishes.pop_back();
+    }
+    for (Wall& line : held) {
+      line.Param = FindOnGuide(*line.Edge, vertex.Now, line.Param);
+      const GuidePoint on = OnGuide(*line.Edge, line.Param);
+      const MovedSide& side = line.Edge->Sides[rough.contains(line.Edge->Sides[0].Face) ? 1 : 0];
+      const gp_XYZ across = (Faces[side.Face].Sheet.Normal(places[side.Face]) ^ on.Tangent).Normalized();
+      wishes.push_back({across, across * (on.Point - vertex.Now), 1});
     }
     for (Wall& wall : walls) {
       wall.Param = FindOnGuide(*wall.Edge, vertex.Now, wall.Param);

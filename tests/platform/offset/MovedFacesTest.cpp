@@ -23,6 +23,7 @@
 #include <BRep_Tool.hxx>
 #include <GCE2d_MakeArcOfCircle.hxx>
 #include <GProp_GProps.hxx>
+#include <Geom2d_Line.hxx>
 #include <GeomConvert.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BSplineSurface.hxx>
@@ -305,6 +306,69 @@ TEST(MovedFaces, OtherSurfacesMayLeaveCorners) {
   ASSERT_FALSE(moved.Shape.IsNull()) << moved.Reason;
   EXPECT_TRUE(IsValid(moved.Shape));
   EXPECT_NEAR(VolumeOf(moved.Shape), 12500. / 9, 1e-3);
+}
+
+// The lower half of a wall waves about its plane. The upper one leans about their common rim and meets it there all the same, not
+// in a wavy line.
+TEST(MovedFaces, WallsLeanAboutRimsOfRoughFaces) {
+  constexpr double size = 10, rim = 5, wave = 0.005, lean = 0.05;
+  constexpr int waves = 8;
+  const TopoDS_Shape post = Fuse(MakeBox({0, 0, 0}, {size, size, rim}), MakeBox({0, 0, rim}, {size, size, size}));
+  TColgp_Array2OfPnt poles(1, waves + 2, 1, waves + 2);
+  TColStd_Array1OfReal knots(1, waves + 1);
+  TColStd_Array1OfInteger multiplicities(1, waves + 1);
+  multiplicities.Init(1);
+  multiplicities(1) = multiplicities(waves + 1) = 3;
+  for (int k = 0; k <= waves; k++) knots(k + 1) = size * k / waves;
+  const auto placeOf = [&](int iPole) {  // so that parameters are places
+    return iPole == 1 ? 0 : iPole == waves + 2 ? size : size * (iPole - 1.5) / waves;
+  };
+  for (int u = 1; u <= waves + 2; u++)
+    for (int v = 1; v <= waves + 2; v++) poles(u, v) = gp_Pnt(size + (u % 2 ? wave : -wave), placeOf(u), placeOf(v));
+  const Handle(Geom_Surface) lower = new Geom_BSplineSurface(poles, knots, knots, multiplicities, multiplicities, 2, 2);
+  const BRep_Builder make;
+  TopoDS_Face upper;
+  for (TopExp_Explorer each(post, TopAbs_FACE); each.More(); each.Next()) {
+    const TopoDS_Face& face = TopoDS::Face(each.Current());
+    const FacePoint inside = *FindPointInside(face);
+    if (inside.Outwards.X() < 0.5) continue;
+    if (inside.Point.Z() > rim) {
+      upper = face;
+      continue;
+    }
+    for (TopExp_Explorer border(face, TopAbs_EDGE); border.More(); border.Next()) {
+      const TopoDS_Edge& edge = TopoDS::Edge(border.Current());
+      double from = 0, to = 0;
+      const Handle(Geom_Curve) line = BRep_Tool::Curve(edge, from, to);
+      const gp_Pnt start = line->Value(0), next = line->Value(1);
+      const gp_Dir2d way(next.Y() - start.Y(), next.Z() - start.Z());
+      make.UpdateEdge(edge, new Geom2d_Line(gp_Pnt2d(start.Y(), start.Z()), way), lower, {}, 2 * wave);
+      make.Range(edge, lower, {}, from, to);
+      for (const TopoDS_Vertex& corner : {TopExp::FirstVertex(edge), TopExp::LastVertex(edge)})
+        make.UpdateVertex(corner, 2 * wave);
+    }
+    make.UpdateFace(face, lower, {}, 2 * wave);
+  }
+  ASSERT_TRUE(IsValid(post));
+  FaceMoves moves{[](const TopoDS_Face&) { return 0.; }};
+  moves.Surface = [&](const TopoDS_Face& iFace) {
+    return iFace.IsSame(upper) ? new Geom_Plane(gp_Pnt(size, 0, rim), gp_Dir(1, 0, lean)) : Handle(Geom_Surface)();
+  };
+  moves.Reach = lean * (size - rim);
+  const MovedFacesResult moved = MoveFaces(post, moves);
+  ASSERT_FALSE(moved.Shape.IsNull()) << moved.Reason;
+  EXPECT_TRUE(IsValid(moved.Shape));
+  double farthest = 0;  // from the levels of the old edges
+  for (TopExp_Explorer border(moved.Shape, TopAbs_EDGE); border.More(); border.Next()) {
+    const BRepAdaptor_Curve curve(TopoDS::Edge(border.Current()));
+    const double low = curve.FirstParameter(), length = curve.LastParameter() - low;
+    if (std::abs(curve.Value(low).Z() - curve.Value(low + length).Z()) > rim / 2) continue;  // upright
+    for (const double share : {0., 0.3, 0.55, 1.}) {
+      const double levels = curve.Value(low + share * length).Z() / rim;
+      farthest = std::max(farthest, std::abs(levels - std::round(levels)));
+    }
+  }
+  EXPECT_LT(farthest, 1e-6);
 }
 
 // The two halves of a lid lie at slightly different heights, as in files of little precision. Their corners close all the same.
