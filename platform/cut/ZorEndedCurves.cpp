@@ -1,7 +1,9 @@
 #include "cut/ZorEndedCurves.h"
 
+#include <BRepCheck_Analyzer.hxx>
 #include <BRep_CurveRepresentation.hxx>
 #include <BRep_GCurve.hxx>
+#include <BRep_ListOfCurveRepresentation.hxx>
 #include <BRep_TEdge.hxx>
 #include <Geom2dConvert.hxx>
 #include <Geom2d_BSplineCurve.hxx>
@@ -9,12 +11,17 @@
 #include <Geom2d_TrimmedCurve.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BSplineSurface.hxx>
+#include <NCollection_DataMap.hxx>
 #include <Precision.hxx>
+#include <TopTools_ShapeMapHasher.hxx>
 #include <algorithm>
 #include <cmath>
 #include <gp_Lin2d.hxx>
+#include <vector>
 
 #include "engine/ZorEngineAccess.h"
+#include "engine/ZorShapeParts.h"
+#include "judge/PlainBorders.h"
 
 namespace {
 
@@ -43,21 +50,45 @@ bool MayBeTakenForPeriodic(const gp_Lin2d& iLine, const Geom_Surface& iSurface, 
   return !isWhole && (iFrom < -slack || iTo > most - least + slack);
 }
 
-void EndCurve(BRep_GCurve& ioCurve) {
+// Whether it has changed.
+bool EndCurve(BRep_GCurve& ioCurve) {
   double from = 0, to = 0;
   ioCurve.Range(from, to);
   if (ioCurve.IsCurve3D()) {
-    if (const auto spline = Handle(Geom_BSplineCurve)::DownCast(ioCurve.Curve3D()); !spline.IsNull())
-      if (const Handle(Geom_BSplineCurve) ended = EndSpline(spline, from, to); !ended.IsNull()) ioCurve.Curve3D(ended);
-    return;
+    const auto spline = Handle(Geom_BSplineCurve)::DownCast(ioCurve.Curve3D());
+    const Handle(Geom_BSplineCurve) ended = spline.IsNull() ? spline : EndSpline(spline, from, to);
+    if (!ended.IsNull()) ioCurve.Curve3D(ended);
+    return !ended.IsNull();
   }
-  if (!ioCurve.IsCurveOnSurface() || ioCurve.IsCurveOnClosedSurface()) return;
+  if (!ioCurve.IsCurveOnSurface() || ioCurve.IsCurveOnClosedSurface()) return false;
   if (const auto spline = Handle(Geom2d_BSplineCurve)::DownCast(ioCurve.PCurve()); !spline.IsNull()) {
-    if (const Handle(Geom2d_BSplineCurve) ended = EndSpline(spline, from, to); !ended.IsNull()) ioCurve.PCurve(ended);
-  } else if (const auto line = Handle(Geom2d_Line)::DownCast(ioCurve.PCurve());
-             !line.IsNull() && ioCurve.Surface()->IsKind(STANDARD_TYPE(Geom_BSplineSurface)) &&
-             MayBeTakenForPeriodic(line->Lin2d(), *ioCurve.Surface(), from, to)) {
+    const Handle(Geom2d_BSplineCurve) ended = EndSpline(spline, from, to);
+    if (!ended.IsNull()) ioCurve.PCurve(ended);
+    return !ended.IsNull();
+  }
+  if (const auto line = Handle(Geom2d_Line)::DownCast(ioCurve.PCurve());
+      !line.IsNull() && ioCurve.Surface()->IsKind(STANDARD_TYPE(Geom_BSplineSurface)) &&
+      MayBeTakenForPeriodic(line->Lin2d(), *ioCurve.Surface(), from, to)) {
     ioCurve.PCurve(Geom2dConvert::CurveToBSplineCurve(new Geom2d_TrimmedCurve(line, from, to)));
+    return true;
+  }
+  return false;
+}
+
+struct EndedEdge {
+  Handle(BRep_TEdge) Cell;
+  BRep_ListOfCurveRepresentation Former;
+};
+
+// Where borders leave a corner side by side, the engine may find them crossing there once they have other splines.
+void BringBackCrossing(const TopoDS_Shape& iSolid,
+                       const NCollection_DataMap<TopoDS_Shape, EndedEdge, TopTools_ShapeMapHasher>& iEnded) {
+  for (const TopoDS_Face& face : FacesIn(iSolid)) {
+    const std::vector<TopoDS_Edge> edges = EdgesIn(face);
+    if (std::ranges::none_of(edges, [&](const TopoDS_Edge& iEdge) { return iEnded.IsBound(iEdge); })) continue;
+    if (HasPlainBorders(face) || BRepCheck_Analyzer(face).IsValid()) continue;
+    for (const TopoDS_Edge& edge : edges)
+      if (const EndedEdge* const ended = iEnded.Seek(edge)) ended->Cell->ChangeCurves() = ended->Former;
   }
 }
 
@@ -65,10 +96,16 @@ void EndCurve(BRep_GCurve& ioCurve) {
 
 void ZorEndCurvesWithEdges(ZorBody* ioSolid, const ZorBody* iOrigin) {
   CallEngine("ends of curves", [&] {
+    NCollection_DataMap<TopoDS_Shape, EndedEdge, TopTools_ShapeMapHasher> ended;
     for (const ZorEdge* const edge : ioSolid->GetCells<ZorEdge>()) {
       if (iOrigin->Contains(edge)) continue;
-      for (const Handle(BRep_CurveRepresentation) & curve : Handle(BRep_TEdge)::DownCast(ShapeOf(edge).TShape())->Curves())
-        if (const auto drawn = Handle(BRep_GCurve)::DownCast(curve); !drawn.IsNull()) EndCurve(*drawn);
+      EndedEdge before{Handle(BRep_TEdge)::DownCast(ShapeOf(edge).TShape()), {}};
+      for (const Handle(BRep_CurveRepresentation) & curve : before.Cell->Curves()) before.Former.Append(curve->Copy());
+      bool isAny = false;
+      for (const Handle(BRep_CurveRepresentation) & curve : before.Cell->Curves())
+        if (const auto drawn = Handle(BRep_GCurve)::DownCast(curve); !drawn.IsNull()) isAny = EndCurve(*drawn) || isAny;
+      if (isAny) ended.Bind(ShapeOf(edge), before);
     }
+    if (!ended.IsEmpty()) BringBackCrossing(ShapeOf(ioSolid), ended);
   });
 }
