@@ -101,13 +101,22 @@ bool HasVolumeOf(const TopoDS_Shape& iHealed, const TopoDS_Shape& iSolid) {
   return change <= most || change <= most + FindVolumeBesideEdges(iSolid);
 }
 
+// The way from place to place tells it in most cases, and to measure the edge takes long.
+bool IsShorterThan(const TopoDS_Edge& iEdge, double iLength) {
+  const BRepAdaptor_Curve curve(iEdge);
+  const double from = curve.FirstParameter(), to = curve.LastParameter();
+  const gp_Pnt middle = curve.Value((from + to) / 2);
+  return middle.Distance(curve.Value(from)) + middle.Distance(curve.Value(to)) < iLength &&
+         GCPnts_AbscissaPoint::Length(curve) < iLength;
+}
+
 // Whether one of its own corners covers the edge, with a gap beside it: meshes and files go wrong there.
 bool LiesWithinCorner(const TopoDS_Edge& iEdge) {
   if (BRep_Tool::Degenerated(iEdge)) return false;
   double widest = 0;
   for (TopoDS_Iterator end(iEdge); end.More(); end.Next())
     widest = std::max(widest, BRep_Tool::Tolerance(TopoDS::Vertex(end.Value())));
-  return widest > Precision::Confusion() && GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(iEdge)) < widest;
+  return widest > Precision::Confusion() && IsShorterThan(iEdge, widest);
 }
 
 }  // namespace
@@ -197,7 +206,7 @@ std::vector<TopoDS_Shape> FindGapsHiddenFromFile(const TopoDS_Shape& iFace, doub
     return touching;
   const auto isWide = [&](const TopoDS_Edge& iEdge) {
     const double width = BRep_Tool::Tolerance(iEdge);
-    return width > iWidth || (width > Precise && GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(iEdge)) < leastSlimness * width);
+    return width > iWidth || (width > Precise && IsShorterThan(iEdge, leastSlimness * width));
   };
   const std::vector<TopoDS_Shape> wide = findNewEdges(isWide);
   const bool isTurned = BRepAdaptor_Surface(TopoDS::Face(iFace), false).GetType() == GeomAbs_SurfaceOfRevolution;

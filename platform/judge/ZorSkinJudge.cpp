@@ -324,6 +324,11 @@ std::vector<ZorSkinFault> ZorSkinJudge::FindFaults(const ZorBody& iAfter, bool i
   return comparison.TakeFaults();
 }
 
+void ZorSkinJudge::TakeAsValid(const ZorBody& iAfter, const ZorBody& iFormer) const {
+  for (const ZorFace* const face : iAfter.GetCells<ZorFace>())
+    if (!iFormer.Contains(face)) _Before->Valid.Add(ShapeOf(face));
+}
+
 bool ZorSkinJudge::IsValidInFile(const ZorBody& iAfter) const {
   bool isValid = true;
   CallEngine("check of a result", [&] {
