@@ -92,6 +92,46 @@ bool IsFootInTheWay(const RoundingView& iView, const StripCluster& iCluster) {
   });
 }
 
+// Whether the strip would cover the place, on one of the faces that its ball touches, and has room there.
+static bool Covers(const SharpSolid& iSolid, const StripChain& iChain, const gp_Vec& iPlace) {
+  const double hair = 0.02 * iChain.Radius, reach = 2 * iChain.Radius;
+  StripSpot spot;
+  if (NearestSpot(SpotsNear(iChain.Way, iPlace, reach), iPlace, iChain.Radius, spot) >= reach) return false;
+  const BallPatch& patch = iChain.Way.Patches[spot.Patch];
+  const BallStation &from = patch.Stations[spot.Interval], &to = patch.Stations[spot.Interval + 1];
+  const auto isBetweenTrackAndEdge = [&](int iContact) {
+    const BallContact on = ContactAt(iChain.Way, spot, iContact);
+    const SurfacePoint contact = iSolid.Net().Evaluate(on.Face, on.Params);
+    const gp_Vec toPlace = iPlace - contact.Point;
+    const gp_Vec toEdge = from.Normal[iContact] * (from.Normal[0] * from.Normal[1]) - from.Normal[1 - iContact];
+    return std::abs(toPlace * contact.Normal) < hair && toPlace * toEdge > hair * toEdge.Magnitude();
+  };
+  const double length = patch.Length[spot.Interval + 1] - patch.Length[spot.Interval];
+  return (isBetweenTrackAndEdge(0) || isBetweenTrackAndEdge(1)) &&
+         iSolid.IsBallFree(CentreBetween(from, to, length, spot.Share), 0.99 * iChain.Radius);
+}
+
+bool EndsInPlaceOfLonger(const RoundingView& iView, const StripCluster& iCluster) {
+  if (iCluster.Chains.size() != 1) return false;
+  const SharpSolid& solid = iView.Solid;
+  const StripChain& chain = iView.Plan.Chains[iCluster.Chains[0]];
+  const auto endsBeside = [&](const StripEnd& iEnd, const StripChain& iOther) {
+    if (iEnd.Corners[0].IsNull() || iEnd.Corners[1].IsNull()) return false;
+    const gp_Vec corners[] = {gp_Vec(BRep_Tool::Pnt(iEnd.Corners[0]).XYZ()), gp_Vec(BRep_Tool::Pnt(iEnd.Corners[1]).XYZ())};
+    const auto isAtEdge = [&](const gp_Vec& iCorner) {  // over which the other one then turns
+      return std::ranges::any_of(iOther.Of.Edges,
+                                 [&](int iEdge) { return solid.Net().GapToLine(iEdge, iCorner) < 0.02 * chain.Radius; });
+    };
+    return std::ranges::any_of(corners, [&](const gp_Vec& iCorner) { return Covers(solid, iOther, iCorner); }) &&
+           std::ranges::none_of(corners, isAtEdge);
+  };
+  return std::ranges::any_of(iView.Plan.Chains, [&](const StripChain& iOther) {
+    return iOther.Of.Sign != chain.Of.Sign && !iOther.IsTaken && !iOther.Way.Patches.empty() && !iOther.Way.IsFlat &&
+           !iView.IsRefused(iOther.Of.Edges[0]) && solid.LengthOf(iOther.Of) > solid.LengthOf(chain.Of) &&
+           (endsBeside(chain.Cells.Ends[0], iOther) || endsBeside(chain.Cells.Ends[1], iOther));
+  });
+}
+
 std::optional<ChainEnd> FindStripToPart(const RoundingView& iView) {
   constexpr double leastLength = 8;  // in radii
   int longest = -1, middle = 0;

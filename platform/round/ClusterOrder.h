@@ -12,6 +12,9 @@ bool IsLedgeTaken(const SharpSolid& iSolid, const RoundingPlan& iPlan, const Str
 bool IsRimInTheWay(const SharpSolid& iSolid, const RoundingPlan& iPlan, const StripCluster& iCluster, const StripChain& iLater);
 // Whether a strip would take the foot of what a longer one passes: that would no longer get past it, and goes first.
 bool IsFootInTheWay(const RoundingView& iView, const StripCluster& iCluster);
+// Whether a strip ends beside the edge of a longer one of the other kind, on what that takes: it can end there as well later, but
+// the longer one wouldn't get on past its end.
+bool EndsInPlaceOfLonger(const RoundingView& iView, const StripCluster& iCluster);
 
 // Strips may all wait for each other: one turns round a corner on the strip that ends there, whose other end waits for the first.
 // The longest such strip, with the end that waits, can be made from the corner to its middle.

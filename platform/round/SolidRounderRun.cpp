@@ -254,6 +254,7 @@ bool SolidRounderRun::SewReady(MadeClusters& ioMade) {
                                [&](int iChain) { return IsRimInTheWay(_Solid, _Plan, iCluster, _Plan.Chains[iChain]); });
   });
   letWait([&](const StripCluster& iCluster) { return IsFootInTheWay(_View, iCluster); });
+  letWait([&](const StripCluster& iCluster) { return EndsInPlaceOfLonger(_View, iCluster); });
   letWait([&](const StripCluster& iCluster) { return StopsBeforeFlush(iCluster); });
   letWait([&](const StripCluster& iCluster) { return TakesMoreThanItBrings(iCluster); });
   letWait([&](const StripCluster& iCluster) { return IsHeldBack(iCluster); });

@@ -527,6 +527,25 @@ TEST_F(RoundedParts, WhatStaysSharpGetsAnotherLook) {
   }
 }
 
+// The feet of a tube end just beside an edge of the plate that is longer, but waits for the one in the plate's notch. Made before
+// its fillet they would leave the ball no place there: it gets up to the tube itself.
+TEST_F(RoundedParts, FeetThatEndBesideALongerEdge) {
+  const double radius = 2, gap = 1.2, outer = 4, inner = 2.8, height = 2;
+  const auto makeRod = [&](double iFrom, double iTo, double iRadius) {
+    return BRepPrimAPI_MakeCylinder(gp_Ax2({15, iFrom, 10 + height}, {0, 1, 0}), iRadius, iTo - iFrom).Shape();
+  };
+  const TopoDS_Shape plate = Cut(MakeBox({0, 0, 0}, {50, 30, 10}), MakeBox({-1, -1, -1}, {30, 10, 11}));
+  const TopoDS_Shape solid = Cut(Fuse(plate, makeRod(10 + gap, 19, outer)), makeRod(9, 31, inner));
+  ZorBody* const rounded = Round(ZorCreateBodyFromShape(Factory, solid), radius);
+  ASSERT_TRUE(rounded) << Error;
+  EXPECT_TRUE(IsValid(ZorGetShapeOfBody(rounded)));
+  const double halfWidth = std::sqrt(outer * outer - height * height);  // of the tube on the plate
+  for (const double side : {-1, 1}) {
+    const TopoDS_Vertex beside = BRepBuilderAPI_MakeVertex({15 + side * (halfWidth + 0.1 * radius), 10, 10});
+    EXPECT_GT(BRepExtrema_DistShapeShape(beside, ZorGetShapeOfBody(rounded)).Value(), 0.2 * radius);
+  }
+}
+
 // Two blocks that touch each other in one edge, alone and on a plate: what ends there stays sharp, the rest is round.
 TEST_F(RoundedParts, SolidsThatTouchInAnEdge) {
   const TopoDS_Shape blocks = Fuse(MakeBox({0, 0, 0}, {10, 10, 10}), MakeBox({10, 10, 0}, {20, 20, 10}));
