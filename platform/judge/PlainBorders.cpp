@@ -206,6 +206,19 @@ class PlainBorders {
       if (_Surface.Value(u, v).Distance(iPoint) > tolerance) return {};
       return gp_XY(u * _Scales[0], v * _Scales[1]);
     };
+    // A spline may turn back in its last micrometre, across its neighbour.
+    const auto turnsAtEnd = [&](double iEnd, double iOther) {
+      constexpr double near = 1e-6, far = 1e-3, straight = 0.9;  // as shares, as a cosine
+      std::optional<gp_XY> places[3];
+      for (int k = 0; k < 3; ++k) {
+        const double param = iEnd + (k == 0 ? 0 : k == 1 ? near : far) * (iOther - iEnd);
+        places[k] = findPlace(param, curve.Value(param));
+        if (!places[k]) return true;
+      }
+      const gp_XY start = *places[1] - *places[0], rest = *places[2] - *places[0];
+      return !(start * rest > straight * start.Modulus() * rest.Modulus());
+    };
+    if (curve.GetType() >= GeomAbs_BezierCurve && (turnsAtEnd(first, last) || turnsAtEnd(last, first))) return false;
     const int count = curve.GetType() == GeomAbs_Line && _Surface.GetType() <= GeomAbs_Cylinder ? 1 : steps;
     for (int k = 0; k <= count; ++k) {
       const double param = first + (last - first) * k / count;

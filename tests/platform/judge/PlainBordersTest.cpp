@@ -97,6 +97,30 @@ TEST(PlainBorders, MayTouchInATip) {
   }
 }
 
+// One that turns back just before its corner crosses the next one there, beside the corner.
+TEST(PlainBorders, SeeEndsThatTurnBack) {
+  const gp_Pnt corners[] = {{0, 0, 0}, {10, 0, 0}, {10, 10, 0}};
+  for (const double beyond : {-5e-4, 2e-4}) {
+    TColgp_Array1OfPnt poles(0, 3);
+    TColStd_Array1OfReal knots(0, 3);
+    TColStd_Array1OfInteger multiplicities(0, 3);
+    multiplicities.Init(1);
+    multiplicities(0) = multiplicities(3) = 2;
+    for (int k = 0; k <= 3; ++k) knots(k) = k == 2 ? 2.9998 : k;
+    poles(0) = corners[2];
+    poles(1) = gp_Pnt(6, 6, 0);
+    poles(2) = gp_Pnt(1e-3, -beyond, 0);
+    poles(3) = corners[0];
+    const Handle(Geom_Curve) back = new Geom_BSplineCurve(poles, knots, multiplicities, 1);
+    const TopoDS_Face face = FaceWithin(BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(corners[0], corners[1]).Edge(),
+                                                                BRepBuilderAPI_MakeEdge(corners[1], corners[2]).Edge(),
+                                                                BRepBuilderAPI_MakeEdge(back, corners[2], corners[0]).Edge())
+                                            .Wire());
+    EXPECT_EQ(HasPlainBorders(face), beyond < 0);
+    EXPECT_EQ(BRepCheck_Analyzer(face).IsValid(), beyond < 0);
+  }
+}
+
 TEST(PlainBorders, TellFacesOnOtherSurfaces) {
   const Handle(Geom_Surface) ball = new Geom_SphericalSurface(gp_Ax3(), 5), ring = new Geom_ToroidalSurface(gp_Ax3(), 5, 1);
   for (const Handle(Geom_Surface) & surface : {ball, ring})
