@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "round/HoledValleys.h"
+#include "round/MissedRoom.h"
 #include "round/RoundingResult.h"
 #include "round/SolidRounderRun.h"
 
@@ -18,35 +19,12 @@ static std::unique_ptr<SolidRounderRun> RunPastHoles(const TopoDS_Shape& iSolid,
   return gain > iTask.SmallestRadius() ? std::move(run) : nullptr;
 }
 
-// Which order does better where edges of both kinds meet isn't known beforehand: what the usual one leaves sharp is worth a look
-// at the others.
-RoundedSolid RoundEdges(const TopoDS_Shape& iSolid, const std::vector<EdgeToRound>& iEdges, bool iIsGainWanted,
-                        const SkinCheck& iFindFaults) {
-  const bool hasVarying = std::ranges::any_of(iEdges, [](const EdgeToRound& iEdge) { return iEdge.Varying != nullptr; });
-  RoundingTask task{iEdges, hasVarying, iIsGainWanted};
-  auto run = std::make_unique<SolidRounderRun>(iSolid, task);
-  const auto resultOf = [](const SolidRounderRun& iRun) { return MakeResult(iRun.GetView()); };
-  run->Run();
-  if (!iIsGainWanted) return resultOf(*run);
-  constexpr std::size_t fewEdges = 48;  // of more, hardly any are won, and each order takes as long as the first one
-  const std::vector<RoundingOrder> others =
-      iEdges.size() <= fewEdges ? run->GetNotes().FindOtherOrders() : std::vector<RoundingOrder>();
-  RoundingRest left = others.empty() ? RoundingRest() : FindRest(run->GetView());
-  for (const RoundingOrder order : others) {
-    if (left.Length == 0) break;
-    task.Order = order;
-    auto other = std::make_unique<SolidRounderRun>(iSolid, task);
-    other->Run();
-    const RoundingRest otherLeft = FindRest(other->GetView());
-    // Fewer edges may leave a little more between them, of stops for one.
-    const double alike = order == RoundingOrder::Coarse ? 0.9 : 0.999;  // its kinks must be worth it
-    const double most = otherLeft.Edges < left.Edges ? 1.1 : otherLeft.Edges == left.Edges ? alike : 0;
-    if (otherLeft.Length >= most * left.Length) continue;
-    run = std::move(other);
-    left = otherLeft;
-  }
-  task.Order = RoundingOrder::Usual;
-  std::unique_ptr<SolidRounderRun> usual = hasVarying ? nullptr : RunPastHoles(iSolid, task, *run);
+// Strips that spoil the skin are taken back, and what is left of edges beyond obstacles gets strips of its own.
+static RoundedSolid Finish(const TopoDS_Shape& iSolid, const RoundingTask& iTask, std::unique_ptr<SolidRounderRun> iRun,
+                           const SkinCheck& iFindFaults) {
+  std::unique_ptr<SolidRounderRun> run = std::move(iRun);
+  const auto resultOf = [](const SolidRounderRun& iOf) { return MakeResult(iOf.GetView()); };
+  std::unique_ptr<SolidRounderRun> usual = iTask.HasVarying ? nullptr : RunPastHoles(iSolid, iTask, *run);
   if (usual) std::swap(run, usual);
   const auto isSoundRun = [&] {
     return !iFindFaults || run->GetView().Progress.Shape.IsSame(iSolid) || run->TakeBackFaults(iFindFaults);
@@ -63,5 +41,67 @@ RoundedSolid RoundEdges(const TopoDS_Shape& iSolid, const std::vector<EdgeToRoun
   RoundedSolid result = resultOf(*run);
   result.IsSound = former.IsSound;
   result.Former = std::make_shared<const RoundedSolid>(std::move(former));
+  return result;
+}
+
+// Which order does better where edges of both kinds meet isn't known beforehand: what the usual one leaves sharp is worth a look
+// at the others. Here few edges are compared by what is left before they are finished.
+static std::unique_ptr<SolidRounderRun> RunInBestOrder(const TopoDS_Shape& iSolid, RoundingTask iTask,
+                                                       std::unique_ptr<SolidRounderRun> iUsual) {
+  std::unique_ptr<SolidRounderRun> run = std::move(iUsual);
+  const std::vector<RoundingOrder> others = run->GetNotes().FindOtherOrders();
+  RoundingRest left = others.empty() ? RoundingRest() : FindRest(run->GetView());
+  for (const RoundingOrder order : others) {
+    if (left.Length == 0) break;
+    iTask.Order = order;
+    auto other = std::make_unique<SolidRounderRun>(iSolid, iTask);
+    other->Run();
+    const RoundingRest otherLeft = FindRest(other->GetView());
+    // Fewer edges may leave a little more between them, of stops for one.
+    const double alike = order == RoundingOrder::Coarse ? 0.9 : 0.999;  // its kinks must be worth it
+    const double most = otherLeft.Edges < left.Edges ? 1.1 : otherLeft.Edges == left.Edges ? alike : 0;
+    if (otherLeft.Length >= most * left.Length) continue;
+    run = std::move(other);
+    left = otherLeft;
+  }
+  return run;
+}
+
+// Of many edges each order leaves more sharp at some places, and less at others. That shows when they are finished, and takes as
+// long as the usual one: it must have missed much.
+static void FinishInOtherOrders(const TopoDS_Shape& iSolid, RoundingTask iTask, const std::vector<RoundingOrder>& iOthers,
+                                const SkinCheck& iFindFaults, RoundedSolid& ioResult) {
+  constexpr double much = 0.045, worthIt = 0.005;  // shares of the length on which the ball has room
+  if (iOthers.empty()) return;
+  const MissedRoom room(iSolid, iTask);
+  double missed = room.FindShare(ioResult);
+  for (const RoundingOrder order : iOthers) {
+    if (missed < much) return;
+    iTask.Order = order;
+    auto run = std::make_unique<SolidRounderRun>(iSolid, iTask);
+    run->Run();
+    RoundedSolid other = Finish(iSolid, iTask, std::move(run), iFindFaults);
+    const double missedByOther = room.FindShare(other);
+    if (missedByOther > missed - worthIt || other.IsSound < ioResult.IsSound) continue;
+    ioResult = std::move(other);
+    missed = missedByOther;
+  }
+}
+
+RoundedSolid RoundEdges(const TopoDS_Shape& iSolid, const std::vector<EdgeToRound>& iEdges, bool iIsGainWanted,
+                        const SkinCheck& iFindFaults) {
+  constexpr std::size_t fewEdges = 48, mostEdges = 600;  // more take too long to try again
+  const bool hasVarying = std::ranges::any_of(iEdges, [](const EdgeToRound& iEdge) { return iEdge.Varying != nullptr; });
+  const RoundingTask task{iEdges, hasVarying, iIsGainWanted};
+  auto run = std::make_unique<SolidRounderRun>(iSolid, task);
+  run->Run();
+  if (!iIsGainWanted) return MakeResult(run->GetView());
+  if (iEdges.size() <= fewEdges) return Finish(iSolid, task, RunInBestOrder(iSolid, task, std::move(run)), iFindFaults);
+  std::vector<RoundingOrder> others = run->GetNotes().FindOtherOrders();
+  std::erase_if(others, [&](RoundingOrder iOrder) {
+    return hasVarying || iEdges.size() > mostEdges || iOrder > RoundingOrder::ConcaveLast;
+  });
+  RoundedSolid result = Finish(iSolid, task, std::move(run), iFindFaults);
+  FinishInOtherOrders(iSolid, task, others, iFindFaults, result);
   return result;
 }

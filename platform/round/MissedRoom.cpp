@@ -1,0 +1,54 @@
+#include "round/MissedRoom.h"
+
+#include <BRepAdaptor_Curve.hxx>
+#include <algorithm>
+#include <cmath>
+
+#include "round/BallRoller.h"
+#include "round/SharpSolid.h"
+
+MissedRoom::MissedRoom(const TopoDS_Shape& iSolid, const RoundingTask& iTask) {
+  constexpr double step = 0.7;         // in radii
+  constexpr double leastAngle = 0.17;  // less is hardly seen
+  constexpr int fewest = 4;
+  SharpSolid solid;
+  solid.Read(iSolid, 1e-3 * iTask.SmallestRadius());
+  for (const EdgeToRound& asked : iTask.Asked) {
+    const int edge = solid.Net().FindEdge(asked.Edge);
+    if (edge < 0 || !solid.IsSharp(edge) || solid.Net().KindOf(edge) == 0) continue;
+    const int border = solid.Net().BordersOf(edge)[0];
+    const BallRoller roller(solid.Net(), asked.Radius, -solid.Net().KindOf(edge));
+    const BRepAdaptor_Curve curve(asked.Edge);
+    const int count = std::max(fewest, int(std::ceil(solid.LengthOf(edge) / (step * asked.Radius))));
+    for (int k = 0; k < count; ++k) {
+      const double ratio = (k + 0.5) / count;
+      if (std::abs(solid.Net().AngleAt(border, ratio)) < leastAngle) continue;
+      const BallStation ball = roller.StartAtEdge(border, ratio);
+      if (!ball.IsGood() || !solid.IsBallFree(ball.Centre, 0.99 * asked.Radius)) continue;
+      const gp_Pnt at = curve.Value(std::lerp(curve.FirstParameter(), curve.LastParameter(), ratio));
+      _Places.push_back({gp_Vec(at.XYZ()), solid.LengthOf(edge) / count, asked.Radius});
+      _Length += _Places.back().Length;
+    }
+  }
+}
+
+double MissedRoom::FindShare(const RoundedSolid& iRounded) const {
+  constexpr double beside = 0.05;  // in radii
+  if (_Places.empty()) return 0;
+  SharpSolid solid;
+  solid.Read(iRounded.Shape, 1e-3 * _Places[0].Radius);
+  std::vector<std::pair<Bnd_Box, int>> sharp;
+  for (int edge = 0; edge < solid.Net().GetEdgeCount(); ++edge)
+    if (solid.IsSharp(edge)) sharp.emplace_back(solid.Net().GetBoxOfEdge(edge), edge);
+  double missed = 0;
+  for (const Place& place : _Places) {
+    Bnd_Box near;
+    near.Set(gp_Pnt(place.Point.XYZ()));
+    near.Enlarge(beside * place.Radius);
+    if (std::ranges::any_of(sharp, [&](const auto& iSharp) {
+          return !near.IsOut(iSharp.first) && solid.Net().GapToLine(iSharp.second, place.Point) < beside * place.Radius;
+        }))
+      missed += place.Length;
+  }
+  return missed / _Length;
+}

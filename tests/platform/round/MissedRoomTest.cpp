@@ -1,0 +1,30 @@
+#include "round/MissedRoom.h"
+
+#include <gtest/gtest.h>
+#include <BRepAdaptor_Curve.hxx>
+#include <TopExp.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
+#include <TopoDS.hxx>
+#include <cmath>
+
+#include "support/Solids.h"
+
+// The ball has no room on the low step along one edge. On the others, which are equally long, all is missed that stays sharp.
+TEST(MissedRoom, CountsWhereTheBallFits) {
+  const double size = 100, radius = 2;
+  const TopoDS_Shape block = Cut(MakeBox({0, 0, 0}, {size, size, size}), MakeBox({-1, -1, size - 1}, {size + 1, 1, size + 1}));
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(block, TopAbs_EDGE, edges);
+  std::vector<EdgeToRound> all, upright;
+  for (int i = 1; i <= edges.Extent(); ++i) {
+    const TopoDS_Edge& edge = TopoDS::Edge(edges(i));
+    all.push_back({edge, radius});
+    const BRepAdaptor_Curve line(edge);
+    const double height = std::abs(line.Value(line.LastParameter()).Z() - line.Value(line.FirstParameter()).Z());
+    if (height > size / 2) upright.push_back({edge, radius});
+  }
+  ASSERT_EQ(upright.size(), 4u);
+  const MissedRoom room(block, {all, false, true});
+  EXPECT_EQ(room.FindShare({block, {}, {}}), 1);
+  EXPECT_NEAR(room.FindShare(RoundEdges(block, upright)), 7. / 11, 0.03);
+}
