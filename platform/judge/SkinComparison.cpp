@@ -66,9 +66,9 @@ void SkinComparison::JudgeSolid(const Shells& iShells) {
       constexpr const char* what = "the skin runs through itself";
       Blame(what, place, _Unit);
       if (!iShells.BlamesMet) continue;
-      // What it has run through lies behind the place now, or just there.
+      // What it has run through lies behind the place now, no farther than both have moved, or just there.
       const auto blame = [&](ZorFace* iMet) { Blame(what, {place.Point, place.Out, iMet, 0}, _Unit); };
-      if (ZorFace* const met = _New.FindNext(place.Point, -side * place.Out, 2 * _Sag).Face) blame(met);
+      if (const auto met = _New.FindNext(place.Point, -side * place.Out, 2 * _Sag); met.Distance < 2 * _Unit) blame(met.Face);
       _New.VisitNear(place.Point, 2 * _Sag, [&](ZorFace* iMet, double) { blame(iMet); });
     }
 }
