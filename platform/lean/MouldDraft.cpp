@@ -31,7 +31,7 @@ static double AreaOfLeaning(const MouldDraft& iDraft) {
   return area;
 }
 
-// Faces that are wrong may have this share of what leans with them: for so little no whole wall stays.
+// Faces that are wrong may have this share of the skin: for so little no whole wall stays.
 constexpr double MostSlivers = 1e-4;
 
 // Goes on from walls that lean as far as they can by themselves.
@@ -245,7 +245,7 @@ static MouldDraft DraftFilled(const TopoDS_Shape& iSolid, const MouldDraftReques
       MouldSkin(iSolid, iRequest).FindWrongArea(draft.Shape, WithFaces(iSolid, draft.Rounds), [&](const TopoDS_Shape& iFace) {
         return ofWalls.Contains(iFace);
       });
-  return wrong <= MostSlivers * AreaOfLeaning(draft) ? draft : MouldDraft();
+  return wrong <= MostSlivers * AreaOf(draft.Shape) ? draft : MouldDraft();
 }
 
 // Flat walls that still stand lean where something sticks out of them.

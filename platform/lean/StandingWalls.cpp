@@ -209,6 +209,15 @@ bool StandingWalls::IsLeftBehind(const TopoDS_Shape& iFace, const TopoDS_Edge& i
   return farthest < -Inexact;
 }
 
+bool StandingWalls::IsMouth(const TopoDS_Edge& iEdge, const TopoDS_Shape& iWall) {
+  constexpr double least = 0.05;  // of the chord, from which an edge is bent
+  const auto border = BorderAt(iEdge, TopoDS::Face(iWall), 0.5);
+  if (!border) return false;
+  const std::vector<gp_Pnt> points = PointsOn(iEdge);
+  const gp_Vec toChord(border->Point, gp_Pnt((points.front().XYZ() + points.back().XYZ()) / 2));
+  return toChord * border->Inward < -least * points.front().Distance(points.back()) - Inexact;
+}
+
 std::vector<TopoDS_Shape> StandingWalls::FindWideRims(const Wall& iWall) const {
   constexpr double least = 0.05;
   const TopoDS_Face& face = TopoDS::Face(iWall.Face);

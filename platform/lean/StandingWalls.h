@@ -67,6 +67,8 @@ class StandingWalls {
   static bool IsBefore(const TopoDS_Shape& iFace, const Wall& iWall, double iMore);
   // A round at the far end of a wall that curves away from its new place before it can meet that.
   bool IsLeftBehind(const TopoDS_Shape& iFace, const TopoDS_Edge& iEdge, const Wall& iWall, double iPivot) const;
+  // Whether a wall ends there round a hole, or a part of one.
+  static bool IsMouth(const TopoDS_Edge& iEdge, const TopoDS_Shape& iWall);
   // Faces round holes that widen towards the wall, such as countersinks. With a wall that comes forward they would become wider
   // still, up to the next hole. It may cover them instead: the hole goes on as it is below.
   std::vector<TopoDS_Shape> FindWideRims(const Wall& iWall) const;

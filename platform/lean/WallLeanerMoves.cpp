@@ -89,13 +89,18 @@ bool WallLeaner::Lean(std::span<const Group> iGroups, bool iCoversRims, bool iIs
       }
       for (std::size_t k = first; k < surfaces.size(); ++k)
         VisitEdges(TopoDS_Shape(surfaces[k].Face), [&](const TopoDS_Edge& iEdge) {
-          for (const TopoDS_Shape& next : _Walls.GetMaps().OfEdge.FindFromKey(iEdge))
-            if (!known.Contains(next) && !_Kept.Contains(next) &&
-                ((_Walls.IsPassed(next, profile, group.Pivot) && StandingWalls::IsBefore(next, _Walls[wall], reach)) ||
-                 (k == first && _Walls.IsLeftBehind(next, iEdge, _Walls[wall], group.Pivot)))) {
-              known.Add(next);
-              surfaces.push_back({next, surface});
+          for (const TopoDS_Shape& next : _Walls.GetMaps().OfEdge.FindFromKey(iEdge)) {
+            if (known.Contains(next) || _Kept.Contains(next)) continue;
+            if (!(_Walls.IsPassed(next, profile, group.Pivot) && StandingWalls::IsBefore(next, _Walls[wall], reach))) {
+              if (k != first || !_Walls.IsLeftBehind(next, iEdge, _Walls[wall], group.Pivot)) continue;
+              if (_Sign > 0 && !iCoversRims && StandingWalls::IsMouth(iEdge, face)) {
+                _HasWideRims = true;  // the round follows, if it can
+                continue;
+              }
             }
+            known.Add(next);
+            surfaces.push_back({next, surface});
+          }
         });
     }
   if (reach < Near || (_Sign < 0 && PassHollows(iGroups, surfaces, reach))) return false;

@@ -889,6 +889,25 @@ TEST_F(AutoDraft, RoundCornersAndBoresStayOpen) {
     EXPECT_GT(BRepExtrema_DistShapeShape(BRepBuilderAPI_MakeVertex(free), result).Value(), 0.1) << free.X() << " " << free.Z();
 }
 
+// The rounded mouth of a bore follows the wall. It isn't covered, however deep it is.
+TEST_F(AutoDraft, RoundedMouthsStayOpen) {
+  constexpr double radius = 3, round = 2, front = 10;
+  const TopoDS_Shape bored =
+      Cut(MakeBox({-20, 0, -10}, {20, front, 10}), BRepPrimAPI_MakeCylinder(gp_Ax2({0, 2, 0}, gp::DY()), radius, front));
+  BRepFilletAPI_MakeFillet rounding(bored);
+  for (TopExp_Explorer edge(bored, TopAbs_EDGE); edge.More(); edge.Next())
+    if (const BRepAdaptor_Curve curve(TopoDS::Edge(edge.Current())); curve.GetType() == GeomAbs_Circle &&
+                                                                     curve.Circle().Location().Y() > front - 1e-6 &&
+                                                                     rounding.Contour(TopoDS::Edge(edge.Current())) == 0)
+      rounding.Add(round, TopoDS::Edge(edge.Current()));
+  const TopoDS_Shape part = rounding.Shape();
+  const auto draft = Create(part, 1, Draft::Add);
+  draft->SetPartingBody(MakePlane(0));
+  ASSERT_EQ(ErrorOf([&] { EXPECT_GT(Measure(*draft, part), 80); }), "");
+  const TopoDS_Shape mouth = BRepBuilderAPI_MakeVertex({0, front, radius + round / 2});
+  EXPECT_GT(BRepExtrema_DistShapeShape(mouth, ZorGetShapeOfBody(draft->GetResult())).Value(), 0.1);
+}
+
 // The corners get wider than they were where the balls over them ask for it, but not below the parting.
 TEST_F(AutoDraft, RoundedBoxesStayBelowTheParting) {
   const TopoDS_Shape box = MakeBox({0, 0, 0}, {40, 30, 20}), below = MakeBox({-1, -1, -1}, {41, 31, 10});
