@@ -146,8 +146,10 @@ void Tool::ConfigureDressmaker(ZorAutoBaseDressmaker* ioDressmaker) {
   ioDressmaker->SetFacesToKeep(faces);
   auto strategist = std::make_unique<ZorAutoFilletDressmakerStrategist>(Oracle());
   strategist->SetUntouchedFaces(GetUntouchedFaces());
-  strategist->SetResultCheck(
-      [this](ZorPersistentBody* iBody) { return FindFaults(*iBody->GetBody(Oracle()->RetrieveThreadContext())).empty(); });
+  // The whole is judged in the end. Once that was refused, parts are on the way, too, so that the one to blame stays out.
+  if (_ChecksEachRound)
+    strategist->SetResultCheck(
+        [this](ZorPersistentBody* iBody) { return FindFaults(*iBody->GetBody(Oracle()->RetrieveThreadContext())).empty(); });
   ioDressmaker->SetStrategist(std::move(strategist));
 }
 
