@@ -52,14 +52,27 @@ Resurfaced WallMoves::MoveOnce(const StandingWalls& iNow, MoveKind iKind, double
     return AreSameSurface(iFirst.Surface, iSecond.Surface) &&
            (iFirst.Face.IsEqual(iSecond.Face) || AreAlike({iFirst.Face}, {iSecond.Face}));
   };
+  const auto isSameSolid = [&](const KnownMove& iKnown) {
+    return iKnown.Kind == iKind && iKnown.Borders == iBorders && iKnown.Solid.IsEqual(iNow.GetSolid());
+  };
+  const auto fails = [&](const KnownMove& iKnown) {
+    return iKnown.Kind == iKind && iKnown.Borders == iBorders && FailsWith(iLimit, iKnown);
+  };
+  // Of this solid first: to find what has changed beside the walls takes long.
   const auto known = std::ranges::find_if(_Known, [&](const KnownMove& iKnown) {
-    if (iKnown.Kind != iKind || iKnown.Borders != iBorders) return false;
-    const bool isSameSolid = iKnown.Solid.IsEqual(iNow.GetSolid()), fails = FailsWith(iLimit, iKnown);
-    if (isSameSolid) return (fails || iKnown.Limit == iLimit) && std::ranges::equal(iKnown.Walls, iWalls, IsSameWall);
-    return fails && std::ranges::equal(iKnown.Walls, iWalls, isAlike) &&
-           (iKnown.Moved.AreFarOff || !HasChangedBeside(iNow, iWalls, iKnown));
+    return isSameSolid(iKnown) && (fails(iKnown) || iKnown.Limit == iLimit) &&
+           std::ranges::equal(iKnown.Walls, iWalls, IsSameWall);
   });
   if (known != _Known.end()) return known->Moved;
+  const auto former = std::ranges::find_if(_Known, [&](const KnownMove& iKnown) {
+    return fails(iKnown) && !isSameSolid(iKnown) && std::ranges::equal(iKnown.Walls, iWalls, isAlike) &&
+           (iKnown.Moved.AreFarOff || !HasChangedBeside(iNow, iWalls, iKnown));
+  });
+  if (former != _Known.end()) {
+    const Resurfaced failed = former->Moved;
+    _Known.push_back({iKind, former->Limit, iNow.GetSolid(), iWalls, iBorders, failed});
+    return failed;
+  }
   const Resurfaced moved = iAttempt();
   _Known.push_back({iKind, iLimit, iNow.GetSolid(), iWalls, iBorders, moved});
   return moved;
