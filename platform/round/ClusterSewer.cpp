@@ -141,8 +141,11 @@ bool ClusterSewer::SewInto(const TopoDS_Shape& iTarget, const std::vector<StripC
   const bool isOneSize =
       std::ranges::all_of(_View.Task.Asked, [&](const EdgeToRound& iEdge) { return iEdge.Radius == smallest; });
   if (isOneSize) options.Cuts = &_Cuts;
+  constexpr std::size_t newFace = 10;  // takes as long as many old ones
+  const std::size_t effort = PartsOfKind(iTarget, TopAbs_FACE).size() + newFace * faces.size();
   const auto sew = [&](double iTolerance) {
     oBadPlaces.clear();
+    _Notes.Effort += effort;
     if (iTolerance != usualTolerance) options.Cuts = nullptr;
     try {
       oResult = TrimAndSew(iTarget, GatherShapes(faces), iTolerance * smallest, options);

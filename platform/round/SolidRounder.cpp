@@ -20,25 +20,23 @@ static std::unique_ptr<SolidRounderRun> RunPastHoles(const TopoDS_Shape& iSolid,
 }
 
 // Strips that spoil the skin are taken back, and what is left of edges beyond obstacles gets strips of its own.
-static RoundedSolid Finish(const TopoDS_Shape& iSolid, const RoundingTask& iTask, std::unique_ptr<SolidRounderRun> iRun,
+static RoundedSolid Finish(const TopoDS_Shape& iSolid, const RoundingTask& iTask, SolidRounderRun& ioRun,
                            const SkinCheck& iFindFaults) {
-  std::unique_ptr<SolidRounderRun> run = std::move(iRun);
-  const auto resultOf = [](const SolidRounderRun& iOf) { return MakeResult(iOf.GetView()); };
-  std::unique_ptr<SolidRounderRun> usual = iTask.HasVarying ? nullptr : RunPastHoles(iSolid, iTask, *run);
-  if (usual) std::swap(run, usual);
+  const std::unique_ptr<SolidRounderRun> pastHoles = iTask.HasVarying ? nullptr : RunPastHoles(iSolid, iTask, ioRun);
+  SolidRounderRun* run = pastHoles ? pastHoles.get() : &ioRun;
   const auto isSoundRun = [&] {
     return !iFindFaults || run->GetView().Progress.Shape.IsSame(iSolid) || run->TakeBackFaults(iFindFaults);
   };
   bool isSound = isSoundRun();
-  if (!isSound && usual) {
-    run = std::move(usual);
+  if (!isSound && pastHoles) {
+    run = &ioRun;
     isSound = isSoundRun();
   }
-  RoundedSolid former = resultOf(*run);
+  RoundedSolid former = MakeResult(run->GetView());
   former.IsSound = isSound && iFindFaults;
   if (!isSound) return former;
   if (!run->RoundStretches() || (iFindFaults && !run->TakeBackFaults(iFindFaults))) return former;
-  RoundedSolid result = resultOf(*run);
+  RoundedSolid result = MakeResult(run->GetView());
   result.IsSound = former.IsSound;
   result.Former = std::make_shared<const RoundedSolid>(std::move(former));
   return result;
@@ -68,40 +66,42 @@ static std::unique_ptr<SolidRounderRun> RunInBestOrder(const TopoDS_Shape& iSoli
 }
 
 // Of many edges each order leaves more sharp at some places, and less at others. That shows when they are finished, and takes as
-// long as the usual one: it must have missed much.
-static void FinishInOtherOrders(const TopoDS_Shape& iSolid, RoundingTask iTask, const std::vector<RoundingOrder>& iOthers,
-                                const SkinCheck& iFindFaults, RoundedSolid& ioResult) {
-  constexpr double much = 0.045, worthIt = 0.005;  // shares of the length on which the ball has room
-  if (iOthers.empty()) return;
+// long as the usual one: it must have missed much, and not have taken long.
+static RoundedSolid FinishInBestOrder(const TopoDS_Shape& iSolid, RoundingTask iTask, SolidRounderRun& ioUsual,
+                                      const SkinCheck& iFindFaults) {
+  constexpr double much = 0.035, worthIt = 0.002;  // shares of the length on which the ball has room
+  constexpr std::size_t mostEffort = 25000;        // of all orders, but for the last one
+  std::vector<RoundingOrder> others = ioUsual.GetNotes().FindOtherOrders();
+  std::erase_if(others, [](RoundingOrder iOrder) { return iOrder > RoundingOrder::ConcaveLast; });
+  RoundedSolid result = Finish(iSolid, iTask, ioUsual, iFindFaults);
+  std::size_t effort = ioUsual.GetNotes().Effort;
+  if (others.empty() || iTask.HasVarying || effort > mostEffort) return result;
   const MissedRoom room(iSolid, iTask);
-  double missed = room.FindShare(ioResult);
-  for (const RoundingOrder order : iOthers) {
-    if (missed < much) return;
+  double missed = room.FindShare(result);
+  for (const RoundingOrder order : others) {
+    if (missed < much || effort > mostEffort) break;
     iTask.Order = order;
-    auto run = std::make_unique<SolidRounderRun>(iSolid, iTask);
-    run->Run();
-    RoundedSolid other = Finish(iSolid, iTask, std::move(run), iFindFaults);
+    SolidRounderRun run(iSolid, iTask);
+    run.Run();
+    RoundedSolid other = Finish(iSolid, iTask, run, iFindFaults);
+    effort += run.GetNotes().Effort;
     const double missedByOther = room.FindShare(other);
-    if (missedByOther > missed - worthIt || other.IsSound < ioResult.IsSound) continue;
-    ioResult = std::move(other);
+    if (missedByOther > missed - worthIt || other.IsSound < result.IsSound) continue;
+    result = std::move(other);
     missed = missedByOther;
   }
+  return result;
 }
 
 RoundedSolid RoundEdges(const TopoDS_Shape& iSolid, const std::vector<EdgeToRound>& iEdges, bool iIsGainWanted,
                         const SkinCheck& iFindFaults) {
-  constexpr std::size_t fewEdges = 48, mostEdges = 600;  // more take too long to try again
+  constexpr std::size_t fewEdges = 48;
   const bool hasVarying = std::ranges::any_of(iEdges, [](const EdgeToRound& iEdge) { return iEdge.Varying != nullptr; });
   const RoundingTask task{iEdges, hasVarying, iIsGainWanted};
   auto run = std::make_unique<SolidRounderRun>(iSolid, task);
   run->Run();
   if (!iIsGainWanted) return MakeResult(run->GetView());
-  if (iEdges.size() <= fewEdges) return Finish(iSolid, task, RunInBestOrder(iSolid, task, std::move(run)), iFindFaults);
-  std::vector<RoundingOrder> others = run->GetNotes().FindOtherOrders();
-  std::erase_if(others, [&](RoundingOrder iOrder) {
-    return hasVarying || iEdges.size() > mostEdges || iOrder > RoundingOrder::ConcaveLast;
-  });
-  RoundedSolid result = Finish(iSolid, task, std::move(run), iFindFaults);
-  FinishInOtherOrders(iSolid, task, others, iFindFaults, result);
-  return result;
+  if (iEdges.size() > fewEdges) return FinishInBestOrder(iSolid, task, *run, iFindFaults);
+  run = RunInBestOrder(iSolid, task, std::move(run));
+  return Finish(iSolid, task, *run, iFindFaults);
 }
