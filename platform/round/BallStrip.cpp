@@ -182,14 +182,18 @@ struct ExactForm {
 ExactForm FindForm(const BallPatch& iPatch, int iContacts) {
   const BallStation& first = iPatch.Stations.front();
   const double size = first.Radius, slack = 1e-6 * size;
-  bool isLine = true;
+  bool isTurning = false;
   for (const BallStation& station : iPatch.Stations) {
     if (std::abs(station.Radius - size) > slack || std::abs(station.Growth) > 1e-6) return {};
-    isLine = isLine && ((station.Centre - first.Centre) ^ first.Along).Magnitude() < slack;
-    for (int i = 0; i < iContacts; ++i) isLine = isLine && (station.Normal[i] - first.Normal[i]).Magnitude() < 1e-6;
+    for (int i = 0; i < iContacts; ++i) isTurning = isTurning || (station.Normal[i] - first.Normal[i]).Magnitude() >= 1e-6;
   }
-  if (isLine)
-    return {Form::Cylinder, gp_Ax3(gp_Pnt(first.Centre.XYZ()), gp_Dir(first.Along), gp_Dir(first.Normal[0].Reversed())), 0};
+  // A start that is off by a hair has a tangent that leads past the end.
+  const gp_Vec whole = iPatch.Stations.back().Centre - first.Centre;
+  for (const gp_Vec& along : {first.Along, whole.Magnitude() > size ? whole.Normalized() : first.Along})
+    if (!isTurning && std::ranges::all_of(iPatch.Stations, [&](const BallStation& iStation) {
+          return ((iStation.Centre - first.Centre) ^ along).Magnitude() < slack;
+        }))
+      return {Form::Cylinder, gp_Ax3(gp_Pnt(first.Centre.XYZ()), gp_Dir(along), gp_Dir(first.Normal[0].Reversed())), 0};
   const CentreCircle circle = FindCentreCircle(iPatch, slack);
   if (circle.Radius < 1.001 * size) return {};
   const gp_Vec normal(circle.Axes.Direction()), inward = -gp_Vec(circle.Axes.XDirection());

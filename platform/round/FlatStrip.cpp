@@ -6,6 +6,7 @@
 #include <cmath>
 
 CentreCircle FindCentreCircle(const BallPatch& iPatch, double iSlack) {
+  constexpr double largest = 1e7;  // in balls: files round the middle of larger ones, and the surface moves away
   // Through the start with its tangent and another station.
   const BallStation& first = iPatch.Stations.front();
   const std::size_t count = iPatch.Stations.size();
@@ -14,6 +15,7 @@ CentreCircle FindCentreCircle(const BallPatch& iPatch, double iSlack) {
   if (axis.Magnitude() < 1e-9 * to.Magnitude()) return {};
   const gp_Vec normal = axis.Normalized(), inward = normal ^ first.Along;
   const double radius = to.SquareMagnitude() / (2 * (to * inward));
+  if (radius > largest * first.Radius) return {};
   const gp_Vec middle = first.Centre + inward * radius;
   for (const BallStation& station : iPatch.Stations) {
     const gp_Vec out = station.Centre - middle;

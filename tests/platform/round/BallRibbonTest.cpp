@@ -54,29 +54,31 @@ static Ribbon MakeRibbonBetween(const FaceNet& iNet, const std::vector<gp_Pnt>& 
   return MakeRibbon(iNet, iRequest);
 }
 
+// Of a ball of radius 1 in a right-angled valley along x.
+static BallStation MakeStation(double iPlace, double iTurn, double iAside = 0) {
+  BallStation station;
+  station.Centre = {iPlace, 1 + iAside, 1};
+  station.Along = {1, 0, 0};
+  station.Radius = 1;
+  for (const int wall : {0, 1}) {
+    station.Normal[wall] = gp_Vec(0, wall, 1 - wall).Rotated(gp::OX(), iTurn);
+    station.Point[wall] = station.Centre - station.Normal[wall];
+    station.Speed[wall] = station.Along;
+  }
+  return station;
+}
+
 // Past openings the ball goes in short steps. Beside a patch that turns, a straight one is a spline, too, but with few spans: the
 // engine looks at each of them for every edge that it cuts the strip with.
 TEST(BallRibbon, StraightPatchesHaveFewSpans) {
   constexpr double length = 20, step = 0.2;
-  const auto makeStation = [](double iPlace, double iTurn) {
-    BallStation station;
-    station.Centre = {iPlace, 1, 1};
-    station.Along = {1, 0, 0};
-    station.Radius = 1;
-    for (const int wall : {0, 1}) {
-      station.Normal[wall] = gp_Vec(0, wall, 1 - wall).Rotated(gp::OX(), iTurn);
-      station.Point[wall] = station.Centre - station.Normal[wall];
-      station.Speed[wall] = station.Along;
-    }
-    return station;
-  };
   BallStrip strip;
   strip.Patches.resize(2);
   for (double place = 0; place < length + step / 2; place += step) {
-    strip.Patches[0].Stations.push_back(makeStation(place, 0));
+    strip.Patches[0].Stations.push_back(MakeStation(place, 0));
     strip.Patches[0].Length.push_back(place);
   }
-  strip.Patches[1] = {{makeStation(length, 0), makeStation(length + 1, 0.1)}, {0, 1}};
+  strip.Patches[1] = {{MakeStation(length, 0), MakeStation(length + 1, 0.1)}, {0, 1}};
   const auto surface = Handle(Geom_BSplineSurface)::DownCast(MakeStripSurfaces(strip)[0].Surface);
   ASSERT_FALSE(surface.IsNull());
   EXPECT_LE(surface->NbVKnots(), 6);
@@ -86,6 +88,26 @@ TEST(BallRibbon, StraightPatchesHaveFewSpans) {
       EXPECT_NEAR(point.X(), place, 1e-9);
       EXPECT_NEAR(std::hypot(point.Y() - 1, point.Z() - 1), 1, 1e-9);
     }
+}
+
+// What a ball leaves on a way that all but runs straight is a cylinder, also where the start is off by less than counts, or free:
+// no torus so large that a file, which rounds its middle, moves the surface.
+TEST(BallRibbon, HardlyBentStripsAreNoTori) {
+  constexpr double length = 20, bend = 5e-8;
+  const auto makeStrip = [](double iAside, double iSlope, double iBend) {
+    BallStrip strip;
+    strip.Patches.resize(1);
+    for (const double place : {0.0, length / 2, length}) {
+      BallStation station = MakeStation(place, 0, place > 0 ? iBend * place * place / 2 : iAside);
+      station.Along = {1, place > 0 ? iBend * place : iSlope, 0};
+      strip.Patches[0].Stations.push_back(station);
+      strip.Patches[0].Length.push_back(place);
+    }
+    return MakeStripSurfaces(strip)[0].Kind;
+  };
+  EXPECT_EQ(makeStrip(0, 0, 0), StripSurface::Form::Cylinder);
+  EXPECT_EQ(makeStrip(7e-7, -1.2e-7, 0), StripSurface::Form::Cylinder);
+  EXPECT_EQ(makeStrip(0, 0, bend), StripSurface::Form::Free);
 }
 
 // The tracks lie on their supports, with the edge's own parameter.
