@@ -54,6 +54,9 @@ bool FaceMesher::Run(const std::vector<FaceBorderLine>& iBorder, bool iTestsSide
   _GridPerUnit =
       static_cast<double>(PlaneTriangulation::Size - 2 * GridMargin) / std::max(_Lattice->GetLength(0), _Lattice->GetLength(1));
   MakeBorder(iBorder);
+  // Where a surface winds too much, borders may lie nowhere on it.
+  if (!std::ranges::all_of(_Nodes, [](const Node& node) { return std::isfinite(node.Units[0]) && std::isfinite(node.Units[1]); }))
+    return false;
   InsertBorder();
   FixBorder();
   if (!_Divisions.empty()) return true;
