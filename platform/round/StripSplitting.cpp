@@ -16,6 +16,7 @@
 #include <TopoDS.hxx>
 #include <TopoDS_Iterator.hxx>
 #include <algorithm>
+#include <cmath>
 #include <iterator>
 #include <memory>
 #include <numeric>
@@ -86,6 +87,19 @@ bool IsWithin(const TopoDS_Face& iPart, const TopoDS_Face& iFace, double iHair) 
   return true;
 }
 
+// Fillets round one axis may touch along a whole circle. There is nothing to cut, and the engine looks for it for minutes.
+bool TouchInCircle(const TopoDS_Face& iFace, const TopoDS_Face& iOther, double iHair) {
+  const BRepAdaptor_Surface surface(iFace, false), otherSurface(iOther, false);
+  if (surface.GetType() != GeomAbs_Torus || otherSurface.GetType() != GeomAbs_Torus) return false;
+  const gp_Torus ring = surface.Torus(), other = otherSurface.Torus();
+  const gp_Vec between(ring.Location(), other.Location());
+  const gp_Dir& axis = ring.Axis().Direction();
+  if (!axis.IsParallel(other.Axis().Direction(), iHair / other.MajorRadius()) || between.Crossed(axis).Magnitude() > iHair)
+    return false;
+  const double apart = std::hypot(ring.MajorRadius() - other.MajorRadius(), between * axis);  // the tubes' middles
+  return std::abs(apart - ring.MinorRadius() - other.MinorRadius()) < iHair;
+}
+
 }  // namespace
 
 StripSplitting::StripSplitting(const StripFaces& iStrip, const Tools& iTools, double iTolerance) : _Tolerance(iTolerance) {
@@ -126,12 +140,14 @@ std::unique_ptr<ShapeSplitting> StripSplitting::Split(const std::vector<TopoDS_F
   TopTools_MapOfShape strip;
   for (const TopoDS_Face& face : iStrip) strip.Add(face);
   ReachOfCells reach(1e3 * _Tolerance);
+  const double hair = 10 * _Tolerance;
   const auto meetAtTracks = [&](const TopoDS_Shape& iCell, const TopoDS_Shape& iFace) {
     return (iCell.ShapeType() == TopAbs_EDGE && strip.Contains(iFace) &&
             _CurvesOnSupports.contains(CurveOf(TopoDS::Edge(iCell)))) ||
            reach.AreApart(iCell, iFace) ||
-           (iCell.ShapeType() == TopAbs_FACE && IsWithin(TopoDS::Face(strip.Contains(iCell) ? iCell : iFace),
-                                                         TopoDS::Face(strip.Contains(iCell) ? iFace : iCell), 10 * _Tolerance));
+           (iCell.ShapeType() == TopAbs_FACE && (IsWithin(TopoDS::Face(strip.Contains(iCell) ? iCell : iFace),
+                                                          TopoDS::Face(strip.Contains(iCell) ? iFace : iCell), hair) ||
+                                                 TouchInCircle(TopoDS::Face(iCell), TopoDS::Face(iFace), hair)));
   };
   return std::make_unique<ShapeSplitting>(arguments, others.empty() ? TopTools_ListOfShape() : AsOne(others), _Tolerance,
                                           meetAtTracks);
