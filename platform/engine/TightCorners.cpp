@@ -85,14 +85,18 @@ class CornerTightener {
   void Tighten(const TopoDS_Vertex& ioCorner, const TopTools_ListOfShape& iEdges) {
     constexpr double slack = 1.01, least = 0.5;  // less gain isn't worth a change
     double tolerance = Precision::Confusion();
-    std::vector<gp_XYZ> ends;
+    std::vector<gp_XYZ> precise, rough;
     for (const TopoDS_Shape& edge : iEdges) {
-      tolerance = std::max(tolerance, BRep_Tool::Tolerance(TopoDS::Edge(edge)));
-      AppendEnds(ioCorner, TopoDS::Edge(edge), _Faces.Seek(edge), ends);
+      const double width = BRep_Tool::Tolerance(TopoDS::Edge(edge));
+      tolerance = std::max(tolerance, width);
+      AppendEnds(ioCorner, TopoDS::Edge(edge), _Faces.Seek(edge), width > Wide ? rough : precise);
     }
-    if (ends.empty()) return;
-    const gp_XYZ middle = std::accumulate(ends.begin(), ends.end(), gp_XYZ()) / static_cast<double>(ends.size());
-    for (const gp_XYZ& end : ends) tolerance = std::max(tolerance, slack * (end - middle).Modulus());
+    // An edge that misses its faces must not pull the corner away from where others meet exactly.
+    const std::vector<gp_XYZ>& meeting = precise.empty() ? rough : precise;
+    if (meeting.empty()) return;
+    const gp_XYZ middle = std::accumulate(meeting.begin(), meeting.end(), gp_XYZ()) / static_cast<double>(meeting.size());
+    for (const std::vector<gp_XYZ>& ends : {precise, rough})
+      for (const gp_XYZ& end : ends) tolerance = std::max(tolerance, slack * (end - middle).Modulus());
     if (tolerance > least * BRep_Tool::Tolerance(ioCorner)) return;
     const Handle(BRep_TVertex) vertex = Handle(BRep_TVertex)::DownCast(ioCorner.TShape());
     _Changes.push_back({vertex, vertex->Pnt(), vertex->Tolerance(), &iEdges});

@@ -34,6 +34,22 @@ TEST(TightCorners, GoToWhereTheirEdgesMeet) {
   EXPECT_TRUE(BRepCheck_Analyzer(box).IsValid());
 }
 
+// One that misses its faces ends where it may: a file has nothing that covers a gap between the others.
+TEST(TightCorners, GoToWherePreciseEdgesMeet) {
+  constexpr double off = 0.005;
+  const TopoDS_Shape box = BRepPrimAPI_MakeBox(10, 20, 30).Shape();
+  const TopoDS_Edge rough = TopoDS::Edge(TopExp_Explorer(box, TopAbs_EDGE).Current().Oriented(TopAbs_FORWARD));
+  const TopoDS_Vertex corner = TopExp::FirstVertex(rough);
+  const gp_Pnt place = BRep_Tool::Pnt(corner);
+  double from = 0, to = 0;
+  const Handle(Geom_Curve) line = BRep_Tool::Curve(rough, from, to);
+  BRep_Builder().UpdateEdge(rough, Handle(Geom_Curve)::DownCast(line->Translated({off, 0, 0})), 2 * off);
+  BRep_Builder().UpdateVertex(corner, 0.1);
+  TightenCorners(box, [](const TopoDS_Vertex&) { return false; });
+  EXPECT_LT(BRep_Tool::Pnt(corner).Distance(place), 1e-9);
+  EXPECT_LE(BRep_Tool::Tolerance(corner), 3 * off);
+}
+
 // As files have them where bores touch.
 TEST(TightCorners, TakeEdgesThatEndShortOfThem) {
   constexpr double off = 2e-8, wide = 1.5e-5;
