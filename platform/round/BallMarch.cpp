@@ -492,7 +492,7 @@ BallStrip BallRoller::Roll(const BallStation& iStart) const {
 // Both contacts may come to smooth edges in nearly the same place. What the ball leaves between is no face, as sewing would close
 // it: its neighbours go on up to its middle.
 void BallRoller::DropNarrowPatches(BallStrip& ioStrip) const {
-  constexpr double narrow = 5e-4;  // in radii
+  constexpr double narrow = 5e-3;  // in radii
   double length = 0;
   for (auto patch = ioStrip.Patches.begin(); patch != ioStrip.Patches.end() && ioStrip.Patches.size() > 1;) {
     const double own = patch->Length.back();

@@ -2311,6 +2311,23 @@ TEST(SolidRounder, LeavesNoSliverWhereBothWallsArePartedTogether) {
     EXPECT_GT(GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(TopoDS::Edge(edge.Current()))), 1e-3);
 }
 
+// The wall of a valley turns by so little that its halves go on into each other: the ball touches both at once, and is on the
+// next part of the floor only when it has left the first half.
+TEST(SolidRounder, RoundsValleysWhereTheirWallsHardlyTurn) {
+  const double radius = 1, turn = 2.3e-3, length = 10;
+  std::vector<TopoDS_Shape> halves;
+  for (const double side : {-1, 1}) {
+    const double end = side * length;
+    const TopoDS_Face wall = MakePolygon({{0, 0, 0}, {end, -turn * length, 0}, {end, length, 0}, {0, length, 0}});
+    const TopoDS_Shape floor = MakeBox({std::min(0.0, end), -length, -5}, {std::max(0.0, end), length, 0});
+    halves.push_back(Fuse(floor, BRepPrimAPI_MakePrism(wall, gp_Vec(0, 0, 5)).Shape()));
+  }
+  const auto isInValley = [&](const gp_Pnt& iMiddle) { return std::abs(iMiddle.Y()) + std::abs(iMiddle.Z()) < 0.1; };
+  const TopoDS_Shape solid = Divide(Fuse(halves[0], halves[1]));
+  ASSERT_NEAR(MeasureEdges(solid, isInValley), 2 * length, 1e-3);
+  EXPECT_EQ(MeasureEdges(Round(solid, radius, isInValley, true).Shape, isInValley), 0);
+}
+
 // A corner's bend hardly wider than the ball ends a strip along the straight edge before it: there the ball turns almost on the
 // spot.
 TEST(SolidRounder, StopsLeaveNoSliverBesideTightBends) {
