@@ -248,24 +248,6 @@ void WidenTouchingVertices(const TopoDS_Shape& iShape, const TopTools_MapOfShape
   }
 }
 
-// The traces of divided splines end with their edges, as their curves in space do. Else a file gives back other ones, and the
-// engine measures areas and volumes a little differently.
-void EndTraces(const TopoDS_Shape& ioShape, const TopTools_MapOfShape& iEdges) {
-  constexpr double same = 1e-9;
-  BRep_Builder make;
-  for (const TopoDS_Face& face : FacesIn(ioShape))
-    for (const TopoDS_Edge& edge : EdgesIn(face)) {
-      if (!iEdges.Contains(edge) || BRep_Tool::IsClosed(edge, face)) continue;
-      double first = 0, last = 0;
-      const auto trace = Handle(Geom2d_BSplineCurve)::DownCast(BRep_Tool::CurveOnSurface(edge, face, first, last));
-      const double most = same * (last - first);
-      if (trace.IsNull() || (trace->FirstParameter() > first - most && trace->LastParameter() < last + most)) continue;
-      const auto part = Handle(Geom2d_BSplineCurve)::DownCast(trace->Copy());
-      part->Segment(first, last);
-      make.UpdateEdge(edge, part, face, BRep_Tool::Tolerance(edge));
-    }
-}
-
 // The edges that the division made: their curves run at one parameter, and smooth ones are marked.
 void CompleteNewEdges(const TopoDS_Shape& iOld, const TopoDS_Shape& ioNew) {
   TopTools_MapOfShape known;
@@ -278,7 +260,6 @@ void CompleteNewEdges(const TopoDS_Shape& iOld, const TopoDS_Shape& ioNew) {
     fresh.Append(edge);
     all.Add(edge);
   }
-  EndTraces(ioNew, all);
   WidenToFaces(ioNew, all);
   WidenTouchingVertices(ioNew, all);
   BRepLib::EncodeRegularity(ioNew, fresh, smoothSeamAngle);

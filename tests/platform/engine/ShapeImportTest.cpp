@@ -548,30 +548,6 @@ TEST(ShapeImport, DividedFacesCanGrow) {
     EXPECT_FALSE(BRep_Tool::Surface(TopoDS::Face(face.Current()))->IsKind(STANDARD_TYPE(Geom_RectangularTrimmedSurface)));
 }
 
-// The engine measures areas by the traces of borders. They end with their edges, as those of files do.
-TEST(ShapeImport, HalvesOfClosedSplinesHaveTracesOfTheirOwn) {
-  const Handle(TColgp_HArray1OfPnt) points = new TColgp_HArray1OfPnt(1, 4);
-  for (const auto& [number, x, y] : {std::tuple(1, 9, 0), {2, 0, 5}, {3, -9, 0}, {4, 0, -5}})
-    points->SetValue(number, {double(x), double(y), 0});
-  GeomAPI_Interpolate oval(points, true, 1e-7);
-  oval.Perform();
-  const TopoDS_Wire border = BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(oval.Curve()).Edge());
-  const TopoDS_Shape rod = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(border), gp_Vec(0, 0, 10)).Shape();
-  const TestFactory factory = MakeFactory();
-  const TopoDS_Shape shape = ZorGetShapeOfBody(ZorCreateBodyFromShape(factory.get(), rod));
-  int count = 0;
-  for (TopExp_Explorer face(shape, TopAbs_FACE); face.More(); face.Next())
-    for (TopExp_Explorer edge(face.Current(), TopAbs_EDGE); edge.More(); edge.Next()) {
-      double first = 0, last = 0;
-      const auto trace = Handle(Geom2d_BSplineCurve)::DownCast(
-          BRep_Tool::CurveOnSurface(TopoDS::Edge(edge.Current()), TopoDS::Face(face.Current()), first, last));
-      if (trace.IsNull()) continue;
-      EXPECT_NEAR(trace->LastParameter() - trace->FirstParameter(), last - first, 1e-9);
-      count++;
-    }
-  EXPECT_GE(count, 4);
-}
-
 // Files hold curves on surfaces that stray up to the tolerance; a piece of one may stray a little further.
 TEST(ShapeImport, PiecesOfCurvesFromFilesAreValid) {
   const std::string file = testing::TempDir() + "pieces.stp";
