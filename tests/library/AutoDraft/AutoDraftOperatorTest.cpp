@@ -1566,6 +1566,7 @@ TEST_F(AutoDraft, PreviewShowsWhereDraftsRun) {
        true,
        {{{10, 10}, {10, 10}}, {}, {{20, 10 - 10 * slope}, {0, 10 - 10 * slope}}},
        Draft::Remove},
+      {"of a ball on both sides", MakeSphere({0, 0, 0}, 20), 0, true, {{}, {{1.743, 19.924}, {-1.743, 19.924}}, {{0, 20.076}}}},
   };
   for (const auto& one : cases) {
     const auto draft = Create(one.Solid, 5, one.Mode);

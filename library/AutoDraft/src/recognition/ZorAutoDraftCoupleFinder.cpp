@@ -72,9 +72,9 @@ std::vector<int> Finder::FindWays(Point* iPoint) const {
   const int way = type == DraftLimitByCollision ? _Tool->GetMode() : -_Tool->GetMode();
   if (!_Tool->IsBothSides()) return {way};
   ZorRawCollint sides;  // on which partners may lie
-  if (type == DraftLimitOnSharpEdge || (type == DraftLimitByCollision && SideOf(iPoint) == -1)) {
+  if (type != DraftLimitByCollision || SideOf(iPoint) == -1) {
     sides.Append(SideOf(iPoint));
-  } else if (GetKind() == Generator::Neutral && SideOf(iPoint) == 0) {
+  } else if (GetKind() != Generator::SlaveNeutral && SideOf(iPoint) == 0) {
     for (ZorAutoBasePolyLineSupport* const support : *iPoint->GetDraftFirstList())
       sides.Append(support->AsDraftSupport()->GetSide());
   } else if (GetKind() == Generator::SlaveNeutral) {
@@ -147,7 +147,7 @@ bool Finder::ComputeRuling(const Point* iEnd, Point* iStart, const ZorMathVector
   if (GetKind() == Generator::Reflect) {
     ZorMathVector normal;
     iStart->GetNormal(normal);
-    oRuling = -mode * (_SinAngle * normal + _Tool->GetPullingDirection());
+    oRuling = -mode * (_SinAngle * normal + iPull);
     oRuling.Normalize();
     return true;
   }
