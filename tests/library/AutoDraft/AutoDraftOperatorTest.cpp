@@ -1593,6 +1593,14 @@ TEST_F(AutoDraft, PreviewShowsWhereDraftsRun) {
   }
 }
 
+// At the ends of a groove there are half discs, where both edges join the same vertices.
+TEST_F(AutoDraft, PreviewShowsRimsOfRoundGrooves) {
+  const TopoDS_Shape groove = BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(-20, 0, 0), gp::DX()), 5, 40);
+  const auto scans = Preview(*Create(Cut(Plate, groove), 5, Draft::Add));
+  EXPECT_EQ(scans.at(0)->GetNumberOfScans(), 1);
+  EXPECT_EQ(scans.at(2)->GetNumberOfScans(), 1);
+}
+
 // A tip at the lid's rim is so small that the triangle there is none.
 TEST_F(AutoDraft, TinyTrianglesAreNoObstacles) {
   constexpr double tip = 0.0005;

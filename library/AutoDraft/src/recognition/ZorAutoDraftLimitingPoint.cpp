@@ -5,6 +5,7 @@
 #include "AutoDraft/ZorAutoDraftUtilities.h"
 #include "DraftEdges.h"
 #include "math/ZorMathConstants.h"
+#include "search/ZorBodySearch.h"
 #include "stream/ZorQelVersionLevel.h"
 
 using Contact = ZorAutoDraftSlidingContact;
@@ -101,8 +102,15 @@ class ContactPlace {
   }
   const std::vector<int>& GetVertices() const { return _Vertices; }
 
-  ZorListPtrZorEdge GetEdges() const {
-    return CollectCommon<ZorEdge>([](const ZorTessCldTessVertexInfo& info) { return info.GetEdge(); });
+  // Where two edges of the body join the same vertices, as round half a disc, the contact lies on one of them.
+  ZorListPtrZorEdge GetEdges(const ZorMathTransformation& iFromDraftFrame) const {
+    const ZorListPtrZorEdge edges = CollectCommon<ZorEdge>([](const ZorTessCldTessVertexInfo& info) { return info.GetEdge(); });
+    if (_Vertices.size() < 2 || edges.Size() < 2) return edges;
+    const ZorAutoBaseStaticPolyhedron& polyhedron = _Image.GetStaticPolyhedron();
+    const ZorMathPoint from = polyhedron.GetVertexPosition(_Vertices[0]), to = polyhedron.GetVertexPosition(_Vertices[1]),
+                       middle = iFromDraftFrame * (from + 0.5 * (to - from));
+    return ZorListPtrZorEdge(
+        *std::ranges::min_element(edges, {}, [&](ZorEdge* edge) { return ZorFindNearestOnCell(edge, middle).Distance; }));
   }
 
   struct Lean {
@@ -178,7 +186,7 @@ int Single::ClassifyContact(Search& ioSearch, const Image& iImage, int iTriangle
   const bool isThin = !isOlder && GetThickness(iImage.GetTriangle(iTriangle)) < _Cone.Tolerance;
 
   int kind = OnFace;
-  for (ZorEdge* const edge : place.GetEdges()) {
+  for (ZorEdge* const edge : place.GetEdges(*_Cone.FromDraftFrame)) {
     SupportEdge* const border = SupportEdge::GetFromEdge(edge);
     const bool isInner = border && border->ContainsEdge(edge);
     if (border && !_CollidingSupportEdges.Locate(border) &&
