@@ -182,6 +182,8 @@ void Generator::GenerateForAtomicOperation(ZorAutoBaseAtomicOperation* iOperatio
       *iOperation, whole, couples,
       [this](ZorAutoBasePolyPointCouple* reference) { return _Tool->CreateExtractCouple(reference); }, extractCouples);
   if (_Tool->IsBothSides() && !ShareExtractsOnParting(extractCouples)) return ZorQelnull();
+  if (ZorAUTOOPDEBUG::IsCldMatchingDebugEnabled())
+    for (const ZorAutoBasePolyLineExtractCouple* const couple : extractCouples) couple->Show({0, 15, 0});
   ZorListPtr<ZorAutoBasePolyLineExtractContainer> containers;
   for (int i = 1; i <= iOperation->GetNumberOfPolyLines(); i++)
     containers.Append(iOperation->GetPolyLine(i)->GetExtractContainer());
