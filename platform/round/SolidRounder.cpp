@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "round/FittingRadii.h"
 #include "round/HoledValleys.h"
 #include "round/MissedRoom.h"
 #include "round/RoundingResult.h"
@@ -97,7 +98,8 @@ RoundedSolid RoundEdges(const TopoDS_Shape& iSolid, const std::vector<EdgeToRoun
                         const SkinCheck& iFindFaults) {
   constexpr std::size_t fewEdges = 48;
   const bool hasVarying = std::ranges::any_of(iEdges, [](const EdgeToRound& iEdge) { return iEdge.Varying != nullptr; });
-  const RoundingTask task{iEdges, hasVarying, iIsGainWanted};
+  const bool mayFit = iIsGainWanted && !hasVarying && !iEdges.empty();
+  const RoundingTask task{mayFit ? FitRadii(iSolid, iEdges) : iEdges, hasVarying, iIsGainWanted};
   auto run = std::make_unique<SolidRounderRun>(iSolid, task);
   run->Run();
   if (!iIsGainWanted) return MakeResult(run->GetView());

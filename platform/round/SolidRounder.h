@@ -54,7 +54,7 @@ using SkinCheck = std::function<std::optional<std::vector<gp_Pnt>>(const TopoDS_
 // and concave edges meet the odd one is rounded first, so that the others become one smooth chain. The solid must be free of
 // closed faces and locations; it isn't altered. Where a ribbon ends in the middle of things a flat face closes it, whose borders
 // are sharp: on request ribbons are left out that would take away less sharp edge than they bring, and odd edges go last
-// where that leaves less sharp.
+// where that leaves less sharp. Then a ball that is too large by a hair gives way to the largest one that fits, too.
 // A skin is rounded in the same way: where it has a border, ribbons end as far out as the ball touches both of their walls.
 // Ribbons that spoil the skin in the eyes of a check are taken back, and the others go on without them. Former is checked, what
 // came after it isn't.

@@ -2042,6 +2042,17 @@ TEST(SolidRounder, SmallRadiiGoOverLargerOnes) {
   }
 }
 
+// On the ledge below the rim the ball has room but for a hair: there one that just fits takes its place.
+TEST(SolidRounder, TakesBallsThatFit) {
+  const double width = 2;
+  const TopoDS_Shape box = Cut(MakeBox({0, 0, 0}, {60, 40, 20}), MakeBox({10, 10, 10}, {50, 30, 20}));
+  const TopoDS_Shape ledge = Cut(box, MakeBox({10 - width, 10 - width, 15}, {50 + width, 30 + width, 20}));
+  const RoundedSolid rounded = Round(
+      Divide(ledge), 1.004 * width, [](const gp_Pnt&) { return true; }, true);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  EXPECT_TRUE(rounded.Left.empty());
+}
+
 // A counterbore whose wall is too low for the fillets of rim and foot, with a blind hole in its floor that is too narrow for the
 // ball: the rim has one for itself. And a hole beside a domed spline face, whose surface ends at its rim: it goes on for a fillet
 // that ends beyond, with its pole.
