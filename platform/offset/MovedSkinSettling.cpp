@@ -116,11 +116,10 @@ int MovedSkin::FindPassedEdge() const {
     for (int between = 0; between < 3; between++) {
       if (!LiesWithinSurface(Edges[edges[between]])) continue;
       const int first = edges[(between + 1) % 3], second = edges[(between + 2) % 3];
-      const auto wayAlong = [&](int iEdge) {
-        const MovedEdge& other = Edges[iEdge];
-        return Vertices[other.Ends[other.Ends[0] == vertex]].Now - Vertices[vertex].Now;
-      };
-      const gp_XYZ toFirst = wayAlong(first), toSecond = wayAlong(second);
+      const auto endOf = [&](int iEdge) { return Edges[iEdge].Ends[Edges[iEdge].Ends[0] == vertex]; };
+      if (endOf(first) == endOf(second)) continue;  // round a hole
+      const gp_XYZ toFirst = Vertices[endOf(first)].Now - Vertices[vertex].Now,
+                   toSecond = Vertices[endOf(second)].Now - Vertices[vertex].Now;
       if (toFirst * toSecond > sameWay * toFirst.Modulus() * toSecond.Modulus())
         return toFirst.SquareModulus() < toSecond.SquareModulus() ? first : second;
     }

@@ -1181,8 +1181,9 @@ TEST(MouldDraft, WallsCoverCountersinks) {
   TopoDS_Shape solid = MakeBox({-side / 2, -side / 2, 0}, {side / 2, side / 2, height});
   double expected = height / 3 * (side * side + side * foot + foot * foot);
   for (const double level : {15., 33.}) {
-    solid = Cut(solid, BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(-side, 0, level), gp::DX()), bore, 2 * side).Shape());
-    const gp_Ax2 sink(gp_Pnt(side / 2 - depth, 0, level), gp::DX());
+    const gp_Dir toSeam = level < 20 ? gp::DY() : gp::DZ();  // wherever a bore is cut in two
+    solid = Cut(solid, BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(-side, 0, level), gp::DX(), toSeam), bore, 2 * side).Shape());
+    const gp_Ax2 sink(gp_Pnt(side / 2 - depth, 0, level), gp::DX(), toSeam);
     solid = Cut(solid, BRepPrimAPI_MakeCone(sink, bore, bore + 2 * depth, 2 * depth).Shape());
     expected -= M_PI * bore * bore * (side + 2 * (height - level) * Lean);
   }
