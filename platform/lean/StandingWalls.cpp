@@ -387,6 +387,21 @@ void StandingWalls::AddNeighbours(std::vector<TopoDS_Shape>& ioFaces) const {
     });
 }
 
+std::vector<TopoDS_Shape> StandingWalls::FindIslands(const Wall& iWall) const {
+  Bnd_Box whole;
+  BRepBndLib::Add(iWall.Face, whole);
+  whole.Enlarge(Inexact);
+  std::vector<TopoDS_Shape> islands;
+  for (int k = 1; k <= _Maps.Faces.Extent(); ++k) {
+    Bnd_Box box;
+    BRepBndLib::Add(_Maps.Faces(k), box);
+    if (whole.IsOut(box.CornerMin()) || whole.IsOut(box.CornerMax())) continue;
+    const DraftWay::Span way = FindSpan(_Maps.Faces(k), [&](const gp_Pnt& iPoint) { return iWall.Profile.DistanceOf(iPoint); });
+    if (way.Low > -Inexact && way.High < Inexact) islands.push_back(_Maps.Faces(k));
+  }
+  return islands;
+}
+
 std::vector<StandingWalls::Group> StandingWalls::FindGroupsToLean() {
   const std::vector<std::vector<int>> groups = FindGroups();
   LeanAboutRims(groups);

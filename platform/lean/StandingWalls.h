@@ -88,6 +88,8 @@ class StandingWalls {
   // Whether a wall would go back through a face behind it that isn't changing.
   bool PassesHollow(const Wall& iWall, double iPivot, const TopTools_MapOfShape& iChanging, double iReach);
   void AddNeighbours(std::vector<TopoDS_Shape>& ioFaces) const;
+  // What lies on the same surface within letters that stand on a wall.
+  std::vector<TopoDS_Shape> FindIslands(const Wall& iWall) const;
 
  private:
   // Those that go on smoothly from it, for each edge between them.

@@ -4,6 +4,7 @@
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <algorithm>
+#include <iterator>
 
 #include "engine/TightCorners.h"
 #include "engine/ZorShapeParts.h"
@@ -47,6 +48,8 @@ bool WallLeaner::MakesFins(const std::vector<NewSurface>& iSurfaces, const Resur
           pieces.push_back(other.Face);
       constexpr int rings = 2;  // what a wall passes or covers of them is no fin
       for (int ring = 0; ring < rings; ++ring) _Walls.AddNeighbours(pieces);
+      if (!RunsFar(image, pieces, known->Profile)) continue;
+      std::ranges::copy(_Walls.FindIslands(*known), std::back_inserter(pieces));
       if (!RunsFar(image, pieces, known->Profile)) continue;
       _Blamed.Add(wall.Face);
       hasAny = true;

@@ -1213,6 +1213,28 @@ TEST(MouldDraft, CountersinksStayBehindNearWalls) {
   EXPECT_NEAR(VolumeOf(drafted.Shape), frustum - hole, 1e-5 * frustum);
 }
 
+// A wall that covers the low steps at the side of a letter goes on within that, far from its border.
+TEST(MouldDraft, WallsGoOnWithinLetters) {
+  constexpr double side = 40, height = 20, level = height / 2, within = 2, wide = 9, high = 5;
+  const gp_Ax2 letter(gp_Pnt(side / 2, 0, level), gp::DX());
+  const auto ring = [&](double iRadius, double iHeight) {
+    return Cut(BRepPrimAPI_MakeCylinder(letter, iRadius, iHeight).Shape(),
+               BRepPrimAPI_MakeCylinder(letter, within, iHeight).Shape());
+  };
+  const TopoDS_Shape open = Cut(ring(wide, high), MakeBox({side / 2, 0, level - 1}, {side, side, level + 1}));
+  TopoDS_Shape solid = MakeBox({-side / 2, -side / 2, 0}, {side / 2, side / 2, height});
+  for (const TopoDS_Shape& part : {ring(wide, 0.2), ring(6, 0.4), open}) solid = Fuse(solid, part);
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(Divide(solid), {Up, Angle, true, parting, {}, false});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  const auto slot = [](double iRadius) { return std::sqrt(iRadius * iRadius - 1) + iRadius * iRadius * std::asin(1 / iRadius); };
+  // The letter's end leans from its own top.
+  const double foot = side + 2 * height * Lean, area = M_PI * (wide * wide - within * within) - slot(wide) + slot(within),
+               expected = height / 3 * (side * side + side * foot + foot * foot) + area * (high + (level + wide - height) * Lean);
+  EXPECT_NEAR(VolumeOf(drafted.Shape), expected, 1e-5 * expected);
+}
+
 // Where walls lean already, rounds of one radius between them don't stand upright; and data from elsewhere approximate them.
 TEST(MouldDraft, RoundsFollowTheirWalls) {
   constexpr double foot = 40, height = 30, round = 5, slope = 0.035, parallel = 1e-3;
