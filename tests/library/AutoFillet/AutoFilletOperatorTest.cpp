@@ -117,6 +117,18 @@ TEST_F(AutoFilletOperator, ComesBackFromItsRecord) {
   }
 }
 
+// Whoever looks for the cause of a failure runs its record.
+TEST_F(AutoFilletOperator, FailsFromItsRecordToo) {
+  for (const double radius : {0.0, std::nan(""), 51.0, 1e9}) {
+    const auto fillet = Create(MakeCube(), radius, 5);
+    const std::unique_ptr<ZorTopAutoFillet> loaded = Load(Write(*fillet));
+    ASSERT_TRUE(loaded) << radius;
+    const std::string error = ErrorOf([&] { fillet->Run(); });
+    EXPECT_NE(error, "");
+    EXPECT_EQ(ErrorOf([&] { loaded->Run(); }), error) << radius;
+  }
+}
+
 TEST_F(AutoFilletOperator, GivesTheSameInAnotherProcess) {
   ZorBody* const skin = ZorCreateBodyFromShape(Factory, Open(MakeBox({0, 0, 0}, {100, 60, 40}), 6));
   for (const auto& [body, isPreview] : {std::pair(MakeCube(), true), {skin, true}, {skin, false}}) {

@@ -6,7 +6,6 @@
 #include "ZorTopFilletAssistant.h"
 #include "ZorTopMetaAutoFillet.h"
 #include "ZorTopSingleAutoFilletImpl.h"
-#include "system/ZorEnvironment.h"
 
 namespace {
 
@@ -62,8 +61,7 @@ ZorTopVLXAutoFillet* Load(ZorQelStream& ioStream, Creator iCreate) {
   ZorListPtrZorFace keepFaces, removeFaces, onlyFaces;
   ZorListPtrZorEdge edges;
   const int version = base.Factory ? ZorReadRecord(ioStream, record) : 0;
-  if (!version || !body || base.First.Size() > 0 || !base.IsInModel(record.ConvexRadius) ||
-      !base.IsInModel(record.ConcaveRadius) || !TakeObjects(base.Second, record.Partings, position, partings) ||
+  if (!version || !body || base.First.Size() > 0 || !TakeObjects(base.Second, record.Partings, position, partings) ||
       !TakeObjects(base.Second, record.KeepFaces, position, keepFaces) ||
       !TakeObjects(base.Second, record.RemoveFaces, position, removeFaces) ||
       !TakeObjects(base.Second, record.OnlyFaces, position, onlyFaces) ||
@@ -89,7 +87,7 @@ ZorTopVLXAutoFillet* Load(ZorQelStream& ioStream, Creator iCreate) {
   fillet->FitTrimRibbon(record.FitTrimRibbon);
   record.DoNotForceParanoidMode ? fillet->SetDoNotForceParanoidMode() : fillet->ForceParanoidMode();
   if (record.FirstFilletThrow) {
-    if (ZorMathDebug::GetDebugOnly()) ZorAUTOOPDEBUG::_FirstFilletThrow = true;
+    ZorAUTOOPDEBUG::_FirstFilletThrow = true;
     fillet->SetFirstFilletThrow();
   }
   if (record.CurvatureCheck) fillet->SetMinRadiusForCheck(record.CurvatureCheckRadius);
