@@ -3,6 +3,7 @@
 #include <array>
 
 #include "AutoFillet/ZorQelFilletAssistantGroup.h"
+#include "persistent/ZorTopOracle.h"
 
 // In which order lists of groups are rounded: those first that have most to do with others, then those with most planes and most
 // convex links. What counts last makes the order certain.
@@ -22,12 +23,13 @@ class ZorBrindleTested ZorFilletAssistantGroupGrade {
 
 // A tree that takes a set of groups apart: into parts that hang together through links of one kind, these through links of the
 // other kind, and so on. What is coupled stays in one part.
-class ZorBrindleTested ZorFilletAssistantSubSet {
+class ZorBrindleTested ZorFilletAssistantSubSet : public ZorTopRibObject {
  public:
   using Groups = ZorListPtrZorQelFilletAssistantGroup;
   using Children = std::vector<std::unique_ptr<ZorFilletAssistantSubSet>>;
 
   explicit ZorFilletAssistantSubSet(const Groups& iGroups, int iKind = 0) : _Groups(iGroups), _Kind(iKind) {}
+  const char* GetClassNameW() const override { return "ZorFilletAssistantSubSet"; }
   const Groups& GetGroups() const { return _Groups; }
   const Children& GetChildren() const { return _Children; }
   void GetLeaves(std::vector<const ZorFilletAssistantSubSet*>& ioLeaves) const;
@@ -43,6 +45,7 @@ class ZorBrindleTested ZorFilletAssistantSubSet {
   // A group that only this part has to do with goes to it, from wherever it was.
   void HangGroups(ZorFilletAssistantSubSet& ioRoot);
   bool IsHanging(const ZorQelFilletAssistantGroup& iGroup) const;
+  const ZorFilletAssistantSubSet& FindDeepestWith(ZorQelFilletAssistantGroup* iGroup) const;
   void TakeOut(ZorQelFilletAssistantGroup* iGroup);
   bool PutIn(ZorQelFilletAssistantGroup* iGroup, const ZorFilletAssistantSubSet& iTarget);  // and into all above it
   void PruneEmptyChildren();

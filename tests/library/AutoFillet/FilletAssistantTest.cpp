@@ -1,6 +1,7 @@
 #include <set>
 
 #include "AutoFillet/ZorQelFilletAssistantGroupSet.h"
+#include "support/CapturedOutput.h"
 #include "support/MachinedParts.h"
 #include "support/Operators.h"
 #include "support/Solids.h"
@@ -180,6 +181,22 @@ TEST_F(AssistantGroups, NoListOfAMergedGroupHoldsAnother) {
   merged.AddGroupList(pick({1, 2, 3}));
   ASSERT_EQ(merged.GetGroupLists().size(), 2u);
   EXPECT_EQ(merged.GetGroupLists()[1].Size(), 3);
+}
+
+// The first and third one stay together; the last one has only to do with them.
+TEST_F(AssistantGroups, TellWhichOneGoesToAnotherPart) {
+  Make({1, 1, -1});
+  All[1]->GetOrCreateLink(All[3], -1);
+  Link::CoupleLinks(Pick({1, 2}), 1);
+  ZorFilletAssistantSubSet root(All);
+  const CapturedOutput output;
+  root.Decompose(1);
+  ASSERT_EQ(root.GetChildren().size(), 1u);
+  const ZorFilletAssistantSubSet& part = *root.GetChildren()[0];
+  EXPECT_EQ(part.GetGroups().Size(), 3);
+  const std::string name = "ZorFilletAssistantSubSet@";
+  EXPECT_EQ(output.Get(), "Hanging group: 4 Tag: 0 (" + name + std::to_string(root.GetTag()) + "_) with SubSet: " + name +
+                              std::to_string(part.GetTag()) + "_\n");
 }
 
 TEST_F(AssistantGroups, WriteTheirProgram) {

@@ -133,6 +133,15 @@ bool SubSet::IsHanging(const Group& iGroup) const {
   });
 }
 
+const SubSet& SubSet::FindDeepestWith(Group* iGroup) const {
+  const auto child = std::ranges::find_if(_Children, [&](const auto& one) { return one->_Groups.Locate(iGroup) != 0; });
+  return child == _Children.end() ? *this : (*child)->FindDeepestWith(iGroup);
+}
+
+static std::string NameOf(const SubSet& iPart) {
+  return std::string(iPart.GetClassNameW()) + "@" + std::to_string(iPart.GetTag()) + "_";
+}
+
 void SubSet::HangGroups(SubSet& ioRoot) {
   if (_Kind != 0 && _Groups.Size() > 1 &&
       std::ranges::all_of(_Children, [](const auto& child) { return child->IsTopOfChain(); })) {
@@ -144,6 +153,10 @@ void SubSet::HangGroups(SubSet& ioRoot) {
     const Groups before = _Groups;
     for (Group* const group : candidates) {
       if (!SubSet(before, _Kind).IsHanging(*group)) continue;
+      const ZorListPtrZorFace faces = group->AsMergedGroup() ? ZorListPtrZorFace() : Group::GetFacesOfGroups(group);
+      ZorQelOutput::GetOut() << "Hanging group: " << group->GetTag()
+                             << " Tag: " << (faces.Size() > 0 ? faces[1]->GetPersistentTag() : 0) << " ("
+                             << NameOf(ioRoot.FindDeepestWith(group)) << ") with SubSet: " << NameOf(*this) << "\n";
       ioRoot.TakeOut(group);
       ioRoot.PutIn(group, *this);
     }

@@ -42,6 +42,10 @@ HRESULT Extractor::Run(ZorAutoBaseProgressBar* ioBar, ZorAutoBaseFrontiers& ioFr
   ZorListPtrZorCell failedFaces;
   int treated = 0, failures = 0;
   ZorHandle<ZorError> firstError;
+  const auto raiseFirstError = [&] {
+    firstError->AddRef();
+    firstError->Throw();
+  };
   for (BasePolyLineSupport* const support : supports) {
     const std::size_t frontiersBefore = ioFrontiers.size();
     HRESULT status = S_OK;
@@ -49,7 +53,6 @@ HRESULT Extractor::Run(ZorAutoBaseProgressBar* ioBar, ZorAutoBaseFrontiers& ioFr
       status = ExtractFrontiersOf(*support, ioFrontiers);
     } catch (ZorXHContext& caught) {
       _Collidable.reset();
-      if (!Oracle()->IsSwitchActive(ZorQelVersionLevel_Fillet_R17SP4)) throw;
       status = E_FAIL;
       const auto error = ZorHandle<ZorError>::Adopt(caught.Take());
       if (!firstError) firstError = error;
@@ -57,6 +60,7 @@ HRESULT Extractor::Run(ZorAutoBaseProgressBar* ioBar, ZorAutoBaseFrontiers& ioFr
     ++treated;
     if (status < 0) {
       ZorQelOutput::GetOut() << "~@@~ FrontiersExtractor skin " << treated << " failed\n";
+      if (firstError && !Oracle()->IsSwitchActive(ZorQelVersionLevel_Fillet_R17SP4)) raiseFirstError();
       ioFrontiers.erase(ioFrontiers.begin() + static_cast<std::ptrdiff_t>(frontiersBefore), ioFrontiers.end());
       failedFaces.Append(ZorPersistentFace::GetListPOfPersistentFacesRepresentation(
           Oracle()->RetrieveThreadContext(), support->GetPersistentBody(), support->GetFaces()));
@@ -73,8 +77,7 @@ HRESULT Extractor::Run(ZorAutoBaseProgressBar* ioBar, ZorAutoBaseFrontiers& ioFr
 
   if (failures > 0 && failures == supports.Size()) {
     if (!firstError) return E_FAIL;
-    firstError->AddRef();
-    firstError->Throw();
+    raiseFirstError();
   }
   if (failures > 0)
     Oracle()->SendWarning(ZorDiagnoseCells(Oracle(), ZorErrors::TopOpInAutoFilletFewFilletsCouldNotBeCreated_6128, failedFaces));
@@ -340,7 +343,9 @@ bool Extractor::ComputeMovableUnmovableWeights(BaseVertexAttribute& ioColliding,
     weight = ratio;
   }
   if (!best)
-    AutoFilletTrace("warning: no movable collision found in weight computation");
+    AutoFilletTrace(
+        "ZorAutoFilletFrontiersExtractor::ComputeMovableUnmovableWeights(): warning: no collision found in "
+        "weight computation: no movable collision");
   else if (bestOfOther->Vector * best->Vector < -tolerance.SquareLength() &&
            (colliding.Point - other.Point) * bestOfOther->Vector < -tolerance.SquareLength())
     weight = RefineWeightInPlane(other, colliding, *best, tolerance.Relative());
@@ -465,7 +470,7 @@ std::unique_ptr<ZorAutoBaseFrontierNode> Extractor::CreateFrontierNode(BasePolyL
   if (best)
     node->AddCollision(best->Obstacle, static_cast<short>(side), !best->IsInterior, false, best->Face);
   else
-    AutoFilletTrace("warning: no colliding skin for frontier node");
+    AutoFilletTrace("ZorAutoFilletFrontiersExtractor::CreateFrontierNode(): warning: no colliding skin for frontier node");
   node->SetUVWContexts(iMiddle->TakeUVWContexts());
   return node;
 }
