@@ -63,7 +63,7 @@ bool IsWithin(const gp_Pnt2d& iPlace, const std::vector<gp_Pnt2d>& iPieces) {
 }
 
 // Whether edges follow each other once round, each vertex with one that comes and one that goes. That isn't all to be asked where
-// the surface closes.
+// the surface closes, or where an edge is wider than its corner, beside which it may end.
 bool IsSimpleLoop(const TopoDS_Wire& iWire) {
   NCollection_DataMap<TopoDS_Shape, TopoDS_Shape, TopTools_ShapeMapHasher> next;  // the vertex to which an edge leads
   for (TopoDS_Iterator edge(iWire); edge.More(); edge.Next()) {
@@ -71,6 +71,8 @@ bool IsSimpleLoop(const TopoDS_Wire& iWire) {
     TopExp::Vertices(TopoDS::Edge(edge.Value()), ends[0], ends[1], true);
     if (edge.Value().Orientation() > TopAbs_REVERSED || ends[0].IsNull() || ends[1].IsNull() || !next.Bind(ends[0], ends[1]))
       return false;
+    const double width = BRep_Tool::Tolerance(TopoDS::Edge(edge.Value()));
+    if (width > BRep_Tool::Tolerance(ends[0]) || width > BRep_Tool::Tolerance(ends[1])) return false;
   }
   if (next.IsEmpty()) return false;
   const TopoDS_Shape start = decltype(next)::Iterator(next).Key();

@@ -7,7 +7,6 @@
 
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepBndLib.hxx>
-#include <BRepCheck_Analyzer.hxx>
 #include <BRepCheck_Shell.hxx>
 #include <BRepTools.hxx>
 #include <BRep_Builder.hxx>
@@ -390,10 +389,7 @@ bool IsStillValid(const TopoDS_Shape& iShape, const TopoDS_Shape& iFormer, bool 
     BRepCheck_Shell check(TopoDS::Shell(iShell));
     return (!iIsClosed || check.Closed() == BRepCheck_NoError) && check.Orientation() == BRepCheck_NoError;
   };
-  const auto isValid = [](const TopoDS_Shape& iFace) {
-    return HasPlainBorders(TopoDS::Face(iFace)) || BRepCheck_Analyzer(iFace).IsValid();
-  };
-  return std::ranges::all_of(FindFacesOnlyIn(iShape, iFormer), isValid) &&
+  return FindInvalidFaces(FindFacesOnlyIn(iShape, iFormer)).empty() &&
          std::ranges::all_of(PartsOfKind(iShape, TopAbs_SHELL), isSound);
 }
 
@@ -428,11 +424,13 @@ std::vector<TopoDS_Shape> SettleNewFaces(const std::vector<TopoDS_Shape>& iNew, 
     for (TopoDS_Iterator end(old(edge)); end.More(); end.Next()) old.Add(end.Value());
   EndAtVertices(iNew, old, iMostGap);
   CoverGaps(iNew, old, iMostGap, FewSamples);
-  const std::vector<TopoDS_Shape> invalid = FindInvalidCells(iNew, old);
-  if (invalid.empty()) return invalid;
-  // A gap may have hidden between the samples.
-  std::vector<TopoDS_Shape> faces;
-  std::ranges::copy_if(invalid, std::back_inserter(faces),
-                       [](const TopoDS_Shape& iCell) { return iCell.ShapeType() == TopAbs_FACE; });
-  return CoverGaps(faces, old, iMostGap, ManySamples) ? FindInvalidCells(iNew, old) : invalid;
+  std::vector<TopoDS_Shape> invalid = FindInvalidCells(iNew, old);
+  if (!invalid.empty()) {  // a gap may have hidden between the samples
+    std::vector<TopoDS_Shape> faces;
+    std::ranges::copy_if(invalid, std::back_inserter(faces),
+                         [](const TopoDS_Shape& iCell) { return iCell.ShapeType() == TopAbs_FACE; });
+    if (CoverGaps(faces, old, iMostGap, ManySamples)) invalid = FindInvalidCells(iNew, old);
+  }
+  if (invalid.empty()) MarkAsValid(iNew);
+  return invalid;
 }

@@ -89,13 +89,72 @@ bool IsBeside(const DrawnEdge& iFirst, const DrawnEdge& iSecond, double iWidth) 
   return last == 1 && (areCommon[0] || areCommon[1]) && isNear((iFirst.Points[0] + iFirst.Points[1]) / 2);
 }
 
+// Whether the first border leaves the second one from the end where it is nearer, as fast as a ball's section leaves the wall on
+// which it ends: a short edge may lie between both there.
+bool LeavesAtEnd(const DrawnEdge& iFirst, const DrawnEdge& iSecond, double iWidth) {
+  constexpr double far = 8;  // widths, over which they part by one
+  const auto awayFromSecond = [&](const gp_XYZ& iPoint) {
+    double least = 1e300;
+    for (std::size_t k = 0; k + 1 < iSecond.Points.size(); ++k)
+      least = std::min(least, SquareDistance(iPoint, iSecond.Points[k], iSecond.Points[k + 1]));
+    return std::sqrt(least);
+  };
+  std::vector<gp_XYZ> points = iFirst.Points;
+  if (awayFromSecond(points.back()) < awayFromSecond(points.front())) std::ranges::reverse(points);
+  double gone = 0;
+  gp_XYZ place = points.front();
+  for (std::size_t k = 1; k < points.size() && gone < far * iWidth; ++k) {
+    const gp_XYZ way = points[k] - place;
+    const double length = way.Modulus(), part = std::min(length, far * iWidth - gone);
+    if (length > 0) place += way * (part / length);
+    gone += part;
+  }
+  return awayFromSecond(place) - awayFromSecond(points.front()) > std::pow(gone / (far * iWidth), 2) * iWidth;
+}
+
+// Whether a line on their plane parts two borders, or touches them in their common end alone. The mesher's chords can't cross
+// then, however it divides them; but it also stumbles where borders run along each other.
+bool AreParted(const DrawnEdge& iFirst, const DrawnEdge& iSecond, const gp_XYZ& iNormal, double iWidth) {
+  constexpr double precise = 1e-6;
+  const double apart = 0.1 * iWidth;
+  const bool haveCommonEnd = std::ranges::any_of(
+      iFirst.Ends, [&](const TopoDS_Vertex& iEnd) { return iEnd.IsSame(iSecond.Ends[0]) || iEnd.IsSame(iSecond.Ends[1]); });
+  if (!haveCommonEnd && !LeavesAtEnd(iFirst, iSecond, iWidth) && !LeavesAtEnd(iSecond, iFirst, iWidth)) return false;
+  const auto areAtLine = [&](const gp_XYZ& iFrom, const gp_XYZ& iTo) {
+    const gp_XYZ way = iNormal ^ (iTo - iFrom);
+    const double length = way.Modulus();
+    if (length < precise) return false;
+    const auto findRange = [&](const DrawnEdge& iEdge) {
+      std::pair range(1e300, -1e300);
+      for (const gp_XYZ& point : iEdge.Points) {
+        const double away = (point - iFrom) * way / length;
+        range = {std::min(range.first, away), std::max(range.second, away)};
+      }
+      return range;
+    };
+    const auto first = findRange(iFirst), second = findRange(iSecond);
+    const double gap = std::max(second.first - first.second, first.first - second.second);
+    const double reach = std::max(second.second - first.first, first.second - second.first);
+    return haveCommonEnd ? gap > -precise && reach > iWidth : gap > apart;
+  };
+  return std::ranges::any_of(std::array{&iFirst, &iSecond}, [&](const DrawnEdge* iEdge) {
+    const std::vector<gp_XYZ>& points = iEdge->Points;
+    for (std::size_t from = 0; from < points.size(); ++from)
+      for (std::size_t to = from + 1; to < points.size(); ++to)
+        if (areAtLine(points[from], points[to])) return true;
+    return false;
+  });
+}
+
 // The face with those of its loops alone that come near others or themselves, and the outer one: the mesher only stumbles there,
-// and takes long where there are many. Null where none does.
-TopoDS_Shape FindNarrowPart(const TopoDS_Face& iFace, double iWidth, const std::function<bool(const TopoDS_Edge&)>& iIsOld) {
+// and takes long where there are many. Null where none does, or none that chords may cross if these are all that matters.
+TopoDS_Shape FindNarrowPart(const TopoDS_Face& iFace, double iWidth, const std::function<bool(const TopoDS_Edge&)>& iIsOld,
+                            bool iAreChordsAll) {
   std::vector<DrawnEdge> edges;
   // On planes the mesher also fails where borders touch: their chords may cross there. That is rare, and to look for it takes
   // long: not where old borders are known, as they are after each step of an operator.
-  const bool isFine = !iIsOld && BRepAdaptor_Surface(iFace, false).GetType() == GeomAbs_Plane;
+  const BRepAdaptor_Surface surface(iFace, false);
+  const bool isFlat = surface.GetType() == GeomAbs_Plane, isFine = isFlat && !iIsOld;
   const TopoDS_Face forward = TopoDS::Face(iFace.Oriented(TopAbs_FORWARD));
   std::vector<TopoDS_Shape> loops;
   for (TopoDS_Iterator loop(forward); loop.More(); loop.Next()) {
@@ -107,12 +166,15 @@ TopoDS_Shape FindNarrowPart(const TopoDS_Face& iFace, double iWidth, const std::
       }
     loops.push_back(loop.Value());
   }
+  const auto mayChordsCross = [&](const DrawnEdge& iFirst, const DrawnEdge& iSecond) {
+    return !iAreChordsAll || !isFlat || !AreParted(iFirst, iSecond, surface.Plane().Axis().Direction().XYZ(), iWidth);
+  };
   std::vector<bool> areNarrow(loops.size());
   for (std::size_t i = 0; i < edges.size(); ++i)
     for (std::size_t k = 0; k < edges.size(); ++k) {
       const int own = edges[i].Loop, other = edges[k].Loop;
       if (i != k && !(areNarrow[own] && areNarrow[other]) && !(edges[i].IsOld && edges[k].IsOld) &&
-          IsBeside(edges[i], edges[k], iWidth))
+          IsBeside(edges[i], edges[k], iWidth) && mayChordsCross(edges[i], edges[k]))
         areNarrow[own] = areNarrow[other] = true;
     }
   const auto count = std::ranges::count(areNarrow, true);
@@ -162,12 +224,12 @@ bool MayBordersTouch(const TopoDS_Face& iFace, double iNearest, const std::funct
   for (const TopoDS_Shape& wire : PartsOfKind(iFace, TopAbs_WIRE))
     for (const TopoDS_Shape& vertex : PartsOfKind(wire, TopAbs_VERTEX))
       if (!met.Add(vertex)) return true;
-  return !FindNarrowPart(iFace, iNearest, iIsOld).IsNull();
+  return !FindNarrowPart(iFace, iNearest, iIsOld, false).IsNull();
 }
 
 bool CanBeMeshed(const TopoDS_Face& iFace, double iSize, double iNearest, const std::function<bool(const TopoDS_Edge&)>& iIsOld) {
   try {
-    const TopoDS_Shape narrow = FindNarrowPart(iFace, iNearest, iIsOld);
+    const TopoDS_Shape narrow = FindNarrowPart(iFace, iNearest, iIsOld, true);
     return narrow.IsNull() || HasAnyMesh(TopoDS::Face(narrow), iSize);
   } catch (const Standard_Failure&) {
     return false;

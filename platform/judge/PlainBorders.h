@@ -1,9 +1,15 @@
 #pragma once
 
 #include <TopoDS_Face.hxx>
+#include <vector>
 
 #include "system/ZorExport.h"
 
 // Whether a face is sound for certain: its borders stay well apart, but for corners, and enclose it. False where that takes the
 // engine's closer look, which is many times slower.
 ZorPlatformAPI bool HasPlainBorders(const TopoDS_Face& iFace);
+
+// The faces that the engine calls invalid. Others are marked, so that nobody asks again as long as neither they nor their borders
+// change.
+ZorPlatformAPI std::vector<TopoDS_Shape> FindInvalidFaces(const std::vector<TopoDS_Shape>& iFaces);
+void MarkAsValid(const std::vector<TopoDS_Shape>& iFaces);  // for who has found that out otherwise

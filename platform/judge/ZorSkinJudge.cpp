@@ -2,7 +2,6 @@
 
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
-#include <BRepCheck_Analyzer.hxx>
 #include <BRepCheck_Shell.hxx>
 #include <BRepCheck_Solid.hxx>
 #include <BRep_Tool.hxx>
@@ -70,8 +69,8 @@ bool DoShellsClose(const TopoDS_Shape& iShape) {
 }
 
 // New faces with borders that are open or cross, and curves that don't lie on their surfaces. Where no single face is to blame,
-// all together are. Valid ones are kept: they come again with the next body.
-std::vector<ZorFace*> FindInvalidFaces(const ZorBody& iBefore, const ZorBody& iAfter, TopTools_MapOfShape& ioValid) {
+// all together are.
+std::vector<ZorFace*> FindNewInvalidFaces(const ZorBody& iBefore, const ZorBody& iAfter) {
   std::vector<ZorFace*> added, faulty;
   for (ZorFace* const face : iAfter.GetCells<ZorFace>())
     if (!iBefore.Contains(face)) added.push_back(face);
@@ -79,12 +78,11 @@ std::vector<ZorFace*> FindInvalidFaces(const ZorBody& iBefore, const ZorBody& iA
     // As they lie in the body: the engine may answer otherwise for the same face seen from its other side.
     TopTools_IndexedMapOfShape inBody;
     TopExp::MapShapes(ShapeOf(&iAfter), TopAbs_FACE, inBody);
-    for (ZorFace* const face : added)
-      if (const TopoDS_Shape& shape = inBody(inBody.FindIndex(ShapeOf(face)));
-          !ioValid.Contains(shape) && !HasPlainBorders(TopoDS::Face(shape)) && !BRepCheck_Analyzer(shape).IsValid())
-        faulty.push_back(face);
-      else
-        ioValid.Add(shape);
+    std::vector<TopoDS_Shape> shapes;
+    for (const ZorFace* const face : added) shapes.push_back(inBody(inBody.FindIndex(ShapeOf(face))));
+    const std::vector<TopoDS_Shape> invalid = FindInvalidFaces(shapes);
+    for (std::size_t k = 0; k < added.size(); ++k)
+      if (std::ranges::find(invalid, shapes[k]) != invalid.end()) faulty.push_back(added[k]);
     if (faulty.empty() && !DoShellsClose(ShapeOf(&iAfter)) && DoShellsClose(ShapeOf(&iBefore))) faulty = added;
   });
   return faulty;
@@ -265,7 +263,7 @@ struct ZorSkinJudge::Before {
   Asked What;
   double Unit = 0;
   std::optional<MeshedSkin> Skin = std::nullopt;
-  TopTools_MapOfShape Valid = {}, Covered = {}, Kept = {};  // faces of bodies that were judged
+  TopTools_MapOfShape Covered = {}, Kept = {};  // faces of bodies that were judged
   FilletMemory Rounded = {};
   const MeshedSkin& GetSkin() {
     if (!Skin) {
@@ -286,7 +284,7 @@ ZorSkinJudge::~ZorSkinJudge() = default;
 
 std::vector<ZorSkinFault> ZorSkinJudge::FindFaults(const ZorBody& iAfter, bool iIsChecked, ZorSkinFindings* oMore) const {
   if (!iIsChecked)
-    if (const std::vector<ZorFace*> faces = FindInvalidFaces(_Before->Body, iAfter, _Before->Valid); !faces.empty()) {
+    if (const std::vector<ZorFace*> faces = FindNewInvalidFaces(_Before->Body, iAfter); !faces.empty()) {
       std::vector<ZorMathPoint> places;
       for (const ZorFace* const face : faces)
         for (const ZorCell* const vertex : face->GetBoundary(0))
@@ -322,11 +320,6 @@ std::vector<ZorSkinFault> ZorSkinJudge::FindFaults(const ZorBody& iAfter, bool i
       _Before->What);
   if (oMore) *oMore = comparison.TakeFindings();
   return comparison.TakeFaults();
-}
-
-void ZorSkinJudge::TakeAsValid(const ZorBody& iAfter, const ZorBody& iFormer) const {
-  for (const ZorFace* const face : iAfter.GetCells<ZorFace>())
-    if (!iFormer.Contains(face)) _Before->Valid.Add(ShapeOf(face));
 }
 
 bool ZorSkinJudge::IsValidInFile(const ZorBody& iAfter) const {

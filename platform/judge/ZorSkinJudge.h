@@ -84,8 +84,6 @@ class ZorPlatformAPI ZorSkinJudge {
   // Also asks the engine whether cells fit together, which takes as long as the rest, unless the caller has done so.
   std::vector<ZorSkinFault> FindFaults(const ZorBody& iAfter, bool iIsChecked = false, ZorSkinFindings* oMore = nullptr) const;
   bool IsSound(const ZorBody& iAfter, bool iIsChecked = false) const { return FindFaults(iAfter, iIsChecked).empty(); }
-  // That the engine has found the faces valid which a body has, but not the former one.
-  void TakeAsValid(const ZorBody& iAfter, const ZorBody& iFormer) const;
   // Whether a body stays valid in a file as a whole, and as large, unless it didn't before. That takes as long as the rest.
   bool IsValidInFile(const ZorBody& iAfter) const;
   // The faces of the body before where something is wrong; none for a sound result, and never none for another one.

@@ -63,8 +63,7 @@ class ZorBrindleTested ZorAutoBaseOperation : public ZorOracleObject {
   void FixSharpEdges(ZorPersistentCellsJournal* iJournal);
   void RemoveFatVertices();
   // That the input doesn't have, where the result stays right.
-  // The engine has found all valid that a body has and the former one, if there is any, hasn't.
-  void CloseSlivers(const std::function<bool(const ZorBody& iBody, const ZorBody* iFormer)>& iIsRight);
+  void CloseSlivers(const std::function<bool(const ZorBody&)>& iIsRight);
   // Joins what was created, and the other cells of the result, unless what comes of that isn't right.
   void Simplify(const ZorPersistentCellsJournal* iJournal, const ZorListPtrZorCell& iOthers = {},
                 const std::function<bool(const ZorBody&)>& iIsRight = {});

@@ -5,6 +5,7 @@
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepBuilderAPI_MakeWire.hxx>
+#include <BRepCheck_Analyzer.hxx>
 #include <BRepLib.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
 #include <BRepTools_ReShape.hxx>
@@ -14,9 +15,11 @@
 #include <GeomAPI.hxx>
 #include <GeomConvert.hxx>
 #include <Geom_BSplineCurve.hxx>
+#include <Geom_BSplineSurface.hxx>
 #include <Geom_BezierCurve.hxx>
 #include <Geom_Circle.hxx>
 #include <Geom_Plane.hxx>
+#include <Geom_RectangularTrimmedSurface.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
@@ -110,6 +113,25 @@ TEST(SewnFaces, AnOutlineThatHardlyMissesItselfIsValid) {
     BRepBuilderAPI_MakeWire outline(line(0, 0, 10, 0), line(10, 0, 10, 10), BRepBuilderAPI_MakeEdge(side), line(0, 10, 0, 0));
     EXPECT_EQ(AreFacesValid({BRepBuilderAPI_MakeFace(gp_Pln(), outline.Wire(), false).Face()}), isValid)
         << pole.X() << " " << pole.Y();
+  }
+}
+
+// One end of a narrow strip is drawn beside its corner on the free surface, and wide enough for that. The corner isn't.
+TEST(SewnFaces, AnEdgeMayBeWiderThanTheCornerThatItMisses) {
+  constexpr double gap = 1e-3;
+  const Handle(Geom_Surface) strip =
+      GeomConvert::SurfaceToBSplineSurface(new Geom_RectangularTrimmedSurface(new Geom_Plane(gp::XOY()), 0, 10, 0, 30 * gap));
+  for (const double width : {1e-7, 2 * gap}) {
+    const TopoDS_Face face = BRepBuilderAPI_MakeFace(strip, 1e-7);
+    const TopoDS_Edge edge = TopoDS::Edge(TopExp_Explorer(face, TopAbs_EDGE).Current());
+    double from = 0, to = 0;
+    const Handle(Geom2d_Curve) line = BRep_Tool::CurveOnSurface(edge, face, from, to);
+    const gp_Vec2d along(line->Value(from), line->Value(to));
+    BRep_Builder().UpdateEdge(edge, Handle(Geom2d_Curve)::DownCast(line->Translated(gap * along.Normalized())), face, 2 * gap);
+    for (const TopoDS_Vertex& corner : {TopExp::FirstVertex(edge), TopExp::LastVertex(edge)})
+      BRep_Builder().UpdateVertex(corner, width);
+    EXPECT_EQ(AreFacesValid({face}), width > gap);
+    EXPECT_EQ(BRepCheck_Analyzer(face).IsValid(), width > gap);
   }
 }
 

@@ -7,6 +7,7 @@
 #include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepCheck_Analyzer.hxx>
+#include <BRepPrimAPI_MakeBox.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
@@ -20,6 +21,7 @@
 #include <TColgp_Array1OfPnt2d.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
+#include <TopoDS_Vertex.hxx>
 #include <TopoDS_Wire.hxx>
 #include <cmath>
 #include <gp_Circ.hxx>
@@ -188,4 +190,15 @@ TEST(PlainBorders, SeeLoopsOfRoughEdges) {
     EXPECT_EQ(HasPlainBorders(face), !hasLoop);
     EXPECT_EQ(BRepCheck_Analyzer(face).IsValid(), !hasLoop);
   }
+}
+
+// Valid faces aren't looked at again, but for those that have changed since, be it in a corner.
+TEST(PlainBorders, ChangesAreSeenOnFacesThatWereValid) {
+  std::vector<TopoDS_Shape> faces;
+  for (TopExp_Explorer face(BRepPrimAPI_MakeBox(1, 1, 1).Solid(), TopAbs_FACE); face.More(); face.Next())
+    faces.push_back(face.Current());
+  for (int time = 0; time < 2; ++time) EXPECT_TRUE(FindInvalidFaces(faces).empty());
+  const TopoDS_Vertex corner = TopoDS::Vertex(TopExp_Explorer(faces[0], TopAbs_VERTEX).Current());
+  BRep_Builder().UpdateVertex(corner, BRep_Tool::Pnt(corner).Translated(gp_Vec(0.1, 0.1, 0.1)), 1e-7);
+  for (int time = 0; time < 2; ++time) EXPECT_EQ(FindInvalidFaces(faces).size(), 3U);
 }

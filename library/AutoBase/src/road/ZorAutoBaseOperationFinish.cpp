@@ -148,22 +148,21 @@ void Operation::RemoveFatVertices() {
     SetResultBody(better);
 }
 
-void Operation::CloseSlivers(const std::function<bool(const ZorBody&, const ZorBody*)>& iIsRight) {
+void Operation::CloseSlivers(const std::function<bool(const ZorBody&)>& iIsRight) {
   if (!_ResultBody) return;
   ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
-  const auto change = [&](const char* iName, auto iChange, bool iIsChecked) {
+  const auto change = [&](const char* iName, auto iChange) {
     const ZorAutoOpCall call(iName);
     const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(Oracle()->GetSoftwareConfiguration()));
     ZorTopData topData(Oracle()->GetSoftwareConfiguration(), journal);
-    ZorBody* const former = _ResultBody->GetBody(context);
-    ZorTemporary<ZorBody> changed(iChange(&topData, former, GetInputBody(false)->GetBody(context)));
-    if (!changed || !iIsRight(*changed, iIsChecked ? former : nullptr)) return false;
+    ZorTemporary<ZorBody> changed(iChange(&topData, _ResultBody->GetBody(context), GetInputBody(false)->GetBody(context)));
+    if (!changed || !iIsRight(*changed)) return false;
     ReplaceResult(changed.release(), journal);
     return true;
   };
   try {
-    while (change("ZorCloseSlivers", ZorCloseSlivers, false)) continue;
-    change("ZorPartCrossingBorders", ZorPartCrossingBorders, true);
+    while (change("ZorCloseSlivers", ZorCloseSlivers)) continue;
+    change("ZorPartCrossingBorders", ZorPartCrossingBorders);
   } catch (ZorXHContext& caught) {
     Trace(caught.what());
   }

@@ -275,8 +275,7 @@ void ZorTopSingleAutoFilletImpl::Run::Finish() {
 std::vector<ZorSkinFault> ZorTopSingleAutoFilletImpl::Run::FinishSkin() {
   const auto close = [&]() -> std::vector<ZorSkinFault> {
     const ZorBody* sound = nullptr;  // without slivers
-    _Body.CloseSlivers([&](const ZorBody& iBody, const ZorBody* iFormer) {
-      if (iFormer) _Judge.TakeAsValid(iBody, *iFormer);
+    _Body.CloseSlivers([&](const ZorBody& iBody) {
       const bool isSound = _Judge.IsSound(iBody);
       if (isSound) sound = &iBody;
       return isSound;
