@@ -117,10 +117,11 @@ StripSplitting::StripSplitting(const StripFaces& iStrip, const Tools& iTools, do
   _IsDone = tools.empty();
   if (_IsDone) return;
   const auto isRing = [](const Patch& iPatch) { return iPatch.Edges[0].IsSame(iPatch.Edges[2]); };
-  _IsDone = std::ranges::none_of(_Patches, isRing) && SplitInParts(tools);
+  std::unique_ptr<ShapeSplitting> whole;
+  _IsDone = std::ranges::none_of(_Patches, isRing) && SplitInParts(tools, whole);
   if (_IsDone) return;
   _Pieces.Clear();
-  const std::unique_ptr<ShapeSplitting> whole = Split(iStrip.Faces, tools);
+  if (!whole) whole = Split(iStrip.Faces, tools);
   ShapeSplitting& splitting = *whole;
   _IsDone = splitting.IsDone();
   if (_IsDone) KeepTools(tools, splitting);
@@ -189,8 +190,9 @@ void StripSplitting::Exchange(BRepTools_ReShape& ioCells) {
   _Pieces = exchanged;
 }
 
-// Tools that hang together, or reach the same end of a patch, cut at one go. False where the strip can't be put together.
-bool StripSplitting::SplitInParts(const std::vector<TopoDS_Face>& iTools) {
+// Tools that hang together, or reach the same end of a patch, cut at one go. False where the strip can't be put together; then it
+// gives the splitting of the whole strip if there was no smaller part.
+bool StripSplitting::SplitInParts(const std::vector<TopoDS_Face>& iTools, std::unique_ptr<ShapeSplitting>& oWhole) {
   for (Patch& patch : _Patches) FindSpans(patch);
   const int count = int(iTools.size());
   std::vector<int> groups(count);
@@ -259,8 +261,12 @@ bool StripSplitting::SplitInParts(const std::vector<TopoDS_Face>& iTools) {
         if (!part.Face.IsSame(patch->Face))
           BRep_Builder().UpdateEdge(edge, Handle(Geom2d_Curve)(), BRep_Tool::Surface(part.Face), {}, 0);
   }
-  if (!isSound) return false;
-  return std::ranges::all_of(_Patches, [&](const Patch& iPatch) { return Assemble(iPatch); });
+  if (isSound && std::ranges::all_of(_Patches, [&](const Patch& iPatch) { return Assemble(iPatch); })) return true;
+  const auto isWhole = [](const std::pair<Patch*, Part>& iPart) { return iPart.second.Face.IsSame(iPart.first->Face); };
+  if (cuts.size() == 1 && cuts[0].Tools.size() == iTools.size() && cuts[0].Parts.size() == _Patches.size() &&
+      std::ranges::all_of(cuts[0].Parts, isWhole))
+    oWhole = std::move(cuts[0].Splitting);
+  return false;
 }
 
 void StripSplitting::FindSpans(Patch& ioPatch) const {

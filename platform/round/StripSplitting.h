@@ -39,7 +39,7 @@ class StripSplitting {
     std::vector<std::pair<double, TopoDS_Shape>> Places[2];  // where the tracks are cut
     std::vector<TopoDS_Edge> Across;                         // the cuts
   };
-  bool SplitInParts(const std::vector<TopoDS_Face>& iTools);
+  bool SplitInParts(const std::vector<TopoDS_Face>& iTools, std::unique_ptr<ShapeSplitting>& oWhole);
   std::unique_ptr<ShapeSplitting> Split(const std::vector<TopoDS_Face>& iStrip, const std::vector<TopoDS_Face>& iTools) const;
   void KeepTools(const std::vector<TopoDS_Face>& iTools, ShapeSplitting& iSplitting);
   void FindSpans(Patch& ioPatch) const;
