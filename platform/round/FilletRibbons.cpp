@@ -279,9 +279,11 @@ void FilletRibbons::Add(const Support& iSupport, double iRadius, bool iEndsOnNei
   }
   if (_IsParted && !request.Faces[2].empty()) PartAtMiddle(ribbon, 1e-6 * ribbon.Way.Patches[0].Stations[0].Radius);
 
-  _Shells.push_back({ribbon.Cells.MakeShell(), ribbon.Sign > 0, iSupport, iRadius});
+  double largest = 0;
+  for (const BallPatch& patch : ribbon.Way.Patches)
+    for (const BallStation& station : patch.Stations) largest = std::max(largest, station.Radius);
+  _Shells.push_back({ribbon.Cells.MakeShell(), ribbon.Sign > 0, iSupport, iRadius, largest});
   _Supports.Append(supports);
-  _SmallestRadius = std::min(_SmallestRadius, ribbon.Way.Patches[0].Stations[0].Radius);
   for (std::size_t f = 0; f < ribbon.Cells.Faces.size(); ++f)
     for (const int face : ribbon.Cells.Supports[f])
       if (face >= 0) Note(net.GetFace(face).Face, ribbon.Cells.Faces[f]);
@@ -378,7 +380,8 @@ TrimSewResult FilletRibbons::Sew(std::vector<Bnd_Box>& oBadPlaces) const {
   make.MakeCompound(tool);
   for (const Shell& shell : _Shells)
     for (TopExp_Explorer face(shell.Shape, TopAbs_FACE); face.More(); face.Next()) make.Add(tool, face.Current());
-  TrimSewResult sewn = TrimAndSew(ShapeOf(_Body), tool, 2e-3 * _SmallestRadius, _Options);
+  const double smallest = std::ranges::min_element(_Shells, {}, &Shell::Largest)->Largest;
+  TrimSewResult sewn = TrimAndSew(ShapeOf(_Body), tool, 2e-3 * smallest, _Options);
   oBadPlaces.clear();
   const auto blame = [&](const TopoDS_Shape& iCell) { oBadPlaces.push_back(FindBoxOfCell(iCell)); };
   if (sewn.Shape.IsNull()) {

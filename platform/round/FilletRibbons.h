@@ -82,12 +82,12 @@ class FilletRibbons {
     bool IsOutside;      // the ball
     Support Of;
     double Radius;
+    double Largest;  // where it varies, as over consumed faces
   };
   std::vector<Shell> _Shells;
   TopTools_DataMapOfShapeListOfShape _Images;  // of supports and limits
   WallOfEdge _Walls;
   TrimSewOptions _Options;
-  double _SmallestRadius = 1e300;
 };
 
 std::function<void(const TopoDS_Shape&, TopTools_ListOfShape&)> AnswerFrom(const TopTools_DataMapOfShapeListOfShape& iImages);
