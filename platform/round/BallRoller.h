@@ -125,6 +125,7 @@ class ZorPlatformAPI BallRoller {
   // Both answer a station, or none that is good.
   // At a sharp edge the ball grows from nothing in the plane across it.
   BallStation StartAtEdge(int iBorder, double iRatio) const;
+  BallStation StartBeyondGrooves(int iBorder, double iRatio) const;  // where it doesn't grow
   // Between any faces, one list for each contact: next to the point, if any.
   BallStation StartBetween(const std::vector<int> (&iFaces)[3], const gp_Vec* iHelp) const;
 

@@ -30,15 +30,14 @@ class BallGrowth {
   }
 
   BallStation Run() {
-    if (!_Roller.IsPastGrooves || !_IsSound) return Grow();
+    if (!_Roller.IsPastGrooves) return Grow();
     const BallGrowth start = *this;
     const BallStation grown = Grow();
     return grown.IsGood() ? grown : start.FindBeyondGrooves();
   }
-
- private:
   // The whole ball on the surfaces of the edge's faces, where these go on past what is between.
   BallStation FindBeyondGrooves() const {
+    if (!_IsSound) return {};
     BallStation ball = _Last;
     ball.Radius = _Roller._Radius;
     for (int i = 0; i < 2; ++i) ball.On[i].Params.Translate(_Speed[i] * ball.Radius);
@@ -54,6 +53,7 @@ class BallGrowth {
     return ball;
   }
 
+ private:
   BallStation Grow() {
     const double radius = _Roller._Radius;
     const gp_Vec normal = _Last.Along;
@@ -145,6 +145,9 @@ class BallGrowth {
 };
 
 BallStation BallRoller::StartAtEdge(int iBorder, double iRatio) const { return BallGrowth(*this, iBorder, iRatio).Run(); }
+BallStation BallRoller::StartBeyondGrooves(int iBorder, double iRatio) const {
+  return BallGrowth(*this, iBorder, iRatio).FindBeyondGrooves();
+}
 
 namespace {
 

@@ -113,7 +113,7 @@ void EdgeDivider::ForgetBesideNewStrips() {
 // Where the ball rests on what goes on beyond grooves. What stands between them goes with the edge: that takes more than another
 // radius of it.
 static void AddPastGrooves(const SharpSolid& iSolid, int iEdge, double iRadius, const EdgeCorners& iCorners,
-                           std::vector<Stretch>& ioStretches) {
+                           std::set<double>& ioWithoutBall, std::vector<Stretch>& ioStretches) {
   constexpr double corner = 3;  // in radii: nearer, the strip ends with the edge
   const double least = iRadius / iSolid.LengthOf(iEdge);
   const auto findWithin = [&](const Stretch& iWhole, double& oRest) {
@@ -129,8 +129,8 @@ static void AddPastGrooves(const SharpSolid& iSolid, int iEdge, double iRadius, 
   double rest;
   findWithin({0, 1}, rest);
   if (rest <= least) return;
-  std::vector<Stretch> all,
-      found = FindStretches(iSolid, iEdge, iRadius, {false, false}, {.MayGoOn = true, .IsPastGrooves = true});
+  std::vector<Stretch> all, found = FindStretches(iSolid, iEdge, iRadius, {false, false},
+                                                  {.MayGoOn = true, .IsPastGrooves = true, .WithoutBall = &ioWithoutBall});
   for (Stretch& past : found) {
     const std::vector<Stretch> within = findWithin(past, rest);
     if (&past == &found.front() && iCorners.IsAtStart && past.From < corner * least) past.From = 0;
@@ -147,11 +147,13 @@ const std::vector<Stretch>& EdgeDivider::FindStretchesOf(int iEdge, double iRadi
   const TopoDS_Edge& edge = _Solid.Net().GetEdge(iEdge);
   const KnownStretches* const known = _Known.Seek(edge);
   if (known && known->Radius == iRadius && known->Corners == iCorners) return known->Stretches;
+  const auto withoutBall = known && known->Radius == iRadius ? known->WithoutBall : std::make_shared<std::set<double>>();
   _Known.UnBind(edge);
-  std::vector<Stretch> stretches = FindStretches(_Solid, iEdge, iRadius, iCorners, {.MayGoOn = true});
+  std::vector<Stretch> stretches =
+      FindStretches(_Solid, iEdge, iRadius, iCorners, {.MayGoOn = true, .WithoutBall = withoutBall.get()});
   if (_Progress.Phase == RoundingPhase::Stretches)  // before that others would lose their place
-    AddPastGrooves(_Solid, iEdge, iRadius, FindCorners(iEdge), stretches);
-  return _Known.Bound(edge, {iRadius, iCorners, stretches})->Stretches;
+    AddPastGrooves(_Solid, iEdge, iRadius, FindCorners(iEdge), *withoutBall, stretches);
+  return _Known.Bound(edge, {iRadius, iCorners, stretches, withoutBall})->Stretches;
 }
 
 bool EdgeDivider::ReviveStretches(bool iIsToCorners) {

@@ -23,6 +23,7 @@ class EdgeDivider {
     double Radius;
     EdgeCorners Corners;
     std::vector<Stretch> Stretches;
+    std::shared_ptr<std::set<double>> WithoutBall;
   };
   const std::vector<Stretch>& FindStretchesOf(int iEdge, double iRadius, const EdgeCorners& iCorners);
   void ForgetBesideNewStrips();

@@ -37,8 +37,14 @@ std::vector<Stretch> FindStretches(const SharpSolid& iSolid, int iEdge, double i
   BallRoller roller(iSolid.Net(), iRadius, -iSolid.Net().KindOf(iEdge));
   roller.IsPastGrooves = iRoom.IsPastGrooves;
   BallStation ball;  // the last one
+  const int border = iSolid.Net().BordersOf(iEdge)[0];
   const auto fits = [&](double iRatio) {
-    ball = roller.StartAtEdge(iSolid.Net().BordersOf(iEdge)[0], iRatio);
+    if (iRoom.WithoutBall && iRoom.WithoutBall->contains(iRatio)) {
+      ball = iRoom.IsPastGrooves ? roller.StartBeyondGrooves(border, iRatio) : BallStation();
+    } else {
+      ball = roller.StartAtEdge(border, iRatio);
+      if (iRoom.WithoutBall && !iRoom.IsPastGrooves && !ball.IsGood()) iRoom.WithoutBall->insert(iRatio);
+    }
     return ball.IsGood() && (iRoom.IsInThinWall || iSolid.IsBallFree(ball.Centre, 0.99 * iRadius));
   };
   const double length = iSolid.LengthOf(iEdge) / iRadius;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <set>
+
 #include "round/DividedEdges.h"
 #include "round/SharpSolid.h"
 
@@ -21,6 +23,8 @@ struct BallRoom {
   bool MayGoOn = false;  // beyond the edge: then a short stretch counts at its ends
   bool IsInThinWall = false;
   bool IsPastGrooves = false;  // also where it rests on what goes on beyond them
+  // Shares of the edge at which no ball grows from it, found by one call for the next ones.
+  std::set<double>* WithoutBall = nullptr;
 };
 std::vector<Stretch> FindStretches(const SharpSolid& iSolid, int iEdge, double iRadius, const EdgeCorners& iCorners,
                                    const BallRoom& iRoom = {});
