@@ -233,14 +233,21 @@ class PlainBorders {
     };
     if (curve.GetType() >= GeomAbs_BezierCurve && (turnsAtEnd(first, last) || turnsAtEnd(last, first))) return false;
     const int count = curve.GetType() == GeomAbs_Line && _Surface.GetType() <= GeomAbs_Cylinder ? 1 : steps;
-    for (int k = 0; k <= count; ++k) {
-      const double param = first + (last - first) * k / count;
+    std::vector<double> shares;
+    for (int k = 0; k <= count; ++k) shares.push_back(double(k) / count);
+    if (curve.GetType() >= GeomAbs_BezierCurve)  // it may have a hook there
+      for (double share = 0.25 / count; share > 1e-4; share /= 4) {
+        shares.insert(shares.begin() + 1, share);
+        shares.insert(shares.end() - 1, 1 - share);
+      }
+    for (const double share : shares) {
+      const double param = first + (last - first) * share;
       const gp_Pnt point = curve.Value(param);
       const std::optional<gp_XY> place = findPlace(param, point);
       if (!place) return false;
       ioLine.Places.push_back(*place);
-      if (k > 0 && k < count) continue;
-      const TopoDS_Vertex& end = (k == 0) == (iEdge.Orientation() == TopAbs_FORWARD) ? ioLine.Start : ioLine.End;
+      if (share > 0 && share < 1) continue;
+      const TopoDS_Vertex& end = (share == 0) == (iEdge.Orientation() == TopAbs_FORWARD) ? ioLine.Start : ioLine.End;
       if (BRep_Tool::Pnt(end).Distance(point) > mostAtEnd * BRep_Tool::Tolerance(end)) return false;
     }
     return LiesOnFace(iEdge);
@@ -305,6 +312,10 @@ class PlainBorders {
           const gp_XY before = goesOn ? to - from : otherTo - otherFrom, after = goesOn ? otherTo - otherFrom : to - from;
           const double turn = std::abs(std::atan2(before ^ after, before * after));
           if (turn > std::numbers::pi - narrow - 2 * (iLine.MostTurn + iOther.MostTurn)) return false;
+          // Ending beside each other in a sharp corner they may cross farther from it than its tolerance says.
+          const double gap = (goesOn ? to - otherFrom : from - otherTo).Modulus();
+          if (turn > std::numbers::pi / 2 && gap > std::sin(turn) * BRep_Tool::Tolerance(goesOn ? iLine.End : iLine.Start) / 2)
+            return false;
         } else if (DistanceOfPieces(from, to, otherFrom, otherTo) <= least) {
           return false;
         }

@@ -13,8 +13,10 @@
 #include <BRep_Tool.hxx>
 #include <Geom2d_BSplineCurve.hxx>
 #include <Geom_BSplineCurve.hxx>
+#include <Geom_BezierCurve.hxx>
 #include <Geom_SphericalSurface.hxx>
 #include <Geom_ToroidalSurface.hxx>
+#include <Precision.hxx>
 #include <TColStd_Array1OfInteger.hxx>
 #include <TColStd_Array1OfReal.hxx>
 #include <TColgp_Array1OfPnt.hxx>
@@ -23,6 +25,7 @@
 #include <TopoDS.hxx>
 #include <TopoDS_Vertex.hxx>
 #include <TopoDS_Wire.hxx>
+#include <array>
 #include <cmath>
 #include <gp_Circ.hxx>
 #include <gp_Pln.hxx>
@@ -99,19 +102,19 @@ TEST(PlainBorders, MayTouchInATip) {
   }
 }
 
-// One that turns back just before its corner crosses the next one there, beside the corner.
+// One that turns back before its corner, if only just, crosses the next one there, beside the corner.
 TEST(PlainBorders, SeeEndsThatTurnBack) {
   const gp_Pnt corners[] = {{0, 0, 0}, {10, 0, 0}, {10, 10, 0}};
-  for (const double beyond : {-5e-4, 2e-4}) {
+  for (const auto [far, beyond] : {std::array{1e-3, -5e-4}, {1e-3, 2e-4}, {0.1, -0.05}, {0.1, 0.02}}) {
     TColgp_Array1OfPnt poles(0, 3);
     TColStd_Array1OfReal knots(0, 3);
     TColStd_Array1OfInteger multiplicities(0, 3);
     multiplicities.Init(1);
     multiplicities(0) = multiplicities(3) = 2;
-    for (int k = 0; k <= 3; ++k) knots(k) = k == 2 ? 2.9998 : k;
+    for (int k = 0; k <= 3; ++k) knots(k) = k == 2 ? 3 - far / 5 : k;
     poles(0) = corners[2];
     poles(1) = gp_Pnt(6, 6, 0);
-    poles(2) = gp_Pnt(1e-3, -beyond, 0);
+    poles(2) = gp_Pnt(far, -beyond, 0);
     poles(3) = corners[0];
     const Handle(Geom_Curve) back = new Geom_BSplineCurve(poles, knots, multiplicities, 1);
     const TopoDS_Face face = FaceWithin(BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(corners[0], corners[1]).Edge(),
@@ -120,6 +123,36 @@ TEST(PlainBorders, SeeEndsThatTurnBack) {
                                             .Wire());
     EXPECT_EQ(HasPlainBorders(face), beyond < 0);
     EXPECT_EQ(BRepCheck_Analyzer(face).IsValid(), beyond < 0);
+  }
+}
+
+// Two that end beside each other may cross farther from their corner than its tolerance reaches, the more so in a tip.
+TEST(PlainBorders, SeeSidesThatCrossBesideATip) {
+  constexpr double tolerance = 1e-3, beside = 0.9 * tolerance;
+  for (const double shift : {-beside, beside}) {
+    const BRep_Builder make;
+    std::array<TopoDS_Vertex, 3> corners;
+    const std::array places{gp_Pnt(0, 0, 0), gp_Pnt(10, 0, 0), gp_Pnt(10, 2, 0)};
+    for (const int k : {0, 1, 2}) make.MakeVertex(corners[k], places[k], tolerance);
+    TopoDS_Wire border;
+    make.MakeWire(border);
+    for (const int k : {0, 1, 2}) {
+      const int next = (k + 1) % 3;
+      const gp_Vec aside = k == 2 ? gp_Vec(0, shift, 0) : gp_Vec();
+      TColgp_Array1OfPnt ends(0, 1);  // the engine doesn't ask lines whether they cross
+      ends(0) = places[k].Translated(aside);
+      ends(1) = places[next].Translated(aside);
+      TopoDS_Edge edge;
+      make.MakeEdge(edge, new Geom_BezierCurve(ends), Precision::Confusion());
+      make.Add(edge, corners[k].Oriented(TopAbs_FORWARD));
+      make.Add(edge, corners[next].Oriented(TopAbs_REVERSED));
+      make.Range(edge, 0, 1);
+      make.Add(border, edge);
+    }
+    border.Closed(true);
+    const TopoDS_Face face = FaceWithin(border);
+    EXPECT_EQ(HasPlainBorders(face), shift > 0);
+    EXPECT_EQ(BRepCheck_Analyzer(face).IsValid(), shift > 0);
   }
 }
 
