@@ -284,7 +284,7 @@ void SkinComparison::Judge(const ZorAskedDraft& iAsked) {
   const double top = _Old.FindFarthest(iAsked.Pull);
   // Walls may stand above walls that lean. To add, they hang from the top.
   const auto findMost = [&](const Place& iPlace) {
-    constexpr double added = 2.2, removed = 1.6;
+    constexpr double added = 2.2, removed = 1.5;
     const double below = top - (iPlace.Point - ZorMathPoint()) * iAsked.Pull;
     return (iAsked.IsAdding ? added * below * tangent : removed * _Unit) + tolerance;
   };
@@ -341,7 +341,8 @@ void SkinComparison::Judge(const ZorAskedDraft& iAsked) {
     if (_Old.IsInside(place.Point) == iAsked.IsAdding) wrongSide.Add("new skin lies on the wrong side", place, far);
     if (parting.IsOver(place.Point, iAsked.Pull, tolerance) && parting.GetDistance(place.Point) > tolerance)
       wrong.Add("new skin lies below the parting", place, far);
-    if (far > findMost(place) && !isInMitre(place)) {
+    // Where matter is taken a narrow valley may not grow as far as its sides would: that cuts off what stands beside it.
+    if (far > findMost(place) && !(iAsked.IsAdding && isInMitre(place))) {
       constexpr double steeper = 2;  // what fills a shadow leans by the angle
       if (!iAsked.IsAdding || place.Out * iAsked.Pull > steeper * std::sin(iAsked.Angle) ||
           !IsShaded(_Old, place, iAsked.Pull, tangent))

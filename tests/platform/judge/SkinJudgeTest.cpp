@@ -673,6 +673,7 @@ TEST(SkinJudge, Drafts) {
     return Fuse(raise({{-20, -20, 0}, {20, -20, 0}, {20, -10, 0}, {20 - 30 * iBend, 20, 0}, {-20, 20, 0}}, 20),
                 raise({{20, -20, 2}, {25, -20, 2}, {25, -9.92, 2}, {20, 5 * iLean - 9.92, 2}}, 8));
   };
+  const auto makeNotch = [&](double iDepth) { return raise({{20 - iDepth, 0, -1}, {21, -1, -1}, {21, 1, -1}}, 22); };
   TopoDS_Compound doubled;
   BRep_Builder().MakeCompound(doubled);
   for (const TopoDS_Shape& solid : {MakeTwistedBlock(), MakeBox({30, 0, 0}, {31, 1, 1})}) BRep_Builder().Add(doubled, solid);
@@ -685,6 +686,11 @@ TEST(SkinJudge, Drafts) {
        {"added above the ground", plinth, more, adding, {}},
        {"removed above a parting", block, MakeLeaningBlock(40, 0, 20, lean), above, {}},
        {"right into a bore", Cut(block, bore), Cut(MakeLeaningBlock(40, 0, 20, lean), bore), above, {}},
+       {"a notch grows as far as its sides lean apart",
+        Cut(block, makeNotch(8)),
+        Cut(MakeLeaningBlock(40, 0, 20, lean), makeNotch(12)),
+        above,
+        {"new skin is too far"}},
        {"added in the place of removed", plinth, more, removing, {"new skin lies on the wrong side"}},
        {"removed in the place of added", plinth, less, adding, {"skin has gone to the wrong side"}},
        {"no ground", block, MakeLeaningBlock(40, 0, 20, lean), removing, {"a wall leans that stands on nothing"}},
