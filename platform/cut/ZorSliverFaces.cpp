@@ -88,8 +88,9 @@ struct ClosedSlivers {
     return std::ranges::all_of(
         Around, [&](const TopoDS_Shape& face) { return BRepCheck_Analyzer(Exchange->Value(Sewing.Modified(face))).IsValid(); });
   }
-  // Of an edge that sewing has left no longer than it or its corners may be off by, a file doesn't bring anything back.
+  // Of an edge that sewing has left hardly longer than it or its corners may be off by, a file doesn't bring anything back.
   bool LeavesCrumbs() const {
+    constexpr double leastSlimness = 20;
     TopTools_IndexedMapOfShape known;
     for (const TopoDS_Shape& face : Around) TopExp::MapShapes(face, TopAbs_EDGE, known);
     return std::ranges::any_of(Around, [&](const TopoDS_Shape& face) {
@@ -98,7 +99,7 @@ struct ClosedSlivers {
         double widest = BRep_Tool::Tolerance(edge);
         for (const TopoDS_Shape& corner : PartsOfKind(edge, TopAbs_VERTEX))
           widest = std::max(widest, BRep_Tool::Tolerance(TopoDS::Vertex(corner)));
-        return GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(edge)) < widest;
+        return GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(edge)) < leastSlimness * widest;
       });
     });
   }

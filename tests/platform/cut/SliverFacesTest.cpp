@@ -81,16 +81,23 @@ TEST_F(SliverFaces, RoundOnesAreFound) {
   EXPECT_EQ(closed->GetCells(2).Size(), solid->GetCells(2).Size() - 1);
 }
 
-// A notch in the wall, no wider than the resolution: closed, its edges would be shorter than they may be off by.
+// A notch in the wall, hardly wider than the resolution: closed, its edges would be little longer than they may be off by.
 TEST_F(SliverFaces, StayWhereCrumbsWouldBeLeft) {
   const TopoDS_Shape block = MakeBox({0, 0, 0}, {20, 10, 10});
-  BRepBuilderAPI_MakePolygon foot;
-  for (const auto& [x, y] :
-       {std::pair(0.0, 0.0), {20.0, 0.0}, {20.0, 9.9992}, {10.001, 9.9992}, {10.0, 9.9983}, {9.999, 9.9992}, {0.0, 9.9992}})
-    foot.Add(gp_Pnt(x, y, 10));
-  foot.Close();
-  const TopoDS_Shape upper = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(foot.Wire()), gp_Vec(0, 0, 5)).Shape();
-  EXPECT_TRUE(Stay(Fuse(block, upper), block));
+  for (const double half : {0.001, 0.01}) {
+    BRepBuilderAPI_MakePolygon foot;
+    for (const auto& [x, y] : {std::pair(0.0, 0.0),
+                               {20.0, 0.0},
+                               {20.0, 9.9992},
+                               {10 + half, 9.9992},
+                               {10.0, 9.9983},
+                               {10 - half, 9.9992},
+                               {0.0, 9.9992}})
+      foot.Add(gp_Pnt(x, y, 10));
+    foot.Close();
+    const TopoDS_Shape upper = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(foot.Wire()), gp_Vec(0, 0, 5)).Shape();
+    EXPECT_TRUE(Stay(Fuse(block, upper), block)) << half;
+  }
 }
 
 // Two side by side cut off the tip of a wedge. Closed alone, either leaves a corner so wide that it covers the other one's foot.
