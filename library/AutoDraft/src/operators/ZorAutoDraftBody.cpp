@@ -4,6 +4,7 @@
 #include <cmath>
 #include <functional>
 #include <optional>
+#include <string_view>
 #include <utility>
 
 #include "AutoBase/ZorAUTOOPDEBUG.h"
@@ -329,11 +330,16 @@ ZorPersistentBody* Body::DraftWalls(ZorPersistentBody* iStart, ZorPersistentCell
     if (!drafted) return takeFilled();
     ZorSkinFindings findings;
     std::vector<ZorSkinFault> faults = GetJudge().FindFaults(*drafted, false, &findings);
-    if (!faults.empty())  // no wall has to stay for slivers
-      if (ZorTemporary<ZorBody> closed = WithoutSlivers(drafted.get(), solid, &topData);
-          closed && GetJudge().FindFaults(*closed, false, &findings).empty() && GetJudge().IsValidInFile(*closed)) {
-        drafted = std::move(closed);
-        faults.clear();
+    if (!faults.empty())  // no wall has to stay for slivers, nor do they hide what else is wrong
+      if (ZorTemporary<ZorBody> closed = WithoutSlivers(drafted.get(), solid, &topData)) {
+        std::vector<ZorSkinFault> left = GetJudge().FindFaults(*closed, false, &findings);
+        const auto isLeft = [&](const ZorSkinFault& iFault) {
+          return std::ranges::find(left, std::string_view(iFault.What), &ZorSkinFault::What) != left.end();
+        };
+        if (left.empty() ? GetJudge().IsValidInFile(*closed) : std::ranges::none_of(faults, isLeft)) {
+          drafted = std::move(closed);
+          faults = std::move(left);
+        }
       }
     if (filled) {
       constexpr double few = 3e-2;  // of the skin
