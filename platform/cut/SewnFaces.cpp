@@ -382,7 +382,11 @@ std::vector<TopoDS_Shape> FindFacesOnlyIn(const TopoDS_Shape& iSolid, const Topo
   return faces;
 }
 
-bool AreFacesValid(const std::vector<TopoDS_Shape>& iFaces) { return FindInvalidCells(iFaces, {}).empty(); }
+bool AreFacesValid(const std::vector<TopoDS_Shape>& iFaces) {
+  if (!FindInvalidCells(iFaces, {}).empty()) return false;
+  MarkAsValid(iFaces);
+  return true;
+}
 
 bool IsStillValid(const TopoDS_Shape& iShape, const TopoDS_Shape& iFormer, bool iIsClosed) {
   const auto isSound = [&](const TopoDS_Shape& iShell) {

@@ -9,6 +9,7 @@
 #include <Precision.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
+#include <TopTools_DataMapOfShapeInteger.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Vertex.hxx>
 #include <algorithm>
@@ -52,7 +53,27 @@ double UnitOf(const ZorBody& iBody, const ZorAskedDraft& iAsked) {
 
 double UnitOf(const ZorBody&, const ZorAskedMove& iAsked) { return iAsked.Way / 4; }  // most places move less
 
+// Whether a solid has one shell, and each edge lies between two faces that run it in opposite senses: then the engine, which
+// takes longer to tell, finds nothing wrong. That all hangs together is seen on its mesh.
+bool IsPlainlyClosed(const TopoDS_Shape& iSolid) {
+  if (iSolid.ShapeType() != TopAbs_SOLID || iSolid.NbChildren() != 1) return false;
+  constexpr int forward = 1, reversed = 1000;  // sums tell how often both come
+  TopTools_DataMapOfShapeInteger senses;
+  for (TopExp_Explorer edge(iSolid, TopAbs_EDGE); edge.More(); edge.Next()) {
+    if (edge.Current().Orientation() > TopAbs_REVERSED) return false;
+    const int sense = edge.Current().Orientation() == TopAbs_FORWARD ? forward : reversed;
+    if (int* const known = senses.ChangeSeek(edge.Current()))
+      *known += sense;
+    else
+      senses.Bind(edge.Current(), sense);
+  }
+  for (TopTools_DataMapOfShapeInteger::Iterator edge(senses); edge.More(); edge.Next())
+    if (edge.Value() != forward + reversed && !BRep_Tool::Degenerated(TopoDS::Edge(edge.Key()))) return false;
+  return !senses.IsEmpty();
+}
+
 bool DoShellsClose(const TopoDS_Shape& iShape) {
+  if (IsPlainlyClosed(iShape)) return true;
   const auto isFree = [](const BRepCheck_ListOfStatus& iFound) {
     return iFound.IsEmpty() || iFound.First() == BRepCheck_NoError;
   };

@@ -1,14 +1,15 @@
 #include "round/VolumeChange.h"
 
 #include <BRepAdaptor_Surface.hxx>
-#include <BRepBndLib.hxx>
 #include <BRep_Tool.hxx>
+#include <Bnd_Box.hxx>
 #include <Geom2dAdaptor_Curve.hxx>
 #include <GeomAdaptor_Surface.hxx>
 #include <Geom_Plane.hxx>
 #include <Standard_Failure.hxx>
 #include <TColStd_Array1OfReal.hxx>
 #include <TopExp_Explorer.hxx>
+#include <TopoDS_Vertex.hxx>
 #include <algorithm>
 #include <cmath>
 #include <functional>
@@ -17,6 +18,7 @@
 #include <utility>
 
 #include "cut/SewnFaces.h"
+#include "engine/ZorShapeParts.h"
 
 namespace {
 
@@ -308,7 +310,8 @@ double VolumeMeter::FindChange(const std::vector<TopoDS_Shape>& iGone, const std
                                const std::vector<MissingFace>& iMissing) {
   if (iNew.empty()) return 0;
   Bnd_Box box;
-  BRepBndLib::Add(GatherShapes(iNew), box, false);
+  for (const TopoDS_Shape& corner : PartsOfKind(GatherShapes(iNew), TopAbs_VERTEX))
+    box.Add(BRep_Tool::Pnt(TopoDS::Vertex(corner)));
   const gp_XYZ centre = (box.CornerMin().XYZ() + box.CornerMax().XYZ()) / 2;
   double change = 0;
   try {
