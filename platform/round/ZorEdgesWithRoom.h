@@ -12,3 +12,7 @@ struct ZorEdgeOfBall {
 // ever become round.
 ZorPlatformAPI std::vector<bool> ZorFindEdgesWithRoom(const ZorBody& iBody, const std::vector<ZorEdgeOfBall>& iEdges,
                                                       double iLeastRoom = 0);
+
+// Those that lie beside an edge within the strip of a ball that has room there, as the walls of a hole that it passes.
+ZorPlatformAPI ZorListPtrZorFace ZorFindFacesInStrips(const ZorBody& iBody, const std::vector<ZorEdgeOfBall>& iEdges,
+                                                      const ZorListPtrZorFace& iFaces);

@@ -58,6 +58,7 @@ class ZorBrindleTested ZorAutoFilletBody : public ZorAutoBaseOperation {
   // Walls thinner than two balls and gaps narrower than one, where no zone closed them: with one full round each.
   void RoundSoundNarrowPlaces(ZorPersistentCellsJournal* ioJournal);
   void RoundNarrowPlaces(ZorPersistentCellsJournal* ioJournal);
+  void RollBallsAlongEdges(ZorPersistentCellsJournal* ioJournal);
   struct SharpEdges {
     ZorListPtrZorEdge Edges;
     ZorRawCollint Convexities;
@@ -98,8 +99,10 @@ class ZorBrindleTested ZorAutoFilletBody : public ZorAutoBaseOperation {
   std::vector<RestEdge> FindOthers(const std::vector<RestEdge>& iEdges, const Refusal& iRefusal, int iRefusals) const;
 
   ZorListPtrZorPersistentFace _FacesAtFailedExtrapolations;
-  ZorListPtrZorPersistentCell _FullRounds;  // all that came with them
-  ZorListPtrZorEdge _EdgesWithoutRoom;      // of the input, that no ball has touched: with other zones it wouldn't either
+  ZorListPtrZorPersistentCell _FullRounds;     // all that came with them
+  ZorListPtrZorPersistentFace _FacesInStrips;  // narrow ones: their full rounds wait until these strips are made
+  bool _AreStripsMade = false;
+  ZorListPtrZorEdge _EdgesWithoutRoom;  // of the input, that no ball has touched: with other zones it wouldn't either
   std::map<const ZorPersistentBody*, std::vector<ZorMathPoint>> _RoundedWithoutBlend;  // by result: middles of edges
   ZorAutoConstantFilletTool* _Tool = nullptr;
   const ZorPersistentBody* _OriginalBody = nullptr;

@@ -3,6 +3,7 @@
 #include <BRepBuilderAPI_MakeSolid.hxx>
 #include <BRepBuilderAPI_Sewing.hxx>
 #include <BRepLib.hxx>
+#include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <Geom_BezierSurface.hxx>
 #include <ShapeFix_Face.hxx>
@@ -293,6 +294,18 @@ TEST_F(NarrowPlaces, AGrooveHasOneRoundFloor) {
   const double area = 100 * 50 - depth * width + width * width / 2 * rest - 6 * rest * r * r;
   const double outline = 300 + 2 * depth - 6 * (2 - M_PI / 2) * r - (2 - M_PI / 2) * width;
   EXPECT_NEAR(VolumeOf(rounded), area * length - 2 * outline * rest * r * r + 2 * M_PI * r * r * r * (5.0 / 3 - M_PI / 2), 1);
+}
+
+// Strips along the foot of a thin wall pass a hole in it. The full round of its rim would hold them up if it came first.
+TEST_F(NarrowPlaces, WaitForStripsThatPassThem) {
+  const double wall = 0.2, floor = 5, hole = 1.6, radius = 2;
+  const TopoDS_Shape box = Cut(MakeBox({-wall, -wall, 0}, {20 + wall, 10 + wall, 12}), MakeBox({0, 0, floor}, {20, 10, 20}));
+  const TopoDS_Shape bore = BRepPrimAPI_MakeCylinder(gp_Ax2({10, -1, floor + 0.2 + hole}, {0, 1, 0}), hole, 2).Shape();
+  const TopoDS_Shape rounded = Round(Cut(box, bore), radius);
+  ASSERT_FALSE(rounded.IsNull());
+  EXPECT_TRUE(IsValid(rounded));
+  const ZorBody* const body = ZorCreateBodyFromShape(Factory.get(), rounded);
+  for (const double x : {4, 7, 10, 13, 16}) EXPECT_GT(ZorFindNearestOnBody(body, {x, 0, floor}).Distance, wall / 2) << x;
 }
 
 }  // namespace

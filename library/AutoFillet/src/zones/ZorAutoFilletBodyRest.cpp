@@ -348,9 +348,18 @@ void Fillet::KeepThoseWithRoom(const ZorBody& iBody, std::vector<RestEdge>& ioEd
   std::erase_if(ioEdges, [&](const RestEdge&) { return !haveRoom[next++]; });
 }
 
+// Narrow places first: along their edges balls would take the room of full rounds. But strips that pass a hole in a thin wall
+// come before the full round of its rim, which would be in their way.
 void Fillet::RollBallsAlongRest(ZorPersistentCellsJournal* ioJournal) {
-  const auto getStart = [&] { return GetResultBody() ? GetResultBody() : GetInputBody(false); };
+  _AreStripsMade = false;
   RoundSoundNarrowPlaces(ioJournal);
+  RollBallsAlongEdges(ioJournal);
+  _AreStripsMade = true;
+  if (_FacesInStrips.Size() > 0) RoundSoundNarrowPlaces(ioJournal);
+}
+
+void Fillet::RollBallsAlongEdges(ZorPersistentCellsJournal* ioJournal) {
+  const auto getStart = [&] { return GetResultBody() ? GetResultBody() : GetInputBody(false); };
   ZorPersistentBody* const start = getStart();
   std::vector<RestEdge> rest = FindRest(start);
   std::erase_if(rest, [&](const RestEdge& edge) { return _EdgesWithoutRoom.Locate(edge.Edge) > 0; });

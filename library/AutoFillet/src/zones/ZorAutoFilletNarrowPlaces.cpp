@@ -13,6 +13,7 @@
 #include "ZorDynAdvancedFillet.h"
 #include "persistent/ZorPersistentCellsJournal.h"
 #include "persistent/ZorPersistentUtilities.h"
+#include "round/ZorEdgesWithRoom.h"
 #include "search/ZorBodySearch.h"
 #include "topology/ZorTopTools.h"
 
@@ -296,16 +297,27 @@ void Fillet::RoundNarrowPlaces(ZorPersistentCellsJournal* ioJournal) {
     ioClosing.Remove(joined);
   };
   const auto findClosing = [&](const Band& iBand) {
+    const ZorListPtrZorFace inStrips = findFaces(_FacesInStrips);
     std::vector<ZorTemporary<ZorBody>> walls;
     for (const ZorListPtrZorPersistentFace& wall : iBand.Walls)
       if (const ZorListPtrZorFace faces = findFaces(wall); faces.Size() > 0)
         walls.emplace_back(ZorPersistentUtilities::CreateBodyFromCellPack(faces));
     ZorListPtrZorFace closing;
     for (ZorFace* const face : findFaces(iBand.Closing))
-      if (walls.size() == 2 && IsNarrow(face, walls, iBand.Width)) closing.Append(face);
+      if (walls.size() == 2 && (inStrips.Locate(face) > 0) == _AreStripsMade && IsNarrow(face, walls, iBand.Width))
+        closing.Append(face);
     removeBesideKept(closing);
     return closing;
   };
+  if (!_AreStripsMade) {
+    _FacesInStrips = {};
+    ZorListPtrZorFace narrow;
+    for (const Band& band : bands) narrow.Append(findClosing(band));
+    std::vector<ZorEdgeOfBall> balls;
+    for (const RestEdge& edge : rest) balls.push_back({edge.Edge, edge.Radius});
+    _FacesInStrips = ZorPersistentFace::GetPersistentFaces(Oracle()->GetPersistentCellFactory(),
+                                                           ZorFindFacesInStrips(*getStart()->GetBody(context), balls, narrow));
+  }
   // Where one of them ends at the next the ball goes round the corner on a fillet.
   std::pair<const ZorPersistentBody*, std::vector<RestEdge>> left{getStart(), rest};
   const auto findCorners = [&](const ZorListPtrZorFace& iClosing) {
