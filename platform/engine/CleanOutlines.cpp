@@ -148,7 +148,8 @@ std::vector<TopoDS_Edge> FindNeedlessEdges(const TopoDS_Face& iFace, const TopTo
     return needless;
   const std::vector<TopoDS_Edge> all = needless;
   std::erase_if(needless, [&](const TopoDS_Edge& iEdge) {
-    return std::ranges::count(all, EndsOf(iEdge), EndsOf) < 2 && !IsPieceOfLongerEdge(iEdge, edges, iFaces);
+    const bool isRing = TopExp::FirstVertex(iEdge).IsSame(TopExp::LastVertex(iEdge));
+    return !isRing && std::ranges::count(all, EndsOf(iEdge), EndsOf) < 2 && !IsPieceOfLongerEdge(iEdge, edges, iFaces);
   });
   return needless;
 }
@@ -221,7 +222,7 @@ bool RunTogether(const TopoDS_Edge& iOne, const TopoDS_Edge& iOther) {
 bool HasNoLength(const TopoDS_Edge& iEdge) {
   const double leastLength = 100 * Precision::Confusion();
   const TopoDS_Vertex first = TopExp::FirstVertex(iEdge), last = TopExp::LastVertex(iEdge);
-  if (BRep_Tool::Degenerated(iEdge) || first.IsNull() || last.IsNull() || first.IsSame(last)) return false;
+  if (BRep_Tool::Degenerated(iEdge) || first.IsNull() || last.IsNull()) return false;
   const BRepAdaptor_Curve curve(iEdge);
   const gp_Pnt from = curve.Value(curve.FirstParameter()), to = curve.Value(curve.LastParameter());
   return from.SquareDistance(to) <= leastLength * leastLength && GCPnts_AbscissaPoint::Length(curve) < leastLength;

@@ -13,7 +13,7 @@ TopoDS_Shape CleanOutlines(const TopoDS_Shape& iShape);
 
 // Whether two edges with the same ends run within their tolerances of each other.
 bool RunTogether(const TopoDS_Edge& iOne, const TopoDS_Edge& iOther);
-// Of an edge that goes from one vertex to another, but is no longer than gaps are.
+// Of an edge that is no longer than gaps are, be it from one vertex to another or back to the same.
 bool HasNoLength(const TopoDS_Edge& iEdge);
 // Takes such edges out; their ends become one vertex.
 void DrawTogether(const std::vector<TopoDS_Edge>& iEdges, ShapeBuild_ReShape& ioContext);

@@ -495,7 +495,7 @@ TEST(ShapeImport, SmoothEdgesOffTheirFacesStayAsTheyAre) {
 }
 
 // An edge of the box in three pieces, of which the middle one has no length: it goes, also where its ends lie apart, as wide ones
-// may.
+// may, or are the same.
 TEST(ShapeImport, PiecesWithoutLengthGo) {
   const TopoDS_Shape box = MakeBox({0, 0, 0}, {10, 10, 10});
   const BRep_Builder builder;
@@ -503,9 +503,11 @@ TEST(ShapeImport, PiecesWithoutLengthGo) {
   double from = 0, to = 0;
   const Handle(Geom_Curve) curve = BRep_Tool::Curve(edge, from, to);
   const double places[] = {from, 4, 4 + 1e-9, to};
-  for (const double apart : {0., 4e-4}) {
+  for (const double apart : {-1., 0., 4e-4}) {  // the first closes it
     TopoDS_Vertex ends[] = {TopExp::FirstVertex(edge), {}, {}, TopExp::LastVertex(edge)};
-    for (const int k : {1, 2}) builder.MakeVertex(ends[k], curve->Value(places[k] + (k - 1.5) * 2 * apart), 1e-7 + 1.01 * apart);
+    const double aside = std::max(apart, 0.);
+    for (const int k : {1, 2}) builder.MakeVertex(ends[k], curve->Value(places[k] + (k - 1.5) * 2 * aside), 1e-7 + 1.01 * aside);
+    if (apart < 0) ends[2] = ends[1];
     TopoDS_Wire pieces;
     builder.MakeWire(pieces);
     for (const int k : {0, 1, 2}) {
