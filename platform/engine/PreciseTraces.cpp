@@ -789,9 +789,9 @@ TopoDS_Shape DrawTracesPrecisely(const TopoDS_Shape& iShape) {
   for (const int i : rough) {
     const TopoDS_Edge edge = TopoDS::Edge(faces.FindKey(i).Oriented(TopAbs_FORWARD));
     const bool isRedrawn = Redraw(edge, faces(i), Aim::Traces);
-    // No trace follows an edge whose speed leaps: that one needs other parameters. Others that still miss their faces lie off
-    // them, and new curves through many more places would lie no better.
-    const bool needsCurve = isRedrawn || (LeapsInSpeed(edge) && MissesItsFaces(edge, faces(i)));
+    // No trace follows an edge whose speed leaps, or one that turns round within few of its parameters: these need others. What
+    // else still misses its faces lies off them, and new curves through many more places would lie no better.
+    const bool needsCurve = isRedrawn || ((LeapsInSpeed(edge) || BendsTightly(edge)) && MissesItsFaces(edge, faces(i)));
     const bool isMeeting = needsCurve && drawMeeting(edge, faces(i));
     if (isRedrawn || isMeeting)
       for (const TopoDS_Shape& end : PartsOfKind(edge, TopAbs_VERTEX)) ends.Add(end);

@@ -384,21 +384,31 @@ TEST(ShapeImport, RoughEdgesBecomePrecise) {
 }
 
 // A bore that leaves a cone sideways ends in a sharp tip there. Quick integrals look at few places of an edge, and miss a good
-// part of the face where they pass the tip in one step.
+// part of the face where they pass the tip in one step. No trace follows an edge that turns round there within hardly any of its
+// parameters.
 TEST(ShapeImport, TightBendsGetTheirShareOfRoughEdges) {
-  const TopoDS_Shape bore = BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(8.77, 0.3, -1), gp::DZ()), 1.2, 20).Shape();
-  const TopoDS_Shape solid = BRepAlgoAPI_Cut(BRepPrimAPI_MakeCone(10, 9.93, 12).Shape(), bore);
-  TopTools_IndexedDataMapOfShapeListOfShape faces;
-  TopExp::MapShapesAndUniqueAncestors(solid, TopAbs_EDGE, TopAbs_FACE, faces);
-  for (int i = 1; i <= faces.Size(); i++)
-    if (const TopoDS_Edge& edge = TopoDS::Edge(faces.FindKey(i)); BRepAdaptor_Curve(edge).GetType() == GeomAbs_BSplineCurve)
-      for (const TopoDS_Shape& face : faces(i)) DrawRoughly(edge, TopoDS::Face(face), 60, 0.05);
-  const TestFactory factory = MakeFactory();
-  const TopoDS_Shape shape = ZorGetShapeOfBody(ZorCreateBodyFromShape(factory.get(), solid));
-  EXPECT_TRUE(IsValid(shape));
-  GProp_GProps quick;
-  BRepGProp::VolumeProperties(shape, quick);
-  EXPECT_NEAR(quick.Mass(), VolumeOf(shape), 1e-3);
+  const struct {
+    TopoDS_Shape Cone;
+    gp_Pnt Below;
+    double Radius;
+  } fluted[] = {{BRepPrimAPI_MakeCone(10, 9.93, 12).Shape(), gp_Pnt(8.77, 0.3, -1), 1.2},
+                {BRepPrimAPI_MakeCone(7.4372, 6.619, 16.7).Shape(), gp_Pnt(2.988, 7.2143, -1), 1.0285}};
+  for (const auto& [cone, below, radius] : fluted) {
+    const TopoDS_Shape solid = BRepAlgoAPI_Cut(cone, BRepPrimAPI_MakeCylinder(gp_Ax2(below, gp::DZ()), radius, 20).Shape());
+    TopTools_IndexedDataMapOfShapeListOfShape faces;
+    TopExp::MapShapesAndUniqueAncestors(solid, TopAbs_EDGE, TopAbs_FACE, faces);
+    for (int i = 1; i <= faces.Size(); i++)
+      if (const TopoDS_Edge& edge = TopoDS::Edge(faces.FindKey(i)); BRepAdaptor_Curve(edge).GetType() == GeomAbs_BSplineCurve)
+        for (const TopoDS_Shape& face : faces(i)) DrawRoughly(edge, TopoDS::Face(face), 200, 0.05);
+    const TestFactory factory = MakeFactory();
+    const TopoDS_Shape shape = ZorGetShapeOfBody(ZorCreateBodyFromShape(factory.get(), solid));
+    EXPECT_TRUE(IsValid(shape)) << radius;
+    for (TopExp_Explorer edge(shape, TopAbs_EDGE); edge.More(); edge.Next())
+      EXPECT_LT(BRep_Tool::Tolerance(TopoDS::Edge(edge.Current())), 1e-5) << radius;
+    GProp_GProps quick;
+    BRepGProp::VolumeProperties(shape, quick);
+    EXPECT_NEAR(quick.Mass(), VolumeOf(shape), 1e-3) << radius;
+  }
 }
 
 // What an edge that lies far off its faces has below it there no longer ends in its corners.
