@@ -11,7 +11,9 @@
 #include <BRep_TEdge.hxx>
 #include <BRep_Tool.hxx>
 #include <GeomAdaptor_Surface.hxx>
+#include <Geom_BSplineCurve.hxx>
 #include <Message_ProgressScope.hxx>
+#include <Precision.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
@@ -132,6 +134,24 @@ Meeting FindMeeting(const TopoDS_Face& iFace, const TopoDS_Face& iOther) {
                                       : std::max(surface.GetType(), other.GetType()) == GeomAbs_Cone &&
                                             std::min(surface.GetType(), other.GetType()) == GeomAbs_Cylinder;
   return areRuled && !GoesAllRound(iFace) && !GoesAllRound(iOther) ? Meeting::InArcs : Meeting::Other;
+}
+
+// Where faces meet in a ring, the engine may follow it twice, and stumbles over that later. One round is enough; the curves on
+// both faces come from it.
+void EndAfterOneRound(BOPDS_Curve& ioMeeting) {
+  constexpr double near = 1e-4;  // of the width: the second round isn't drawn as the first one
+  const auto curve = Handle(Geom_BSplineCurve)::DownCast(ioMeeting.Curve().Curve());
+  if (curve.IsNull()) return;
+  const double first = curve->FirstParameter(), last = curve->LastParameter();
+  const auto distance = [&](double iPart, double iOther) {
+    return curve->Value(first + iPart * (last - first)).Distance(curve->Value(first + iOther * (last - first)));
+  };
+  const double gap = distance(0, 0.5), most = near * distance(0, 0.25);
+  if (distance(0, 1) > Precision::Confusion() || std::max(gap, distance(0.25, 0.75)) > most) return;
+  const auto round = Handle(Geom_BSplineCurve)::DownCast(curve->Copy());
+  round->Segment(first, (first + last) / 2);
+  round->SetPole(round->NbPoles(), curve->Value(first));
+  ioMeeting.SetCurve({round, nullptr, nullptr, ioMeeting.Curve().Tolerance() + gap, ioMeeting.Curve().TangentialTolerance()});
 }
 
 // Not so where they lie on each other.
@@ -306,6 +326,8 @@ void TouchingFiller::PerformFF(const Message_ProgressRange& iRange) {
   BOPDS_VectorOfInterfFF& found = myDS->InterfFF();
   if (!some->Left.IsEmpty()) found.SetIncrement(some->Left.Length());  // without one it can't grow
   BOPAlgo_PaveFiller::PerformFF(iRange);
+  for (BOPDS_InterfFF& meeting : found)
+    for (BOPDS_Curve& curve : meeting.ChangeCurves()) EndAfterOneRound(curve);
   for (const BOPDS_Pair& pair : some->Left) {
     int face, other;
     pair.Indices(face, other);

@@ -1,6 +1,7 @@
 #include "lean/TouchingFiller.h"
 
 #include <gtest/gtest.h>
+#include <BRepAdaptor_Curve.hxx>
 #include <BRepAlgoAPI_Splitter.hxx>
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
@@ -11,12 +12,16 @@
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <BRep_Builder.hxx>
+#include <GCPnts_AbscissaPoint.hxx>
 #include <GeomConvert.hxx>
 #include <Geom_BSplineSurface.hxx>
 #include <Geom_BezierSurface.hxx>
+#include <Geom_ConicalSurface.hxx>
+#include <Geom_CylindricalSurface.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
+#include <TopoDS.hxx>
 #include <cmath>
 #include <ctime>
 #include <gp_Circ.hxx>
@@ -135,4 +140,30 @@ TEST(TouchingFiller, FindsCurvesOnSplinesAtOnce) {
   BOPAlgo_PaveFiller plain;
   TouchingFiller quick;
   EXPECT_LT(5 * measure(quick), measure(plain));
+}
+
+// A wall that leans by a hair and a tube that lies against it meet in a low ring, which the engine follows twice.
+TEST(TouchingFiller, GoesOnceRoundRings) {
+  gp_Ax3 upright({9.4529009167170006, -8.2245966623480005, 11.975654156892251}, gp::DZ(),
+                 gp_Dir(-0.80565388285042405, 0.59238654698434468, 0));
+  upright.YReverse();
+  const Handle(Geom_Surface) wall = new Geom_ConicalSurface(upright, 0.00090575022534463844, 3.3000000000000007);
+  const gp_Ax3 lying({14.586126378494061, -9.5000000007686474, 13.000000000000014}, gp::DY(), gp::DZ());
+  const Handle(Geom_Surface) tube = new Geom_CylindricalSurface(lying, 2.0999999999999446);
+  TopTools_ListOfShape faces;
+  faces.Append(BRepBuilderAPI_MakeFace(wall, 0, 4.89538, 0, 23.2667, 1e-7).Face());
+  faces.Append(BRepBuilderAPI_MakeFace(tube, 0, 2 * M_PI, -15.4364, 14.9365, 1e-7).Face());
+  TouchingFiller filler;
+  ASSERT_TRUE(filler.Intersect(faces, {}));
+  BRepAlgoAPI_Splitter splitter(filler);
+  splitter.SetArguments(faces);
+  splitter.SetTools(faces);
+  splitter.Build();
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(splitter.Shape(), TopAbs_EDGE, edges);
+  double length = 0;
+  for (int i = 1; i <= edges.Extent(); i++)
+    if (const BRepAdaptor_Curve curve(TopoDS::Edge(edges(i))); curve.GetType() == GeomAbs_BSplineCurve)
+      length += GCPnts_AbscissaPoint::Length(curve);
+  EXPECT_NEAR(length, 7.4, 0.5);
 }
