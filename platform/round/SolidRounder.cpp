@@ -67,29 +67,34 @@ static std::unique_ptr<SolidRounderRun> RunInBestOrder(const TopoDS_Shape& iSoli
 }
 
 // Of many edges each order leaves more sharp at some places, and less at others. That shows when they are finished, and takes as
-// long as the usual one: it must have missed much, and not have taken long.
-static RoundedSolid FinishInBestOrder(const TopoDS_Shape& iSolid, RoundingTask iTask, SolidRounderRun& ioUsual,
-                                      const SkinCheck& iFindFaults) {
+// long as the usual one: it must have missed much, and not have taken long. So do balls that are smaller by a hair than asked.
+static RoundedSolid FinishInBestOrder(const TopoDS_Shape& iSolid, RoundingTask iTask, const std::vector<EdgeToRound>& iAsked,
+                                      SolidRounderRun& ioUsual, const SkinCheck& iFindFaults) {
   constexpr double much = 0.035, worthIt = 0.002;  // shares of the length on which the ball has room
   constexpr std::size_t mostEffort = 25000;        // of all orders, but for the last one
   std::vector<RoundingOrder> others = ioUsual.GetNotes().FindOtherOrders();
   std::erase_if(others, [](RoundingOrder iOrder) { return iOrder > RoundingOrder::ConcaveLast; });
   RoundedSolid result = Finish(iSolid, iTask, ioUsual, iFindFaults);
   std::size_t effort = ioUsual.GetNotes().Effort;
-  if (others.empty() || iTask.HasVarying || effort > mostEffort) return result;
+  const bool areFitted = !std::ranges::equal(iAsked, iTask.Asked, {}, &EdgeToRound::Radius, &EdgeToRound::Radius);
+  if ((others.empty() && !areFitted) || iTask.HasVarying || effort > mostEffort) return result;
   const MissedRoom room(iSolid, iTask);
   double missed = room.FindShare(result);
-  for (const RoundingOrder order : others) {
-    if (missed < much || effort > mostEffort) break;
-    iTask.Order = order;
-    SolidRounderRun run(iSolid, iTask);
+  const auto attempt = [&](const RoundingTask& iOther) {
+    if (missed < much || effort > mostEffort) return;
+    SolidRounderRun run(iSolid, iOther);
     run.Run();
-    RoundedSolid other = Finish(iSolid, iTask, run, iFindFaults);
+    RoundedSolid other = Finish(iSolid, iOther, run, iFindFaults);
     effort += run.GetNotes().Effort;
     const double missedByOther = room.FindShare(other);
-    if (missedByOther > missed - worthIt || other.IsSound < result.IsSound) continue;
+    if (missedByOther > missed - worthIt || other.IsSound < result.IsSound) return;
     result = std::move(other);
     missed = missedByOther;
+  };
+  if (areFitted) attempt({iAsked, iTask.HasVarying, iTask.IsGainWanted});
+  for (const RoundingOrder order : others) {
+    iTask.Order = order;
+    attempt(iTask);
   }
   return result;
 }
@@ -103,7 +108,7 @@ RoundedSolid RoundEdges(const TopoDS_Shape& iSolid, const std::vector<EdgeToRoun
   auto run = std::make_unique<SolidRounderRun>(iSolid, task);
   run->Run();
   if (!iIsGainWanted) return MakeResult(run->GetView());
-  if (iEdges.size() > fewEdges) return FinishInBestOrder(iSolid, task, *run, iFindFaults);
+  if (iEdges.size() > fewEdges) return FinishInBestOrder(iSolid, task, iEdges, *run, iFindFaults);
   run = RunInBestOrder(iSolid, task, std::move(run));
   return Finish(iSolid, task, *run, iFindFaults);
 }
