@@ -382,11 +382,7 @@ std::vector<TopoDS_Shape> FindFacesOnlyIn(const TopoDS_Shape& iSolid, const Topo
   return faces;
 }
 
-bool AreFacesValid(const std::vector<TopoDS_Shape>& iFaces) {
-  if (!FindInvalidCells(iFaces, {}).empty()) return false;
-  MarkAsValid(iFaces);
-  return true;
-}
+bool AreFacesValid(const std::vector<TopoDS_Shape>& iFaces) { return FindInvalidCells(iFaces, {}).empty(); }
 
 bool IsStillValid(const TopoDS_Shape& iShape, const TopoDS_Shape& iFormer, bool iIsClosed) {
   const auto isSound = [&](const TopoDS_Shape& iShell) {
@@ -435,6 +431,5 @@ std::vector<TopoDS_Shape> SettleNewFaces(const std::vector<TopoDS_Shape>& iNew, 
                          [](const TopoDS_Shape& iCell) { return iCell.ShapeType() == TopAbs_FACE; });
     if (CoverGaps(faces, old, iMostGap, ManySamples)) invalid = FindInvalidCells(iNew, old);
   }
-  if (invalid.empty()) MarkAsValid(iNew);
   return invalid;
 }

@@ -13,7 +13,6 @@
 #include <Geom2d_Curve.hxx>
 #include <GeomAdaptor_Surface.hxx>
 #include <TopExp.hxx>
-#include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Iterator.hxx>
 #include <TopoDS_Vertex.hxx>
@@ -21,6 +20,7 @@
 #include <algorithm>
 #include <cmath>
 #include <initializer_list>
+#include <iterator>
 #include <numbers>
 #include <optional>
 #include <vector>
@@ -51,17 +51,6 @@ double DistanceOfPieces(const gp_XY& iFrom, const gp_XY& iTo, const gp_XY& iOthe
     return 0;
   return std::min({DistanceToPiece(iFrom, iOtherFrom, iOtherTo), DistanceToPiece(iTo, iOtherFrom, iOtherTo),
                    DistanceToPiece(iOtherFrom, iFrom, iTo), DistanceToPiece(iOtherTo, iFrom, iTo)});
-}
-
-// Whoever changes a cell by the engine's builder takes its mark off.
-bool IsMarkedAsValid(const TopoDS_Shape& iFace) {
-  if (!iFace.Checked()) return false;
-  for (TopExp_Explorer edge(iFace, TopAbs_EDGE); edge.More(); edge.Next()) {
-    if (!edge.Current().Checked()) return false;
-    for (TopoDS_Iterator end(edge.Current()); end.More(); end.Next())
-      if (!end.Value().Checked()) return false;
-  }
-  return true;
 }
 
 class PlainBorders {
@@ -362,22 +351,10 @@ class PlainBorders {
 
 bool HasPlainBorders(const TopoDS_Face& iFace) { return PlainBorders(iFace).AreSound(); }
 
-void MarkAsValid(const std::vector<TopoDS_Shape>& iFaces) {
-  for (const TopoDS_Shape& face : iFaces) {
-    face.TShape()->Checked(true);
-    for (TopExp_Explorer edge(face, TopAbs_EDGE); edge.More(); edge.Next()) {
-      edge.Current().TShape()->Checked(true);
-      for (TopoDS_Iterator end(edge.Current()); end.More(); end.Next()) end.Value().TShape()->Checked(true);
-    }
-  }
-}
-
-// All are looked at before any is marked: they have borders in common.
 std::vector<TopoDS_Shape> FindInvalidFaces(const std::vector<TopoDS_Shape>& iFaces) {
-  std::vector<TopoDS_Shape> valid, invalid;
-  for (const TopoDS_Shape& face : iFaces)
-    if (!IsMarkedAsValid(face))
-      (HasPlainBorders(TopoDS::Face(face)) || BRepCheck_Analyzer(face).IsValid() ? valid : invalid).push_back(face);
-  MarkAsValid(valid);
+  std::vector<TopoDS_Shape> invalid;
+  std::ranges::copy_if(iFaces, std::back_inserter(invalid), [](const TopoDS_Shape& iFace) {
+    return !HasPlainBorders(TopoDS::Face(iFace)) && !BRepCheck_Analyzer(iFace).IsValid();
+  });
   return invalid;
 }

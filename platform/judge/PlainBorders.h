@@ -9,7 +9,5 @@
 // engine's closer look, which is many times slower.
 ZorPlatformAPI bool HasPlainBorders(const TopoDS_Face& iFace);
 
-// The faces that the engine calls invalid. Others are marked, so that nobody asks again as long as neither they nor their borders
-// change.
+// The faces that the engine calls invalid. Nothing about them is kept: it changes cells without telling.
 ZorPlatformAPI std::vector<TopoDS_Shape> FindInvalidFaces(const std::vector<TopoDS_Shape>& iFaces);
-void MarkAsValid(const std::vector<TopoDS_Shape>& iFaces);  // for who has found that out otherwise

@@ -225,7 +225,7 @@ TEST(PlainBorders, SeeLoopsOfRoughEdges) {
   }
 }
 
-// Valid faces aren't looked at again, but for those that have changed since, be it in a corner.
+// Be it in a corner.
 TEST(PlainBorders, ChangesAreSeenOnFacesThatWereValid) {
   std::vector<TopoDS_Shape> faces;
   for (TopExp_Explorer face(BRepPrimAPI_MakeBox(1, 1, 1).Solid(), TopAbs_FACE); face.More(); face.Next())
