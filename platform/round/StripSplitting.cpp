@@ -87,17 +87,29 @@ bool IsWithin(const TopoDS_Face& iPart, const TopoDS_Face& iFace, double iHair) 
   return true;
 }
 
-// Fillets round one axis may touch along a whole circle. There is nothing to cut, and the engine looks for it for minutes.
+// A fillet may touch another one, or the wall of a bore or boss, along a whole circle round their common axis. There is nothing to
+// cut, and the engine looks for it for minutes.
 bool TouchInCircle(const TopoDS_Face& iFace, const TopoDS_Face& iOther, double iHair) {
-  const BRepAdaptor_Surface surface(iFace, false), otherSurface(iOther, false);
-  if (surface.GetType() != GeomAbs_Torus || otherSurface.GetType() != GeomAbs_Torus) return false;
-  const gp_Torus ring = surface.Torus(), other = otherSurface.Torus();
-  const gp_Vec between(ring.Location(), other.Location());
+  const BRepAdaptor_Surface surface(iFace, false), other(iOther, false);
+  if (surface.GetType() != GeomAbs_Torus) return other.GetType() == GeomAbs_Torus && TouchInCircle(iOther, iFace, iHair);
+  const gp_Torus ring = surface.Torus();
   const gp_Dir& axis = ring.Axis().Direction();
-  if (!axis.IsParallel(other.Axis().Direction(), iHair / other.MajorRadius()) || between.Crossed(axis).Magnitude() > iHair)
-    return false;
-  const double apart = std::hypot(ring.MajorRadius() - other.MajorRadius(), between * axis);  // the tubes' middles
-  return std::abs(apart - ring.MinorRadius() - other.MinorRadius()) < iHair;
+  const auto isRoundAxis = [&](const gp_Ax1& iAxis, double iRadius) {
+    return axis.IsParallel(iAxis.Direction(), iHair / iRadius) &&
+           gp_Vec(ring.Location(), iAxis.Location()).Crossed(axis).Magnitude() < iHair;
+  };
+  double gap = 1e300;  // from the middle of the tube
+  if (other.GetType() == GeomAbs_Torus) {
+    const gp_Torus next = other.Torus();
+    if (!isRoundAxis(next.Axis(), next.MajorRadius())) return false;
+    const double along = gp_Vec(ring.Location(), next.Location()) * axis;
+    gap = std::hypot(ring.MajorRadius() - next.MajorRadius(), along) - next.MinorRadius();
+  } else if (other.GetType() == GeomAbs_Cylinder) {
+    const gp_Cylinder wall = other.Cylinder();
+    if (!isRoundAxis(wall.Axis(), wall.Radius())) return false;
+    gap = std::abs(ring.MajorRadius() - wall.Radius());
+  }
+  return std::abs(gap - ring.MinorRadius()) < iHair;
 }
 
 }  // namespace

@@ -80,6 +80,7 @@ class ZorBrindleTested ZorAutoBaseOperation : public ZorOracleObject {
   void DumpZones(ZorQelOutput& ioOutput);
 
  protected:
+  virtual void Sew(ZorPersistentCellsJournal* iJournal);  // the zones
   void ReplaceResult(ZorBody* iBody, const ZorQelJournalList* iJournal);  // by what an operator has made from it
   void SetClosedInput(bool iIs) { _ClosedInput = iIs; }
   void SetSewsToBorders() { _SewsToBorders = true; }  // at once, not only where something was left
@@ -97,7 +98,6 @@ class ZorBrindleTested ZorAutoBaseOperation : public ZorOracleObject {
   void TakeCreatedObjects(const ZorAutoBaseObjectBuilder& iBuilder);
   void Build(ZorAutoOpConstructionContext& ioContext, ZorPersistentCellsJournal* iJournal);
   void IncorporateZoneBodies();
-  void Sew(ZorPersistentCellsJournal* iJournal);
   std::vector<Healing> CollectEdgesToHeal() const;
   ZorBody* HealShell(ZorBody* iBody, const Healing& iHealing, ZorQelJournalList* ioJournal) const;
 

@@ -51,6 +51,9 @@ class ZorBrindleTested ZorAutoFilletBody : public ZorAutoBaseOperation {
   void WarnOfNewFaces(const ZorQelJournalList* iJournal) const;
   void WarnOfMissingBlends() const;  // of edges that balls have rounded though the caller wants blends, before the result changes
 
+ protected:
+  void Sew(ZorPersistentCellsJournal* iJournal) override;
+
  private:
   const ZorPersistentBody* GetOriginalBody() const { return _OriginalBody ? _OriginalBody : GetInputBody(false); }
   void RollBallsAlongRest(ZorPersistentCellsJournal* ioJournal);

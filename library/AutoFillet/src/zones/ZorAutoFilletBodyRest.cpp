@@ -266,6 +266,19 @@ ZorPersistentBody* Fillet::RunFillet(ZorPersistentBody* iBody, const std::functi
   return result;
 }
 
+// Where zones have spoilt the skin no ball can mend it: they are sewn again, and each of them is checked.
+void Fillet::Sew(ZorPersistentCellsJournal* iJournal) {
+  ZorAutoBaseOperation::Sew(iJournal);
+  if (!GetResultBody() || !CanTreatRest() || _Tool->ChecksEachRound() ||
+      _Tool->FindFaults(*GetResultBody()->GetBody(Oracle()->RetrieveThreadContext())).empty())
+    return;
+  SetResultBody(nullptr);
+  for (ZorAutoBaseZone* const zone : GetZones()) zone->SetSewn(false);
+  _Tool->SetChecksEachRound(true);
+  ZorAutoBaseOperation::Sew(iJournal);
+  _Tool->SetChecksEachRound(false);
+}
+
 ZorListPtrZorEdge Fillet::FindSharpEdgesNow() const {
   ZorListPtrZorEdge edges;
   ComputeRemainingSharpEdges(2, &edges);
