@@ -1,6 +1,7 @@
 #include "round/StripSplitting.h"
 
 #include <BOPAlgo_BuilderFace.hxx>
+#include <BRepAdaptor_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepBndLib.hxx>
 #include <BRep_Builder.hxx>
@@ -87,8 +88,33 @@ bool IsWithin(const TopoDS_Face& iPart, const TopoDS_Face& iFace, double iHair) 
   return true;
 }
 
-// A fillet may touch another one, or the wall of a bore or boss, along a whole circle round their common axis. There is nothing to
-// cut, and the engine looks for it for minutes.
+// An edge may come down to a free strip and touch it at its end, as the border of a wall does that goes on above the strip's
+// track. There is nothing to cut, and along a long strip the engine looks for it for seconds.
+bool TouchesAtEndOnly(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, double iHair) {
+  constexpr int samples = 16;
+  if (BRep_Tool::Degenerated(iEdge) || BRepAdaptor_Surface(iFace, false).GetType() <= GeomAbs_Torus) return false;
+  const BRepAdaptor_Curve curve(iEdge);
+  const Handle(Geom_Surface) surface = BRep_Tool::Surface(iFace);
+  ShapeAnalysis_Surface feet(surface);
+  double gaps[samples + 1];  // negative behind the surface
+  gp_Pnt2d foot;
+  for (int k = 0; k <= samples; ++k) {
+    const double share = double(k) / samples;
+    const gp_Pnt point = curve.Value((1 - share) * curve.FirstParameter() + share * curve.LastParameter());
+    foot = k == 0 ? feet.ValueOfUV(point, iHair) : feet.NextValueOfUV(foot, point, iHair);
+    gp_Pnt nearest;
+    gp_Vec along, across;
+    surface->D1(foot.X(), foot.Y(), nearest, along, across);
+    gaps[k] = std::copysign(nearest.Distance(point), gp_Vec(nearest, point) * (along ^ across));
+  }
+  if (std::abs(gaps[0]) > std::abs(gaps[samples])) std::ranges::reverse(gaps);
+  for (int k = 1; k <= samples; ++k)
+    if (gaps[k] * gaps[samples] <= 0 || std::abs(gaps[k]) < std::abs(gaps[k - 1]) + iHair) return false;
+  return std::abs(gaps[0]) < iHair || gaps[0] * gaps[samples] > 0;
+}
+
+// A fillet may touch another one, or the wall of a bore or boss, along a whole circle round their common axis. There is nothing
+// to cut, and the engine looks for it for minutes.
 bool TouchInCircle(const TopoDS_Face& iFace, const TopoDS_Face& iOther, double iHair) {
   const BRepAdaptor_Surface surface(iFace, false), other(iOther, false);
   if (surface.GetType() != GeomAbs_Torus) return other.GetType() == GeomAbs_Torus && TouchInCircle(iOther, iFace, iHair);
@@ -158,6 +184,7 @@ std::unique_ptr<ShapeSplitting> StripSplitting::Split(const std::vector<TopoDS_F
     return (iCell.ShapeType() == TopAbs_EDGE && strip.Contains(iFace) &&
             _CurvesOnSupports.contains(CurveOf(TopoDS::Edge(iCell)))) ||
            reach.AreApart(iCell, iFace) ||
+           (iCell.ShapeType() == TopAbs_EDGE && TouchesAtEndOnly(TopoDS::Edge(iCell), TopoDS::Face(iFace), hair)) ||
            (iCell.ShapeType() == TopAbs_FACE && (IsWithin(TopoDS::Face(strip.Contains(iCell) ? iCell : iFace),
                                                           TopoDS::Face(strip.Contains(iCell) ? iFace : iCell), hair) ||
                                                  TouchInCircle(TopoDS::Face(iCell), TopoDS::Face(iFace), hair)));
