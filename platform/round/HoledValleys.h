@@ -3,12 +3,19 @@
 #include <BRepClass3d_SolidClassifier.hxx>
 #include <TopoDS_Wire.hxx>
 #include <memory>
+#include <optional>
 
 #include "cut/TrimSew.h"
 #include "round/RoundingView.h"
 
 // Beside flat faces with more than one outline: others can't be such valleys.
 std::vector<TopoDS_Edge> FindEdgesBesideHoles(const TopoDS_Shape& iSolid, std::vector<TopoDS_Edge> iEdges);
+
+// What has come of them: the same whatever comes later in which order.
+struct RoundedValleys {
+  std::vector<TopoDS_Shape> Origins;
+  std::optional<RoundingProgress> Progress;  // none where it didn't work
+};
 
 // The strip in a valley may cover a hole of a flat wall beside it in part alone: the hole reaches past the strip's end, or up to
 // its other wall. No strip can be sewn in round that. The valley is then rounded where the hole is filled, and the matter that

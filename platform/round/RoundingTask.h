@@ -8,12 +8,15 @@
 // sewn with a finer tolerance for the sake of a kink. Steep: strips begin at steps below steep rims too.
 enum class RoundingOrder { Usual, OddLast, ConvexLast, ConcaveLast, SmallLast, Unheld, Coarse, Steep };
 
+struct RoundedValleys;
+
 // What a run is asked for.
 struct RoundingTask {
   std::vector<EdgeToRound> Asked;
   bool HasVarying = false, IsGainWanted = false;
   RoundingOrder Order = RoundingOrder::Usual;
   std::vector<TopoDS_Edge> PastHoles = {};  // valleys that come first, see HoledValleys.h; without any there is nothing to do
+  std::shared_ptr<RoundedValleys> KnownValleys = nullptr;  // of the last run on the same solid, whatever its order
 
   bool IsOneKindLast() const {
     return Order == RoundingOrder::OddLast || Order == RoundingOrder::ConvexLast || Order == RoundingOrder::ConcaveLast;

@@ -74,6 +74,7 @@ static RoundedSolid FinishInBestOrder(const TopoDS_Shape& iSolid, RoundingTask i
   constexpr std::size_t mostEffort = 25000;        // of all orders, but for the last one
   std::vector<RoundingOrder> others = ioUsual.GetNotes().FindOtherOrders();
   std::erase_if(others, [](RoundingOrder iOrder) { return iOrder > RoundingOrder::ConcaveLast; });
+  iTask.KnownValleys = std::make_shared<RoundedValleys>();
   RoundedSolid result = Finish(iSolid, iTask, ioUsual, iFindFaults);
   std::size_t effort = ioUsual.GetNotes().Effort;
   const bool areFitted = !std::ranges::equal(iAsked, iTask.Asked, {}, &EdgeToRound::Radius, &EdgeToRound::Radius);

@@ -391,6 +391,14 @@ bool SolidRounderRun::RoundHoledValleys() {
   _Sewing.Read();
   const HoledValleys valleys(_View);
   if (!valleys.HasAny()) return false;
+  const std::vector<TopoDS_Shape> origins = valleys.GetOrigins();
+  RoundedValleys* const known = _Task.KnownValleys.get();
+  const auto isSame = [](const TopoDS_Shape& iOne, const TopoDS_Shape& iOther) { return iOne.IsSame(iOther); };
+  if (known && std::ranges::equal(known->Origins, origins, isSame)) {
+    if (known->Progress) _Sewing.GoBackTo(*known->Progress);
+    _Sewing.Read();
+    return known->Progress.has_value();
+  }
   const RoundingProgress before = _Progress;
   const bool isDone = Attempt([&] {
     const HoledValleys::FilledSolid filled = valleys.Fill();
@@ -402,13 +410,13 @@ bool SolidRounderRun::RoundHoledValleys() {
     if (added.Result.Shape.IsNull()) return false;
     const double most = 2e-2 * _Task.SmallestRadius();
     if (!SettleNewFaces(FindFacesOnlyIn(added.Result.Shape, _Progress.Shape), _Progress.Shape, most).empty()) return false;
-    const std::vector<TopoDS_Shape> origins = valleys.GetOrigins();
     _Sewing.Accept(added.Result, {added.Strips});
     _Progress.Strips.back().Edges = origins;
     _Sewing.ForgetFormer();
     return true;
   });
   if (!isDone) _Sewing.GoBackTo(before);
+  if (known) *known = {origins, isDone ? std::optional(_Progress) : std::nullopt};
   _Sewing.Read();
   return isDone;
 }
