@@ -96,21 +96,26 @@ bool TouchesAtEndOnly(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, double
   const BRepAdaptor_Curve curve(iEdge);
   const Handle(Geom_Surface) surface = BRep_Tool::Surface(iFace);
   ShapeAnalysis_Surface feet(surface);
-  double gaps[samples + 1];  // negative behind the surface
-  gp_Pnt2d foot;
-  for (int k = 0; k <= samples; ++k) {
-    const double share = double(k) / samples;
+  const auto findGap = [&](int iSample, gp_Pnt2d& ioFoot, bool iIsFirst = false) {  // negative behind the surface
+    const double share = double(iSample) / samples;
     const gp_Pnt point = curve.Value((1 - share) * curve.FirstParameter() + share * curve.LastParameter());
-    foot = k == 0 ? feet.ValueOfUV(point, iHair) : feet.NextValueOfUV(foot, point, iHair);
+    ioFoot = iIsFirst ? feet.ValueOfUV(point, iHair) : feet.NextValueOfUV(ioFoot, point, iHair);
     gp_Pnt nearest;
     gp_Vec along, across;
-    surface->D1(foot.X(), foot.Y(), nearest, along, across);
-    gaps[k] = std::copysign(nearest.Distance(point), gp_Vec(nearest, point) * (along ^ across));
+    surface->D1(ioFoot.X(), ioFoot.Y(), nearest, along, across);
+    return std::copysign(nearest.Distance(point), gp_Vec(nearest, point) * (along ^ across));
+  };
+  gp_Pnt2d feetOfEnds[2];
+  const double ends[2] = {findGap(0, feetOfEnds[0], true), findGap(samples, feetOfEnds[1], true)};
+  const int nearer = std::abs(ends[0]) < std::abs(ends[1]) ? 0 : 1;
+  double before = ends[nearer];
+  if (std::abs(before) > iHair && before * ends[1 - nearer] <= 0) return false;
+  for (int k = 1; k <= samples; ++k) {  // farther and farther away, on one side
+    const double gap = findGap(nearer == 0 ? k : samples - k, feetOfEnds[nearer]);
+    if (gap * ends[1 - nearer] <= 0 || std::abs(gap) < std::abs(before) + iHair) return false;
+    before = gap;
   }
-  if (std::abs(gaps[0]) > std::abs(gaps[samples])) std::ranges::reverse(gaps);
-  for (int k = 1; k <= samples; ++k)
-    if (gaps[k] * gaps[samples] <= 0 || std::abs(gaps[k]) < std::abs(gaps[k - 1]) + iHair) return false;
-  return std::abs(gaps[0]) < iHair || gaps[0] * gaps[samples] > 0;
+  return true;
 }
 
 // A fillet may touch another one, or the wall of a bore or boss, along a whole circle round their common axis. There is nothing
