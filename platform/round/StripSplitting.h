@@ -15,7 +15,7 @@
 
 // A strip cut by faces that reach only short parts of it. A long strip's surface has many spans, and the engine looks at all of
 // them for each edge: so it gets those parts alone, and the strip's own faces are put together from what became of them.
-class StripSplitting {
+class ZorPlatformAPI StripSplitting {
  public:
   struct Tools {
     std::vector<TopoDS_Face> Whole, Cut;  // by the strip, too: then the pieces share its edges

@@ -80,7 +80,7 @@ class ZorBrindleTested ZorAutoBaseOperation : public ZorOracleObject {
   void DumpZones(ZorQelOutput& ioOutput);
 
  protected:
-  virtual void Sew(ZorPersistentCellsJournal* iJournal);  // the zones
+  virtual void Sew(ZorPersistentCellsJournal* iJournal);                  // the zones
   void ReplaceResult(ZorBody* iBody, const ZorQelJournalList* iJournal);  // by what an operator has made from it
   void SetClosedInput(bool iIs) { _ClosedInput = iIs; }
   void SetSewsToBorders() { _SewsToBorders = true; }  // at once, not only where something was left

@@ -158,6 +158,31 @@ TEST_F(FilletRun, FilletsOfACubeEndAtItsCorners) {
   EXPECT_EQ(fillets, 12);
 }
 
+// Two bores through a plate, where the rims of the first one may not change: only what spoils the result is left out.
+TEST_F(FilletRun, ZonesThatSpoilTheSkinAreSewnWithoutTheOneToBlame) {
+  const auto countRings = [](const ZorBody& iBody, double iFrom, double iTo) {
+    const ZorListPtrZorFace faces = iBody.GetCells<ZorFace>();
+    return std::ranges::count_if(faces, [&](const ZorFace* iFace) {
+      const ZorMathBox box = iFace->GetBoundingBox();
+      return iFace->GetSurface()->GetTypeCode() == ZorType::Torus && box.GetLow().X > iFrom && box.GetHigh().X < iTo;
+    });
+  };
+  Tool.SetResultCheck([&](const ZorBody& iBody) {
+    return countRings(iBody, 0, 50) > 0 ? std::vector<ZorSkinFault>{{"a rim has changed", {{25, 25, 20}}}}
+                                        : std::vector<ZorSkinFault>();
+  });
+  Begin(MakeDrilledPlate(100, 50, 20, 8, 2), 2, 2);
+  Run.CreatePolyLines();
+  Run.GenerateBuildableObjects();
+  ZorPersistentCellsJournal journal(&Cells, Configuration, &Context);
+  Run.BuildAndSew(&journal);
+  ASSERT_TRUE(Run.GetResultBody());
+  EXPECT_FALSE(Tool.ChecksEachRound());
+  const ZorBody& result = *Run.GetResultBody()->GetBody(&Context);
+  EXPECT_EQ(countRings(result, 0, 50), 0);
+  EXPECT_EQ(countRings(result, 50, 100), 4);
+}
+
 // No ball touches all three supports of such a corner: it ends where the borders of the fillets cross.
 TEST_F(FilletRun, CornersOfTwoRadiiLieBetweenTheirFillets) {
   ZorBody* const cube = ZorCreateBodyFromShape(Factory.get(), MakeBox({0, 0, 0}, {100, 100, 100}));
