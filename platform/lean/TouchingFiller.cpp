@@ -247,10 +247,16 @@ bool TouchingFiller::IntersectCells(const Message_ProgressRange& iRange) {
   if (!run(&Filler::Init) || !run(&Filler::Prepare) || !run(&Filler::PerformVV) || !runAndUnite(&Filler::PerformVE) ||
       !runAndUnite(&Filler::PerformEE))
     return false;
-  // Strips that cross each other all over leave nothing sound, and comparing each crossing with each face takes minutes.
-  constexpr int many = 1000;
-  if (myDS->InterfEE().Length() > std::max(many, myDS->NbSourceShapes() / 2)) AddError(new BOPAlgo_AlertIntersectionFailed);
-  if (HasErrors() || !runAndUnite(&Filler::PerformVF) || !runAndUnite(&Filler::PerformEF)) return false;
+  // Strips that cross each other all over leave nothing sound, and comparing each crossing with each face takes minutes, as does
+  // making cells of what they are cut into.
+  const auto endIfMany = [&](int iCrossings) {
+    constexpr int many = 1000;
+    if (iCrossings > std::max(many, myDS->NbSourceShapes() / 2)) AddError(new BOPAlgo_AlertIntersectionFailed);
+    return HasErrors();
+  };
+  if (endIfMany(myDS->InterfEE().Length()) || !runAndUnite(&Filler::PerformVF) || !runAndUnite(&Filler::PerformEF) ||
+      endIfMany(myDS->InterfEF().Length() / 2))
+    return false;
   UpdateInterfsWithSDVertices();
   if (!run(&Filler::RepeatIntersection) || !run(&Filler::ForceInterfEE) || !run(&Filler::ForceInterfEF) ||
       !run(&Filler::PerformFF))

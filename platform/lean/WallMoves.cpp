@@ -37,7 +37,7 @@ WedgeTries& WallMoves::FindTries(const StandingWalls& iNow, std::vector<NewSurfa
       ioWalls = known.Walls;
       return *known.Tries;
     }
-  return *_Tries.emplace_back(iNow.GetSolid(), ioWalls, CreateWedgeTries()).Tries;
+  return *_Tries.emplace_back(iNow.GetSolid(), ioWalls, CreateWedgeTries(_Cuts)).Tries;
 }
 
 bool WallMoves::FailsWith(double iMostSteps, const KnownMove& iKnown) {
@@ -82,7 +82,7 @@ Resurfaced WallMoves::MoveOnWedges(const StandingWalls& iNow, const std::vector<
                                    WedgeTries& ioTries) {
   bool opensHollows = false;
   const auto putOnWedges = [&](const TopoDS_Shape& iSolid, const FaceMaps& iMaps, const std::vector<NewSurface>& iSome) {
-    const Resurfaced moved = PutOnWedges(iSolid, iMaps, iSome, _Way, iMostSteps);
+    const Resurfaced moved = PutOnWedges(iSolid, iMaps, iSome, _Way, iMostSteps, *CreateWedgeTries(_Cuts));
     opensHollows = opensHollows || moved.OpensHollows;
     return moved;
   };

@@ -61,5 +61,6 @@ class WallMoves {
     std::vector<NewSurface> Walls;
     std::shared_ptr<WedgeTries> Tries;
   };
-  std::vector<KnownTries> _Tries;  // all of one solid
+  std::vector<KnownTries> _Tries;                        // all of one solid
+  std::shared_ptr<WedgeCuts> _Cuts = CreateWedgeCuts();  // of all copies
 };

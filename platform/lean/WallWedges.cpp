@@ -37,6 +37,17 @@
 #include "lean/WedgeEnds.h"
 #include "offset/MovedSheet.h"
 
+struct WedgeCuts {
+  struct Cut {
+    std::vector<double> Places;  // all over the block and its ends
+    bool IsSound;
+    TopoDS_Shape Pieces = {};
+    TopTools_ListOfShape Backs = {}, FarSides = {};  // what has become of the block's own
+  };
+  std::vector<Cut> Known;
+};
+std::shared_ptr<WedgeCuts> CreateWedgeCuts() { return std::make_shared<WedgeCuts>(); }
+
 struct WedgeTries {
   struct Try {
     WedgeEnding Ending;
@@ -49,9 +60,12 @@ struct WedgeTries {
     NearCombination Made = {};
     std::optional<JoinedPieces> Joined = std::nullopt;  // with what it goes on from, once that was asked for
   };
-  std::vector<Try> Known;
+  std::shared_ptr<WedgeCuts> Cuts;
+  std::vector<Try> Known = {};
 };
-std::shared_ptr<WedgeTries> CreateWedgeTries() { return std::make_shared<WedgeTries>(); }
+std::shared_ptr<WedgeTries> CreateWedgeTries(const std::shared_ptr<WedgeCuts>& iCuts) {
+  return std::make_shared<WedgeTries>(WedgeTries{iCuts});
+}
 
 namespace {
 
@@ -392,6 +406,36 @@ class WallsOnWedges {
     });
   }
 
+  // The same comes again where what stood on the wall is gone, or others have leaned since.
+  const WedgeCuts::Cut& CutOnce(const WedgeBlock& iBlock, const TopTools_ListOfShape& iEnds) {
+    std::vector<double> places;
+    const auto notePlace = [&](const gp_Pnt& iPoint) { places.insert(places.end(), {iPoint.X(), iPoint.Y(), iPoint.Z()}); };
+    const auto notePlaces = [&](const TopoDS_Shape& iFaces) {
+      for (TopExp_Explorer face(iFaces, TopAbs_FACE); face.More(); face.Next()) {
+        notePlace(PlaceWithin(TopoDS::Face(face.Current())).first);
+        VisitEdges(face.Current(), [&](const TopoDS_Edge& iEdge) { std::ranges::for_each(PointsOn(iEdge), notePlace); });
+      }
+    };
+    notePlaces(iBlock.GetShape());
+    for (const TopoDS_Shape& end : iEnds) notePlaces(end);
+    std::vector<WedgeCuts::Cut>& cuts = _Tries.Cuts->Known;
+    if (const auto known = std::ranges::find(cuts, places, &WedgeCuts::Cut::Places); known != cuts.end()) return *known;
+    TopTools_ListOfShape block;
+    block.Append(iBlock.GetShape());
+    SoundSplitter splitter;
+    WedgeCuts::Cut& cut = cuts.emplace_back(places, splitter.Split(block, iEnds));
+    if (!cut.IsSound) return cut;
+    const auto appendImages = [&](const TopoDS_Shape& iFace, TopTools_ListOfShape& ioImages) {
+      TopTools_ListOfShape images = splitter.Modified(iFace);
+      if (images.IsEmpty()) images.Append(iFace);
+      ioImages.Append(images);
+    };
+    cut.Pieces = splitter.Shape();
+    appendImages(iBlock.GetBack(), cut.Backs);
+    for (const TopoDS_Shape& side : iBlock.GetFarSides()) appendImages(side, cut.FarSides);
+    return cut;
+  }
+
   // Takes the pieces that lie at the wall.
   bool CutBlock(const std::vector<TopoDS_Face>& iPieces, const WedgeBlock& iBlock, const TopTools_ListOfShape& iEnds) {
     if (iEnds.IsEmpty()) {
@@ -399,13 +443,10 @@ class WallsOnWedges {
       _Wedges.Append(iBlock.GetShape());
       return true;
     }
-    TopTools_ListOfShape block;
-    block.Append(iBlock.GetShape());
-    SoundSplitter splitter;
-    if (!splitter.Split(block, iEnds)) return false;
-    TopTools_ListOfShape atWall, backs = splitter.Modified(iBlock.GetBack());
-    if (backs.IsEmpty()) backs.Append(iBlock.GetBack());
-    for (const TopoDS_Shape& back : backs)
+    const WedgeCuts::Cut& cut = CutOnce(iBlock, iEnds);
+    if (!cut.IsSound) return false;
+    TopTools_ListOfShape atWall;
+    for (const TopoDS_Shape& back : cut.Backs)
       if (std::ranges::any_of(iPieces, [&](const TopoDS_Face& iPiece) {
             // Either may be narrow where the other is wide.
             return HasPlaceBefore(TopoDS::Face(back), iPiece) || HasPlaceBefore(iPiece, TopoDS::Face(back));
@@ -413,16 +454,15 @@ class WallsOnWedges {
         atWall.Append(back);
     const std::vector<PlaceBehind> behind = FindPlacesBehind(iPieces, iBlock);  // where a strip of a wall lies at a wide back
     TopTools_ListOfShape pieces;
-    for (TopExp_Explorer piece(splitter.Shape(), TopAbs_SOLID); piece.More(); piece.Next()) {
+    for (TopExp_Explorer piece(cut.Pieces, TopAbs_SOLID); piece.More(); piece.Next()) {
       TopTools_IndexedMapOfShape faces;
       TopExp::MapShapes(piece.Current(), TopAbs_FACE, faces);
       const auto isOfPiece = [&](const TopoDS_Shape& iFace) { return faces.Contains(iFace); };
       if (std::ranges::none_of(atWall, isOfPiece) &&
-          (std::ranges::none_of(backs, isOfPiece) || !HasAnyWithin(piece.Current(), behind)))
+          (std::ranges::none_of(cut.Backs, isOfPiece) || !HasAnyWithin(piece.Current(), behind)))
         continue;
       pieces.Append(piece.Current());
-      for (const TopoDS_Shape& side : iBlock.GetFarSides())
-        _AreOpen = _AreOpen || isOfPiece(side) || std::ranges::any_of(splitter.Modified(side), isOfPiece);
+      _AreOpen = _AreOpen || std::ranges::any_of(cut.FarSides, isOfPiece);
     }
     return !pieces.IsEmpty() && Join(pieces);
   }
@@ -909,8 +949,7 @@ Resurfaced RunUnlessFailing(WallsOnWedges iWalls, RunWedges iRun) {
 
 Resurfaced PutOnWedges(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls,
                        const DraftWay& iWay, double iMostSteps) {
-  WedgeTries tries;
-  return PutOnWedges(iShape, iMaps, iWalls, iWay, iMostSteps, tries);
+  return PutOnWedges(iShape, iMaps, iWalls, iWay, iMostSteps, *CreateWedgeTries());
 }
 Resurfaced PutOnWedges(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls,
                        const DraftWay& iWay, double iMostSteps, WedgeTries& ioTries) {
@@ -924,6 +963,5 @@ Resurfaced PutOnStraightWedges(const TopoDS_Shape& iShape, const FaceMaps& iMaps
 
 Resurfaced PutOnWedgesToFloor(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls,
                               const DraftWay& iWay, double iMostSteps) {
-  WedgeTries tries;
-  return RunUnlessFailing({iShape, iMaps, iWalls, iWay, iMostSteps, tries}, &WallsOnWedges::RunToFloor);
+  return RunUnlessFailing({iShape, iMaps, iWalls, iWay, iMostSteps, *CreateWedgeTries()}, &WallsOnWedges::RunToFloor);
 }

@@ -17,7 +17,9 @@ ZorPlatformAPI Resurfaced PutOnWedges(const TopoDS_Shape& iShape, const FaceMaps
 // What wedges at some walls have made of their solid. Several ways to lean them begin alike, and how wide steps may be is asked
 // afterwards, more than once.
 struct WedgeTries;
-ZorPlatformAPI std::shared_ptr<WedgeTries> CreateWedgeTries();
+struct WedgeCuts;  // of the blocks that wedges are cut from: solids that differ elsewhere can share them
+ZorPlatformAPI std::shared_ptr<WedgeCuts> CreateWedgeCuts();
+ZorPlatformAPI std::shared_ptr<WedgeTries> CreateWedgeTries(const std::shared_ptr<WedgeCuts>& iCuts = CreateWedgeCuts());
 ZorPlatformAPI Resurfaced PutOnWedges(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls,
                                       const DraftWay& iWay, double iMostSteps, WedgeTries& ioTries);
 

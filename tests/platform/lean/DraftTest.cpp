@@ -549,6 +549,25 @@ TEST(WallWedges, BoresInBossesStayOpen) {
   EXPECT_NEAR(VolumeOf(leaning.Shape) - VolumeOf(solid), more, 1e-4 * more);
 }
 
+// Wedges of other solids may come from the same cuts, but not where they end otherwise: beside a wall that gets narrower behind.
+TEST(WallWedges, CutsAreSharedWhereEndsAreAlike) {
+  constexpr double length = 40, width = 20, height = 30;
+  const auto cuts = CreateWedgeCuts();
+  for (const double slant : {0., 0.2, 0., 0.2}) {
+    BRepBuilderAPI_MakePolygon outline(gp_Pnt(0, 0, 0), gp_Pnt(length, 0, 0), gp_Pnt(length - slant * width, width, 0),
+                                       gp_Pnt(slant * width, width, 0), true);
+    const TopoDS_Shape solid = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire()), gp_Vec(0, 0, height)).Shape();
+    const std::vector<TopoDS_Face> walls = FindWalls(solid, [](const gp_Pnt& iPoint) { return std::abs(iPoint.Y()) < 1e-6; });
+    ASSERT_EQ(walls.size(), 1);
+    const std::vector<NewSurface> leaning{{walls[0], new Geom_Plane(gp::Origin(), gp_Vec(0, -1, Lean))}};
+    const Resurfaced moved =
+        PutOnWedges(solid, FaceMaps(solid), leaning, DraftWay(Up, Angle, false), FewSteps, *CreateWedgeTries(cuts));
+    ASSERT_FALSE(moved.Shape.IsNull()) << slant;
+    const double less = Lean * height * height * (length / 2 - slant * Lean * height / 3);
+    EXPECT_NEAR(VolumeOf(solid) - VolumeOf(moved.Shape), less, 1e-4) << slant;
+  }
+}
+
 // As it leans, a flute runs out in a steep face far above its former end.
 TEST(WallWedges, FlutesHaveNoRoofs) {
   constexpr double radius = 2.4, foot = 2.5, height = 20, angle = M_PI / 180;

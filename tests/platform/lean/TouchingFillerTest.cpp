@@ -167,3 +167,15 @@ TEST(TouchingFiller, GoesOnceRoundRings) {
       length += GCPnts_AbscissaPoint::Length(curve);
   EXPECT_NEAR(length, 7.4, 0.5);
 }
+
+// As strips do that cross each other all over: to cut them up would take minutes, and leave nothing sound.
+TEST(TouchingFiller, GivesUpWhereAllCross) {
+  for (const int count : {40, 50}) {
+    TopTools_ListOfShape sheets, lines;
+    for (int k = 1; k <= count; k++) {
+      sheets.Append(BRepBuilderAPI_MakeFace(gp_Pln(gp_Pnt(0, 0, k), gp::DZ()), 0, count + 1, -1, 1).Face());
+      lines.Append(BRepBuilderAPI_MakeEdge(gp_Pnt(k, 0, 0), gp_Pnt(k, 0, count + 1)).Edge());
+    }
+    EXPECT_EQ(TouchingFiller().Intersect(sheets, lines), count == 40) << count;
+  }
+}
