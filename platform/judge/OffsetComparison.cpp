@@ -229,6 +229,10 @@ void SkinComparison::Judge(const ZorAskedOffset& iAsked) {
 
   std::optional<RidgeZone> mitres, sharpMitres;  // few need them
   const bool isOneWay = skins.size() == 1 && skins.front().AreEqual() && iAsked.Removed.Size() == 0;
+  // On some free-form faces the engine's mesh is off by more than was asked for.
+  const auto measure = [&](const Place& iPlace) {
+    return ZorFindNearestOnBody(&_OldBody, ZorFindNearestOnCell(iPlace.Face, iPlace.Point).Point).Distance;
+  };
   for (const Place& place : _New.Spread(_Size / 20, 5)) {
     const MeshedSkin::Foot foot = _Old.FindFoot(place.Point);
     if (isOneWay && std::abs(foot.Distance - skins.front().Longest) <= tolerance) continue;
@@ -244,15 +248,17 @@ void SkinComparison::Judge(const ZorAskedOffset& iAsked) {
       farthest = std::max(farthest, ways.Longest);
     }
     if (isRight || moved.IsShifted(place)) continue;
-    if (foot.Distance < nearest && !hasOpenings) Blame("new skin is too near", place, nearest - foot.Distance);
+    if (foot.Distance < nearest && !hasOpenings)
+      if (const double distance = measure(place); distance < nearest - tolerance)
+        Blame("new skin is too near", place, nearest - distance);
     if (foot.Distance <= farthest) continue;
     if (!mitres) mitres = FindMitresOfOffset(_Old, skins, iAsked.Openings, tolerance, false);
     if (mitres->Holds(place.Point)) continue;
     if (!sharpMitres) sharpMitres = FindMitresOfOffset(_Old, skins, iAsked.Openings, tolerance, true);
     if (sharpMitres->Holds(place.Point))
       _RunsFar = true;
-    else
-      Blame("new skin is too far", place, foot.Distance - farthest);
+    else if (const double distance = measure(place); distance > farthest + tolerance)
+      Blame("new skin is too far", place, distance - farthest);
   }
 }
 

@@ -169,6 +169,7 @@ class MovedSkin {
   // MovedSkinSettling.cpp: what vanishes on the way.
   bool Settle();
   int FindFirstCollapse(bool iEndsMustFit);
+  int FindOtherSideOfNotch(int iEdge) const;
   int FindPassedEdge() const;
   bool LiesWithinPlane(const MovedEdge& iEdge) const;
   bool LiesWithinSurface(const MovedEdge& iEdge) const;  // that both its faces have got

@@ -358,11 +358,15 @@ double MovedSkin::RateLedge(int iVertex, int iLedge) {
   return Crossed * crossed + length / _Reach + (miss > HighestMiss() ? Unusable : 0);
 }
 
-// Where parts of a solid touch along an edge that ends there, each of them may get a whole corner.
+// Where parts of a solid touch along an edge that ends there, each of them may get a whole corner. So may the corner of a pocket
+// that has touched the border of its ground.
 bool MovedSkin::HalveCorner(int iVertex) {
-  const int count = static_cast<int>(CornersAt(iVertex).size());
-  for (int leaving = 2; leaving <= count / 2 - 1; leaving++)
+  const std::vector<Corner> ring = CornersAt(iVertex);
+  const int count = static_cast<int>(ring.size());
+  for (int leaving = 2; leaving <= count - 3; leaving++)
     for (int first = 0; first < count; first++) {
+      const bool isOnBorder = ring[(first + count - 1) % count].Face == ring[(first + leaving) % count].Face;
+      if (leaving > count / 2 - 1 && !isOnBorder) continue;
       CornerTrial trial(*this, iVertex);
       if (!PartCorner(iVertex, first, leaving) || Misses(iVertex) || Misses(static_cast<int>(Vertices.size()) - 1)) continue;
       trial.Keep();

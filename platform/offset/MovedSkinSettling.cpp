@@ -75,7 +75,9 @@ bool MovedSkin::Settle() {
     if (first < 0) first = FindPassedEdge();
     if (first >= 0) {
       inVain = first >= count ? inVain + 1 : 0;
+      const int other = FindOtherSideOfNotch(first);
       CollapseEdge(first);
+      if (other >= 0) CollapseEdge(other);
     }
     bool isTidied = first >= 0;
     while (Tidy()) isTidied = true;
@@ -98,6 +100,30 @@ int MovedSkin::FindFirstCollapse(bool iEndsMustFit) {
     }
   }
   return first;
+}
+
+// Where the corner of a pocket cuts into the border of its ground and leaves it, both edges of the notch vanish at once. None
+// for other edges.
+int MovedSkin::FindOtherSideOfNotch(int iEdge) const {
+  constexpr double atOnce = 1e-3;  // of the way
+  for (const MovedSide& side : Edges[iEdge].Sides) {
+    if (side.Face < 0) continue;
+    for (const std::vector<MovedUse>& loop : Faces[side.Face].Loops) {
+      const std::size_t count = loop.size();
+      for (std::size_t i = 0; count > 4 && i < count; i++) {
+        const auto edgeAt = [&](std::size_t iPlace) { return loop[(i + iPlace) % count].Edge; };
+        const auto beyond = [&](std::size_t iPlace) {
+          const MovedEdge& edge = Edges[edgeAt(iPlace)];
+          return edge.Sides[edge.Sides[0].Face == side.Face].Face;
+        };
+        const int first = edgeAt(1), second = edgeAt(2);
+        if ((first == iEdge || second == iEdge) && beyond(0) >= 0 && beyond(0) == beyond(3) && beyond(1) != beyond(2) &&
+            std::abs(Edges[first].Collapse - Edges[second].Collapse) < atOnce)
+          return first == iEdge ? second : first;
+      }
+    }
+  }
+  return -1;
 }
 
 bool MovedSkin::LiesWithinSurface(const MovedEdge& iEdge) const {

@@ -308,19 +308,27 @@ void SkinTracer::StartBeside(int iSheet, const gp_XYZ& iPoint) {
 // Places all over the old faces, close enough to each other to find small rooms, where they come to lie. None that are near to
 // other faces.
 std::vector<SkinTracer::OldPlace> SkinTracer::SpreadMovedPlaces(const MeshedSkin& iOld) const {
-  constexpr double spacing = 0.25;  // in ways
-  constexpr int least = 12, most = 80000;
+  constexpr double inWays = 0.25, closer = 0.125;
+  constexpr int least = 12, many = 400, mostOnFace = 10000, most = 80000;
   const double way = _Free.GetLongestWay();
   double shortest = way, area = 0;
   std::map<const ZorFace*, int> numbers;
+  std::map<const ZorFace*, double> areas;
   for (int face = 0; face < std::ssize(_Skin.Faces); face++) {
-    if (!_Free.GetCell(face)) continue;
-    numbers[_Free.GetCell(face)] = face;
+    const ZorFace* const cell = _Free.GetCell(face);
+    if (!cell) continue;
+    numbers[cell] = face;
     shortest = std::min(shortest, std::abs(_Skin.Faces[face].Sheet.Move));
-    area += _Free.GetCell(face)->GetArea();
+    area += areas[cell] = cell->GetArea();
   }
+  // Large faces would take long. Small ones, as those of letters, are looked at more closely.
+  const double spacing = std::max(inWays * way, std::sqrt(area / most));
+  const auto isLarge = [&](const ZorFace* iFace) { return areas.at(iFace) > many * spacing * spacing; };
+  std::vector<MeshedSkin::Place> spread = iOld.Spread(spacing, least, mostOnFace, isLarge);
+  const auto onSmall = iOld.Spread(closer * way, least, many, [&](const ZorFace* iFace) { return !isLarge(iFace); });
+  spread.insert(spread.end(), onSmall.begin(), onSmall.end());
   std::vector<OldPlace> places;
-  for (const MeshedSkin::Place& place : iOld.Spread(std::max(spacing * way, std::sqrt(area / most)), least)) {
+  for (const MeshedSkin::Place& place : spread) {
     const int face = numbers.at(place.Face), sheet = _Free.SheetOf(face);
     const ZorMathVector move = _Skin.Faces[sheet].Sheet.Move * place.Out;
     const ZorMathPoint moved = place.Point + move;

@@ -110,6 +110,30 @@ TEST(MovedFaces, ThinWallsVanish) {
   EXPECT_NEAR(VolumeOf(flat.Shape), 96 * 96 * 16, 1e-3);
 }
 
+// A pocket cuts with one corner into the bevel beside its ground. As it shrinks the corner comes free of the bevel.
+TEST(MovedFaces, PocketsLeaveTheBorderOfTheirGround) {
+  constexpr double offset = 0.2, length = 40, width = 30, height = 5, bevel = 1, depth = 3;
+  const auto extrude = [](std::initializer_list<gp_Pnt> iCorners, const gp_Vec& iWay) {
+    BRepBuilderAPI_MakePolygon polygon;
+    for (const gp_Pnt& corner : iCorners) polygon.Add(corner);
+    polygon.Close();
+    return BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(polygon.Wire()), iWay).Shape();
+  };
+  const TopoDS_Shape plate =
+      extrude({{0, bevel, 0}, {0, width, 0}, {0, width, height}, {0, 0, height}, {0, 0, bevel}}, {length, 0, 0});
+  const gp_Pnt tip(20, 0.9 * bevel, 0), first(14, 9, 0), second(26, 9, 0);
+  const TopoDS_Shape moved = Move(Cut(plate, extrude({tip, first, second}, {0, 0, depth})), offset).Shape;
+  ASSERT_FALSE(moved.IsNull());
+  EXPECT_TRUE(IsValid(moved));
+  const double cutOff = bevel + 2 * offset - std::sqrt(2) * offset;  // by the bevel from both its neighbours
+  const double base = first.Distance(second), area = base * (first.Y() - tip.Y()) / 2;
+  const double round = 2 * area / (base + 2 * tip.Distance(first));  // the radius of the circle within the pocket
+  EXPECT_NEAR(VolumeOf(moved),
+              (length + 2 * offset) * ((width + 2 * offset) * (height + 2 * offset) - cutOff * cutOff / 2) -
+                  area * std::pow(1 - offset / round, 2) * depth,
+              1e-6 * length * width * height);
+}
+
 // One value for each face; a free border grows without moving its face.
 TEST(MovedFaces, FacesMoveAndBordersGrowByTheirOwnValues) {
   const TopoDS_Shape box = MakeBox({0, 0, 0}, {10, 20, 30});

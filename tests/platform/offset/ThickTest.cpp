@@ -720,6 +720,26 @@ TEST_F(Thick, ANotchPartsWhatShrinks) {
   }
 }
 
+// Two thin ribs on a large plate vanish, but for a little where they meet.
+TEST_F(Thick, RibsLeaveARemnantWhereTheyMeet) {
+  constexpr double offset = -0.2, thick = 0.39, half = thick / 2, height = 0.5;
+  BRepBuilderAPI_MakePolygon section;
+  for (const auto& [x, y] :
+       {std::pair(0., -3.), {thick, -3.}, {thick, -half}, {3., -half}, {3., half}, {thick, half}, {thick, 3.}, {0., 3.}})
+    section.Add(gp_Pnt(x, y, -1));
+  section.Close();
+  const TopoDS_Shape ribs = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(section.Wire()), gp_Vec(0, 0, 1 + height)).Shape();
+  const TopoDS_Shape plate = Cut(MakeBox({-50, -50, -10}, {50, 50, 0}), MakeCylinder({30, 30, -11}, 10, 12));
+  const TopoDS_Shape solid = Fuse(plate, ribs);
+  const TopoDS_Shape moved = ZorGetShapeOfBody(Offset(Enter(solid), offset));
+  EXPECT_TRUE(IsValid(moved));
+  const auto isLeft = [&](double iY) {
+    return BRepClass3d_SolidClassifier(moved, {0.01 - offset, iY, height / 4}, 1e-7).State() == TopAbs_IN;
+  };
+  EXPECT_TRUE(isLeft(0));
+  EXPECT_FALSE(isLeft(2));
+}
+
 // The side of a rib meets a round post farther from their old edge than it would a flat wall.
 TEST_F(Thick, EdgesAreFollowedBetweenRibsAndRoundPosts) {
   constexpr double radius = 4, halfWidth = 2.5, length = 14, height = 30, offset = 2;
