@@ -118,7 +118,13 @@ static MouldDraft TryRest(const TopoDS_Shape& iSolid, const MouldDraftRequest& i
   constexpr double most = 0.95, mostCrumbs = 2e-3;  // for those no wall has to stay that leans by itself
   for (const auto& [turned, other] : known)
     if (other.Inexact < mostCrumbs * (most * AreaOfLeaning(other.Draft) - AreaOfLeaning(best))) best = other.Draft;
-  return best;
+  // For a few strips that are wrong no wall has to stay. Where there are many, other walls may give way to them, and where matter
+  // is added, filled shadows may leave less.
+  constexpr double few = 0.5;  // of what leans
+  const bool isWrong = !iRequest.IsAdding && !best.Shape.IsSame(sound.Shape) &&
+                       AreaOfLeaning(sound) > few * AreaOfLeaning(best) && iRequest.IsRight &&
+                       !iRequest.IsRight(best.Shape, iSolid);
+  return isWrong ? sound : best;
 }
 
 // What leans by itself isn't lost where the rest fails.

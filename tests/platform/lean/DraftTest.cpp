@@ -1625,6 +1625,27 @@ TEST(MouldDraft, WallsLeanWithWhatTheyCarry) {
   }
 }
 
+// Where a strip beside the pin is wrong the block's sides lean without it.
+TEST(MouldDraft, WallsLeanWithoutStripsThatAreWrong) {
+  const TopoDS_Shape block = Fuse(MakeBox({-100, -100, -10}, {100, 100, 0}), MakeBox({-20, -10, 0}, {20, 10, 30})),
+                     pin = BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(10, 5, 5), gp::DY()), 3, 12).Shape(),
+                     solid = Divide(Fuse(block, pin));
+  MouldDraftRequest request{Up, Angle, false};
+  const MouldDraft whole = DraftForMould(solid, request);
+  std::vector<TopoDS_Shape> refused;
+  request.IsRight = [&](const TopoDS_Shape& iDrafted, const TopoDS_Shape&) {
+    refused.push_back(iDrafted);
+    return false;
+  };
+  const MouldDraft bare = DraftForMould(solid, request);
+  ASSERT_FALSE(whole.Shape.IsNull());
+  ASSERT_FALSE(bare.Shape.IsNull());
+  ASSERT_FALSE(refused.empty());
+  const double removed = VolumeOf(solid) - VolumeOf(whole.Shape), byWalls = VolumeOf(solid) - VolumeOf(bare.Shape);
+  EXPECT_GT(byWalls, 0.9 * removed);
+  EXPECT_LT(byWalls, VolumeOf(solid) - VolumeOf(refused.front()) - 1e-3);
+}
+
 // A pin stands over a little of its side.
 TEST(MouldDraft, TubesLeanUnderWhatTheyCarry) {
   const TopoDS_Shape plate = MakeBox({-30, -30, -5}, {30, 30, 0}), tube = Fuse(plate, BRepPrimAPI_MakeCylinder(10, 30).Shape()),
