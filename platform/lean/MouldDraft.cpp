@@ -211,8 +211,9 @@ static MouldDraft DraftPieces(const TopoDS_Shape& iSolid, const MouldDraftReques
 }
 
 // With the shadows of bosses filled.
-static MouldDraft DraftFilled(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
-  const FilledShadows filled = FillShadows(iSolid, iRequest.Pull, MakeWideParting(iSolid, iRequest.Parting), iRequest.IsAdding);
+static MouldDraft DraftFilled(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest, bool iAreFeet) {
+  const FilledShadows filled =
+      FillShadows(iSolid, iRequest.Pull, MakeWideParting(iSolid, iRequest.Parting), iRequest.IsAdding, iAreFeet);
   if (filled.Shape.IsNull()) return {};
   TopTools_MapOfShape kept;
   for (const TopoDS_Face& face : iRequest.Kept) kept.Add(face);
@@ -313,15 +314,24 @@ static double MeasureStanding(const TopoDS_Shape& iShape, const MouldDraftReques
   return standing;
 }
 
-static MouldDraft TryFilled(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
+static MouldDraft TryFilled(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest, bool iAreFeet = false) {
   try {
-    MouldDraft draft = DraftFilled(iSolid, iRequest);
+    MouldDraft draft = DraftFilled(iSolid, iRequest, iAreFeet);
     draft.HasFilledShadows = !draft.Shape.IsNull();
     return draft;
   } catch (const DraftFailure&) {
   } catch (const Standard_Failure&) {
   }
   return {};
+}
+
+// Rounds at the feet of walls, with mitres between them, are in the way of these. To try without them takes as long again: not
+// for the sake of little.
+static MouldDraft WithSharpFoot(const MouldDraft& iBest, const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
+  const double enough = 0.02 * AreaOf(iSolid), standing = MeasureStanding(iBest.Shape.IsNull() ? iSolid : iBest.Shape, iRequest);
+  if (standing < enough) return iBest;
+  const MouldDraft other = TryFilled(iSolid, iRequest, true);
+  return other.Shape.IsNull() || MeasureStanding(other.Shape, iRequest) > standing - enough ? iBest : other;
 }
 
 MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
@@ -338,7 +348,8 @@ MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iR
                standing = hasFilled ? MeasureStanding(filled.Shape, whole) : 0;
   if (hasFilled && standing < enough) return filled;
   MouldDraft draft = DraftWalls(iSolid, whole);
-  if (hasFilled && (draft.Shape.IsNull() || MeasureStanding(draft.Shape, whole) > standing - enough)) return filled;
+  if (hasFilled && (draft.Shape.IsNull() || MeasureStanding(draft.Shape, whole) > standing - enough)) draft = filled;
+  if (hasParting && iRequest.IsAdding && iRequest.FillsShadows) draft = WithSharpFoot(draft, iSolid, whole);
   if (draft.Shape.IsNull()) draft = DraftPieces(iSolid, whole, false);
   if (draft.Shape.IsNull() && !hasParting && !iRequest.IsAdding) draft = DraftPieces(iSolid, whole, true);
   if (!hasParting) try {

@@ -39,13 +39,18 @@ constexpr TopAbs_ShapeEnum CellKinds[] = {TopAbs_FACE, TopAbs_EDGE, TopAbs_VERTE
 
 class ShadowFiller {
  public:
-  ShadowFiller(const TopoDS_Shape& iSolid, const gp_Dir& iPull, const TopoDS_Shape& iParting, bool iStayFilled)
-      : _Solid(iSolid), _Pull(iPull), _Parting(iParting), _StayFilled(iStayFilled), _AtParting(iParting, iPull) {
+  ShadowFiller(const TopoDS_Shape& iSolid, const gp_Dir& iPull, const TopoDS_Shape& iParting, bool iStayFilled, bool iAreFeet)
+      : _Solid(iSolid),
+        _Pull(iPull),
+        _Parting(iParting),
+        _StayFilled(iStayFilled),
+        _AreFeet(iAreFeet),
+        _AtParting(iParting, iPull) {
     TopExp::MapShapesAndAncestors(iSolid, TopAbs_EDGE, TopAbs_FACE, _Owners);
   }
 
   FilledShadows Run() {
-    const std::vector<TopoDS_Face> nearest = FindCovering(), all = FollowDown(nearest);
+    const std::vector<TopoDS_Face> nearest = _AreFeet ? FindFeet() : FindCovering(), all = FollowDown(nearest);
     if (!nearest.empty()) FillBelow(all);
     // Where the engine gives up, it does so with fewer of them, too, after as long a time. Those that are to stay filled have
     // been tried apart by then.
@@ -93,6 +98,30 @@ class ShadowFiller {
         for (const TopoDS_Shape& face : over) covering.Add(face);
     }
     return ToFaces(covering);
+  }
+  // What turns away below walls, down to the parting.
+  std::vector<TopoDS_Face> FindFeet() {
+    constexpr double steep = 0.2;
+    TopTools_IndexedMapOfShape feet;
+    for (TopExp_Explorer each(_Solid, TopAbs_FACE); each.More(); each.Next()) {
+      const TopoDS_Face& wall = TopoDS::Face(each.Current());
+      if (std::abs(FindRise(wall, _Pull)) > steep) continue;
+      VisitEdges(wall, [&](const TopoDS_Edge& iEdge) {
+        const auto rim = BorderAt(iEdge, wall, 0.5);
+        if (!rim || rim->Inward * _Pull < 0.5 || !IsAbove(rim->Point)) return;
+        for (const TopoDS_Shape& next : _Owners.FindFromKey(iEdge))
+          if (!next.IsSame(wall) && FindRise(TopoDS::Face(next), _Pull) < Down && ReachesParting(TopoDS::Face(next)))
+            feet.Add(next);
+      });
+    }
+    return ToFaces(feet);
+  }
+  bool ReachesParting(const TopoDS_Face& iFace) {
+    bool reaches = false;
+    VisitBorders(iFace, [&](const WallBorder& iBorder) {
+      reaches = reaches || (iBorder.Normal * _Pull < Down && _AtParting.Meet(iBorder.Point, -Apart, Apart));
+    });
+    return reaches;
   }
   static std::vector<TopoDS_Face> ToFaces(const TopTools_IndexedMapOfShape& iFaces) {
     std::vector<TopoDS_Face> faces;
@@ -297,7 +326,7 @@ class ShadowFiller {
                 if (index == 0 || _Old.Contains(image) || !sides.Add(image)) continue;
                 images.ChangeFind(face).Append(result(index));
                 // What lies over a side that looks into a hollow is the roof of that.
-                if (!_StayFilled || overhangs.FindCoveredShare(TopoDS::Face(result(index))) < mostCovered ||
+                if (!_StayFilled || _AreFeet || overhangs.FindCoveredShare(TopoDS::Face(result(index))) < mostCovered ||
                     !LooksFar(TopoDS::Face(result(index)), filled))
                   continue;
                 ioRoofs[k].ClosesHollow = true;
@@ -364,7 +393,7 @@ class ShadowFiller {
   const TopoDS_Shape& _Solid;
   gp_Vec _Pull;
   const TopoDS_Shape& _Parting;
-  const bool _StayFilled;
+  const bool _StayFilled, _AreFeet;
   FacesAlong _AtParting;
   TopTools_IndexedDataMapOfShapeListOfShape _Owners;
   FilledShadows _Filled;
@@ -377,8 +406,9 @@ class ShadowFiller {
 
 }  // namespace
 
-FilledShadows FillShadows(const TopoDS_Shape& iSolid, const gp_Dir& iPull, const TopoDS_Shape& iParting, bool iStayFilled) {
-  return ShadowFiller(iSolid, iPull, iParting, iStayFilled).Run();
+FilledShadows FillShadows(const TopoDS_Shape& iSolid, const gp_Dir& iPull, const TopoDS_Shape& iParting, bool iStayFilled,
+                          bool iAreFeet) {
+  return ShadowFiller(iSolid, iPull, iParting, iStayFilled, iAreFeet).Run();
 }
 
 MouldDraft TakeFromSolid(const MouldDraft& iDraft, const TopoDS_Shape& iSolid, const FilledShadows& iFilled) {

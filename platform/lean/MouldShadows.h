@@ -14,8 +14,10 @@ struct FilledShadows {
 };
 
 // Fills the shadows that lie on part of a wall. What is covered altogether, as the sides of a hole, stays hollow. Shadows that
-// are to stay filled don't close hollows that open sideways, as they would in front of a bore.
-FilledShadows FillShadows(const TopoDS_Shape& iSolid, const gp_Dir& iPull, const TopoDS_Shape& iParting, bool iStayFilled);
+// are to stay filled don't close hollows that open sideways, as they would in front of a bore. Feet are what turns
+// away below walls, as rounds do: then only what lies between those and the parting is filled.
+FilledShadows FillShadows(const TopoDS_Shape& iSolid, const gp_Dir& iPull, const TopoDS_Shape& iParting, bool iStayFilled,
+                          bool iAreFeet);
 
 // What the draft of the filled solid, by which matter was removed, leaves of the solid itself. Null where that isn't sound.
 MouldDraft TakeFromSolid(const MouldDraft& iDraft, const TopoDS_Shape& iSolid, const FilledShadows& iFilled);

@@ -1535,6 +1535,25 @@ TEST(MouldDraft, WallsLeanUnderBosses) {
   }
 }
 
+// Rounds about one side meet in mitres, above and at the foot. They turn away from the parting there.
+TEST(MouldDraft, WallsLeanOverRoundedFeet) {
+  const TopoDS_Shape block = MakeBox({-20, -15, 0}, {20, 15, 40});
+  BRepFilletAPI_MakeFillet rounds(block);
+  for (TopExp_Explorer edge(block, TopAbs_EDGE); edge.More(); edge.Next()) {
+    const BRepAdaptor_Curve curve(TopoDS::Edge(edge.Current()));
+    if (curve.Value(curve.FirstParameter()).Y() < 0 && curve.Value(curve.LastParameter()).Y() < 0)
+      rounds.Add(2, TopoDS::Edge(edge.Current()));
+  }
+  const TopoDS_Shape solid = Divide(rounds.Shape());
+  const MouldDraftRequest request{Up, Angle, true, BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100)};
+  const MouldDraft drafted = DraftForMould(solid, request);
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsDraftOf(drafted.Shape, solid, request));
+  EXPECT_TRUE(FindWalls(drafted.Shape, [](const gp_Pnt& iPoint) { return iPoint.Z() < 38; }).size() > 4);
+  for (const TopoDS_Face& wall : FindWalls(drafted.Shape, [](const gp_Pnt& iPoint) { return iPoint.Z() < 38; }))
+    EXPECT_GT(FindPointInside(wall)->Outwards.Z(), std::sin(Angle) - 1e-6);
+}
+
 // An arc that goes on across the sweep leaves a part of a plane behind it. Where it turns back, or leaves the plane, it doesn't.
 TEST(SweptLines, LieOnPlanesWhereTheyCan) {
   for (const auto& [turn, way, kind] : {std::tuple(M_PI / 2, gp_Vec(-9, 0, 0), GeomAbs_Plane),
