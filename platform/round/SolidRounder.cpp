@@ -1,6 +1,7 @@
 #include "round/SolidRounder.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "round/FittingRadii.h"
@@ -66,36 +67,53 @@ static std::unique_ptr<SolidRounderRun> RunInBestOrder(const TopoDS_Shape& iSoli
   return run;
 }
 
+// Other orders, and balls as large as asked where smaller ones were taken: those first that are more likely to do better.
+static std::vector<RoundingTask> FindOtherTasks(const RoundingTask& iTask, const std::vector<EdgeToRound>& iAsked,
+                                                const RoundingNotes& iNotes) {
+  const std::vector<RoundingOrder> orders = iNotes.FindOtherOrders();
+  std::vector<RoundingTask> others;
+  const auto addOrder = [&](RoundingOrder iOrder) {
+    if (std::ranges::find(orders, iOrder) != orders.end()) others.emplace_back(iTask).Order = iOrder;
+  };
+  addOrder(RoundingOrder::OddLast);
+  addOrder(RoundingOrder::Unheld);
+  if (!std::ranges::equal(iAsked, iTask.Asked, {}, &EdgeToRound::Radius, &EdgeToRound::Radius))
+    others.push_back({iAsked, iTask.HasVarying, iTask.IsGainWanted});
+  addOrder(RoundingOrder::ConvexLast);
+  addOrder(RoundingOrder::ConcaveLast);
+  return others;
+}
+
 // Of many edges each order leaves more sharp at some places, and less at others. That shows when they are finished, and takes as
-// long as the usual one: it must have missed much, and not have taken long. So do balls that are smaller by a hair than asked.
+// long as the usual one: it must have missed much, and not have taken long.
 static RoundedSolid FinishInBestOrder(const TopoDS_Shape& iSolid, RoundingTask iTask, const std::vector<EdgeToRound>& iAsked,
                                       SolidRounderRun& ioUsual, const SkinCheck& iFindFaults) {
   constexpr double much = 0.035, worthIt = 0.002;  // shares of the length on which the ball has room
-  constexpr std::size_t mostEffort = 25000;        // of all orders, but for the last one
-  std::vector<RoundingOrder> others = ioUsual.GetNotes().FindOtherOrders();
-  std::erase_if(others, [](RoundingOrder iOrder) { return iOrder > RoundingOrder::ConcaveLast; });
+  constexpr std::size_t mostEffort = 30000;        // of all tries, but for the last one
   iTask.KnownValleys = std::make_shared<RoundedValleys>();
+  const std::vector<RoundingTask> others = FindOtherTasks(iTask, iAsked, ioUsual.GetNotes());
+  std::vector<double> rests{FindAskedRest(ioUsual.GetView())};  // before anything is finished
   RoundedSolid result = Finish(iSolid, iTask, ioUsual, iFindFaults);
   std::size_t effort = ioUsual.GetNotes().Effort;
-  const bool areFitted = !std::ranges::equal(iAsked, iTask.Asked, {}, &EdgeToRound::Radius, &EdgeToRound::Radius);
-  if ((others.empty() && !areFitted) || iTask.HasVarying || effort > mostEffort) return result;
+  if (others.empty() || iTask.HasVarying || effort > mostEffort) return result;
   const MissedRoom room(iSolid, iTask);
   double missed = room.FindShare(result);
-  const auto attempt = [&](const RoundingTask& iOther) {
-    if (missed < much || effort > mostEffort) return;
-    SolidRounderRun run(iSolid, iOther);
+  for (const RoundingTask& task : others) {
+    if (missed < much || effort > mostEffort) break;
+    SolidRounderRun run(iSolid, task);
     run.Run();
-    RoundedSolid other = Finish(iSolid, iOther, run, iFindFaults);
+    // The same strips would be finished in the same way.
+    const double rest = FindAskedRest(run.GetView());
+    if (std::ranges::none_of(rests, [&](double iOther) { return std::abs(rest - iOther) <= 1e-9 * rest; })) {
+      rests.push_back(rest);
+      RoundedSolid other = Finish(iSolid, task, run, iFindFaults);
+      const double missedByOther = room.FindShare(other);
+      if (missedByOther <= missed - worthIt && other.IsSound >= result.IsSound) {
+        result = std::move(other);
+        missed = missedByOther;
+      }
+    }
     effort += run.GetNotes().Effort;
-    const double missedByOther = room.FindShare(other);
-    if (missedByOther > missed - worthIt || other.IsSound < result.IsSound) return;
-    result = std::move(other);
-    missed = missedByOther;
-  };
-  if (areFitted) attempt({iAsked, iTask.HasVarying, iTask.IsGainWanted});
-  for (const RoundingOrder order : others) {
-    iTask.Order = order;
-    attempt(iTask);
   }
   return result;
 }

@@ -48,6 +48,7 @@
 
 #include "round/DividedEdges.h"
 #include "round/FaceNet.h"
+#include "round/MissedRoom.h"
 #include "support/CellShapes.h"
 #include "support/Models.h"
 #include "support/OpenSkin.h"
@@ -1515,6 +1516,23 @@ TEST(SolidRounder, TriesTheOtherOrderWhereEdgesStaySharp) {
   const RoundedSolid rounded = RoundEdges(solid, sharp, true);
   EXPECT_TRUE(IsValid(rounded.Shape));
   EXPECT_EQ(CountSharpEdges(rounded.Shape, 1e-3), 0);
+}
+
+// Blocks stand side by side before a bar, so near to its top that strips wait for each other there, until none has room.
+TEST(SolidRounder, StripsAtManyLedgesDontWaitInVain) {
+  const double radius = 1, width = 3.5, gap = 3;
+  TopoDS_Shape solid = MakeBox({0, 0, 0}, {30, 10, 3.5});
+  for (int block = 0; block < 4; ++block) {
+    const double from = gap - 0.5 + block * (width + gap);
+    solid = Fuse(solid, MakeBox({from, -2, -1}, {from + width, 0, 3}));
+  }
+  TopTools_IndexedMapOfShape all;
+  TopExp::MapShapes(solid, TopAbs_EDGE, all);
+  std::vector<EdgeToRound> edges;
+  for (int k = 1; k <= all.Extent(); ++k) edges.push_back({TopoDS::Edge(all(k)), radius});
+  const RoundedSolid rounded = RoundEdges(solid, edges, true);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  EXPECT_LT(MissedRoom(solid, {edges, false, true}).FindShare(rounded), 0.03);
 }
 
 // Between its stops the ball goes almost from end to end, also of an edge that isn't much longer than the ball.
