@@ -84,36 +84,47 @@ static std::vector<RoundingTask> FindOtherTasks(const RoundingTask& iTask, const
   return others;
 }
 
-// Of many edges each order leaves more sharp at some places, and less at others. That shows when they are finished, and takes as
-// long as the usual one: it must have missed much, and not have taken long.
+// Of many edges each order leaves more sharp at some places, and less at others. Only when they are finished it shows how much,
+// and that takes as long as the usual one: it must have missed much, and not have taken long. What the others leave until then
+// tells which of them is worth it.
 static RoundedSolid FinishInBestOrder(const TopoDS_Shape& iSolid, RoundingTask iTask, const std::vector<EdgeToRound>& iAsked,
                                       SolidRounderRun& ioUsual, const SkinCheck& iFindFaults) {
   constexpr double much = 0.035, worthIt = 0.002;  // shares of the length on which the ball has room
-  constexpr std::size_t mostEffort = 30000;        // of all tries, but for the last one
+  constexpr std::size_t mostEffort = 30000;        // before a try is finished, but for the first one
   iTask.KnownValleys = std::make_shared<RoundedValleys>();
-  const std::vector<RoundingTask> others = FindOtherTasks(iTask, iAsked, ioUsual.GetNotes());
+  const std::vector<RoundingTask> tasks = FindOtherTasks(iTask, iAsked, ioUsual.GetNotes());
   std::vector<double> rests{FindAskedRest(ioUsual.GetView())};  // before anything is finished
   RoundedSolid result = Finish(iSolid, iTask, ioUsual, iFindFaults);
   std::size_t effort = ioUsual.GetNotes().Effort;
-  if (others.empty() || iTask.HasVarying || effort > mostEffort) return result;
+  if (tasks.empty() || iTask.HasVarying || effort > mostEffort) return result;
   const MissedRoom room(iSolid, iTask);
   double missed = room.FindShare(result);
-  for (const RoundingTask& task : others) {
-    if (missed < much || effort > mostEffort) break;
-    SolidRounderRun run(iSolid, task);
-    run.Run();
+  if (missed < much) return result;
+  struct Other {
+    const RoundingTask* Task;
+    std::unique_ptr<SolidRounderRun> Run;
+    double Missed;
+  };
+  std::vector<Other> others;
+  for (const RoundingTask& task : tasks) {
+    auto run = std::make_unique<SolidRounderRun>(iSolid, task);
+    run->Run();
     // The same strips would be finished in the same way.
-    const double rest = FindAskedRest(run.GetView());
-    if (std::ranges::none_of(rests, [&](double iOther) { return std::abs(rest - iOther) <= 1e-9 * rest; })) {
-      rests.push_back(rest);
-      RoundedSolid other = Finish(iSolid, task, run, iFindFaults);
-      const double missedByOther = room.FindShare(other);
-      if (missedByOther <= missed - worthIt && other.IsSound >= result.IsSound) {
-        result = std::move(other);
-        missed = missedByOther;
-      }
-    }
-    effort += run.GetNotes().Effort;
+    const double rest = FindAskedRest(run->GetView());
+    if (std::ranges::any_of(rests, [&](double iOther) { return std::abs(rest - iOther) <= 1e-9 * rest; })) continue;
+    rests.push_back(rest);
+    const double missedSoFar = room.FindShare(MakeResult(run->GetView()));
+    others.push_back({&task, std::move(run), missedSoFar});
+  }
+  std::ranges::stable_sort(others, {}, &Other::Missed);
+  for (const Other& other : others) {
+    if (missed < much || effort > mostEffort) break;
+    RoundedSolid finished = Finish(iSolid, *other.Task, *other.Run, iFindFaults);
+    effort += other.Run->GetNotes().Effort;
+    const double missedByOther = room.FindShare(finished);
+    if (missedByOther > missed - worthIt || finished.IsSound < result.IsSound) continue;
+    result = std::move(finished);
+    missed = missedByOther;
   }
   return result;
 }
