@@ -48,6 +48,7 @@ class WedgesAtWall {
         _Outwards(ioOutwards),
         _Way(iWay),
         _Slope(iWay.Sine / iWay.Cosine),
+        _Floor(iWay.Floor.value_or(-1e300)),
         _Out(iOut),
         _Across(iWay.Pull ^ iOut) {
     _Wall = _Out * gp_Vec(BRepAdaptor_Surface(iWalls[0], false).Plane().Location().XYZ());
@@ -60,20 +61,25 @@ class WedgesAtWall {
     std::vector<WallWedge> wedges;
     MeasureColumns();
     if (!_Way.IsAdding()) MeasureMatter();
-    double enough = 0;
+    double enough = 0, open = 0, leaning = 0;
     for (const Wall& wall : _Walls) enough += least * AreaOf(wall.Face);
     enough = std::max(enough, Least * Least);
+    for (const Column& column : _Columns) open += column.GetWidth() * (column.Rim - column.Ground);
     for (;;) {
       const Place place = _Way.IsAdding() ? FindPlaceToAdd() : FindPlaceToTake();
-      if (place.Area < enough) return wedges;
+      if (place.Area < enough) break;
+      leaning += place.Area;
       for (const TopoDS_Shape& wedge : _Way.IsAdding() ? MakeAdded(place) : MakeTaken(place))
         wedges.push_back({wedge, FindWallAt(place)});
       for (Column& column : _Columns)
         if (column.From > place.From - Beside && column.To < place.To + Beside) {
           column.HasGround = column.HasGround && _Way.IsAdding();
-          column.Leaning = std::max(column.Leaning, place.Top);
+          column.Leaning = std::max(column.Leaning, _Way.Floor ? ReachOf(place, column) : place.Top);
         }
     }
+    // Above a parting most of what is open leans, or nothing.
+    if (_Way.Floor && 2 * leaning < open) return {};
+    return wedges;
   }
 
  private:
@@ -98,6 +104,7 @@ class WedgesAtWall {
     double Ground = 0, Rim = 0;    // heights: of the ground, and of the wall over it
     double Lowest = 0, Depth = 0;  // of the ground further out, and how far it sticks out
     double AtSides[2] = {};        // the ground's heights there
+    double Bottom = 1e300;         // of the ground's matter, above a parting
     double Leaning = -1e300;       // up to where the wall has a wedge
     enum class Side { Sharp, Round, OverOthers };
     Side Sides[2] = {};  // of the ground, should it end here: over others there is something below, too
@@ -133,6 +140,7 @@ class WedgesAtWall {
       Widen(_Width, wall.Width);
       Widen(_Height, wall.Height);
     }
+    _Height.Low = std::max(_Height.Low, _Floor);
     const double deepest = _Slope * (_Height.High - _Height.Low);
     for (int k = 1; k <= _Maps.OfEdge.Extent(); ++k) {
       const TopoDS_Edge& edge = TopoDS::Edge(_Maps.OfEdge.FindKey(k));
@@ -166,11 +174,11 @@ class WedgesAtWall {
   }
   // The heights at which a line along the pulling direction meets the skin, the highest first.
   std::vector<double> HeightsAt(double iAcross, double iOut) const { return _Skin.FindPlaces(PointAt(iAcross, 0, iOut)); }
-  // Of what sticks out there, with nothing over it.
+  // Of what sticks out there, or of a parting, with nothing over it.
   std::optional<double> GroundAt(double iAcross, double iOut) const {
     const std::vector<double> heights = HeightsAt(iAcross, iOut);
-    if (heights.empty() || heights[0] > _Height.High - Beside) return {};
-    return heights[0];
+    if ((heights.empty() && !_Way.Floor) || (!heights.empty() && heights[0] > _Height.High - Beside)) return {};
+    return heights.empty() ? _Floor : std::max(heights[0], _Floor);
   }
   // Where it meets the wall.
   std::optional<double> FootAt(double iAcross) const {
@@ -213,6 +221,10 @@ class WedgesAtWall {
     const auto ground = FootAt(place), rim = ground ? RimAt(place, *ground) : std::nullopt;
     if (!rim) return iColumn;
     iColumn.HasGround = true;
+    if (_Way.Floor) {
+      const std::vector<double> heights = HeightsAt(place, Beside);
+      iColumn.Bottom = heights.size() > 1 && *ground > _Floor + Beside ? heights[1] : _Floor;
+    }
     iColumn.Ground = iColumn.Lowest = *ground;
     iColumn.Rim = *rim;
     if (!_Way.IsAdding()) {
@@ -227,8 +239,9 @@ class WedgesAtWall {
     for (const double each : places)
       for (const double out : {Beside, 0.25 * most, 0.5 * most, 0.75 * most, 0.99 * most})
         if (const auto lower = GroundAt(each, out)) iColumn.Lowest = std::min(iColumn.Lowest, *lower);
-    iColumn.Depth = _Slope * (_Height.High - _Height.Low);
-    for (const double each : places) iColumn.Depth = std::min(iColumn.Depth, MatterBefore(each, iColumn.Lowest - Within));
+    iColumn.Depth = (_Way.Floor ? 2 : 1) * _Slope * (_Height.High - _Height.Low);
+    if (iColumn.Lowest > _Floor + Within)
+      for (const double each : places) iColumn.Depth = std::min(iColumn.Depth, MatterBefore(each, iColumn.Lowest - Within));
     for (const int side : {0, 1}) {
       iColumn.Sides[side] = FindSide(iColumn, side);
       iColumn.AtSides[side] = GroundAt(places[side + 1], Beside).value_or(*ground);
@@ -238,7 +251,7 @@ class WedgesAtWall {
   Column::Side FindSide(const Column& iColumn, int iSide) const {
     const double place = iSide == 0 ? iColumn.From : iColumn.To, inwards = iSide == 0 ? Beside : -Beside;
     const std::vector<double> beyond = HeightsAt(place - 2 * inwards, Beside);
-    if (!beyond.empty() && beyond.back() < iColumn.Rim) return Column::Side::OverOthers;
+    if (_Way.Floor || (!beyond.empty() && beyond.back() < iColumn.Rim)) return Column::Side::OverOthers;
     const auto ground = GroundAt(place + inwards, Beside);
     return ground && std::abs(*ground - iColumn.Ground) < Lower + iColumn.GetWidth() ? Column::Side::Sharp : Column::Side::Round;
   }
@@ -252,7 +265,9 @@ class WedgesAtWall {
   // Where the ground goes on in steps a wedge over all of it would hang below the higher part.
   static bool IsNextTo(const Column& iColumn, const Column& iNext) {
     const double step = std::abs(iNext.AtSides[0] - iColumn.AtSides[1]);
-    return iNext.From - iColumn.To < 2 * Beside && step < Least + std::max(iColumn.GetWidth(), iNext.GetWidth());
+    return iNext.From - iColumn.To < 2 * Beside &&
+           (step < Least + std::max(iColumn.GetWidth(), iNext.GetWidth()) ||
+            (iColumn.Ground > iNext.Ground ? iColumn.Bottom < iNext.Ground + Beside : iNext.Bottom < iColumn.Ground + Beside));
   }
 
   // Calls iVisit with the first and the last of each row of columns side by side.
@@ -278,6 +293,44 @@ class WedgesAtWall {
     return levels;
   }
 
+  // The ground may go on where the rim comes down beside a row, as at a neighbour that leans: so does the side that leans there.
+  template <class Reach>
+  std::span<const Column> WidenUnderRims(std::span<const Column> iRow, Place& ioPlace, const Reach& iReachOf) const {
+    constexpr double near = 0.05;
+    const std::span<const Column> all(_Columns);
+    std::ptrdiff_t ends[] = {iRow.data() - all.data(), iRow.data() - all.data() + std::ssize(iRow) - 1};
+    for (const int side : {0, 1}) {
+      const std::ptrdiff_t step = side == 0 ? -1 : 1, first = ends[side] + step;
+      double& end = side == 0 ? ioPlace.From : ioPlace.To;
+      for (std::ptrdiff_t next = first; _Way.Floor && next >= 0 && next < std::ssize(all); next += step) {
+        const Column &column = all[next], &before = all[next - step];
+        if (!column.HasGround || ioPlace.Sides[side] != Column::Side::OverOthers || column.Sides[side] != ioPlace.Sides[side] ||
+            column.Lowest < ioPlace.Foot - Within || !(side == 0 ? IsNextTo(column, before) : IsNextTo(before, column)))
+          break;
+        const double farthest = side == 0 ? column.From : column.To;
+        bool isUnderRims = true;
+        for (std::ptrdiff_t passed = first; passed != next + step; passed += step)
+          isUnderRims =
+              isUnderRims && iReachOf(all[passed]) + near >
+                                 std::min(ioPlace.Top, ioPlace.Foot + std::abs(farthest - all[passed].GetMiddle()) / _Slope);
+        if (isUnderRims) {
+          ends[side] = next;
+          end = farthest;
+        }
+      }
+    }
+    return all.subspan(ends[0], ends[1] - ends[0] + 1);
+  }
+
+  // Up to a side that leans where there is one.
+  double ReachOf(const Place& iPlace, const Column& iColumn) const {
+    double reach = iPlace.Top;
+    for (const int side : {0, 1})
+      if (iPlace.Sides[side] == Column::Side::OverOthers)
+        reach = std::min(reach, iPlace.Foot + std::abs(iColumn.GetMiddle() - (side == 0 ? iPlace.From : iPlace.To)) / _Slope);
+    return reach;
+  }
+
   // From a rim, or below it where the ground is too narrow or doesn't stick out far enough.
   Place FindPlaceToAdd() const {
     const auto reachOf = [this](const Column& iColumn) {
@@ -295,20 +348,22 @@ class WedgesAtWall {
             [&](std::span<const Column> iRow) {
               Place place{
                   iRow.front().From, iRow.back().To, 1e300, top, -1e300, 0, {iRow.front().Sides[0], iRow.back().Sides[1]}};
-              const auto leaning = std::ranges::count(place.Sides, Column::Side::OverOthers);
               double depth = 1e300;
               for (const Column& column : iRow) {
-                place.Foot = std::min(place.Foot, column.Lowest - Within);
+                place.Foot = std::min(place.Foot, std::max(column.Lowest - Within, _Floor));
                 place.Highest = std::max(place.Highest, column.Ground);
                 depth = std::min(depth, column.Depth);
               }
               place.Top = std::min(top, place.Foot + (1 - Within) * depth / _Slope);
+              const std::span<const Column> row = WidenUnderRims(iRow, place, reachOf);
+              const auto leaning = std::ranges::count(place.Sides, Column::Side::OverOthers);
               if (leaning > 0)
                 place.Top = std::min(place.Top, place.Foot + narrowest * (place.To - place.From) / leaning / _Slope);
               if (place.Top - place.Highest < Least) return;
-              for (const Column& column : iRow)
-                place.Area += column.GetWidth() * std::max(0., place.Top - std::max(column.Ground, column.Leaning));
-              place.Area -= leaning * _Slope * std::pow(place.Top - place.Foot, 2) / 2;
+              for (const Column& column : row)
+                place.Area += column.GetWidth() * std::max(0., (_Way.Floor ? ReachOf(place, column) : place.Top) -
+                                                                   std::max(column.Ground, column.Leaning));
+              if (!_Way.Floor) place.Area -= leaning * _Slope * std::pow(place.Top - place.Foot, 2) / 2;
               if (place.Area > best.Area) best = place;
             });
     return best;
@@ -471,7 +526,7 @@ class WedgesAtWall {
   const FaceMaps& _Maps;
   FacesAlong &_Skin, &_Outwards;  // along the pulling direction, and across the wall
   const DraftWay& _Way;
-  const double _Slope;
+  const double _Slope, _Floor;
   const gp_Vec _Out, _Across;
   double _Wall = 0, _Top = -1e300;
   std::vector<Wall> _Walls;
@@ -553,10 +608,16 @@ class WedgeSetter {
       isOpen = AreaOf(face.Current()) < least ||
                !AnyPlaceIfNarrow(TopoDS::Face(face.Current()), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
                  const double rise = iNormal * _Way.Pull;
+                 if (LiesOnFloor(iPoint)) return false;
                  return rise > steep ? ioSolid.Meet(iPoint.Translated((iNormal + _Way.Pull) * near), 0, Far)
                                      : rise < -steep && !ioSolid.Meet(iPoint, -near, near);
                });
     return isOpen;
+  }
+
+  bool LiesOnFloor(const gp_Pnt& iPoint) const {
+    constexpr double near = 1e-4;
+    return _Way.Floor && std::abs(_Way.Pull * gp_Vec(iPoint.XYZ()) - *_Way.Floor) < near;
   }
 
   bool SetTogether(std::span<const WallWedge> iWedges) {
@@ -618,6 +679,11 @@ class WedgeSetter {
       const TopTools_MapOfShape all = own;
       for (TopTools_MapOfShape::Iterator face(all); face.More(); face.Next()) {
         const double rise = FindRise(TopoDS::Face(face.Value()), _Way.Pull);
+        if (rise < -1 + LeastRise &&
+            LiesOnFloor(BRep_Tool::Pnt(TopoDS::Vertex(TopExp_Explorer(face.Value(), TopAbs_VERTEX).Current())))) {
+          own.Remove(face.Value());
+          continue;
+        }
         const bool isLeaning = std::abs(rise - _Way.Sine) < LeastRise;
         if (!_Way.IsAdding() || std::abs(rise) > LeastRise) (isLeaning ? leaningArea : otherArea) += AreaOf(face.Value());
         if (rise < -LeastRise) ledges += AreaOf(face.Value());

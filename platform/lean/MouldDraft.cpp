@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cmath>
 #include <memory>
+#include <optional>
 #include <span>
 #include <utility>
 #include <vector>
@@ -258,7 +259,9 @@ static MouldDraft DraftFilled(const TopoDS_Shape& iSolid, const MouldDraftReques
 // Flat walls that still stand lean where something sticks out of them.
 static MouldDraft DraftOverGround(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest, const MouldDraft& iDraft) {
   constexpr double least = 2e-3;  // of the skin
-  const DraftWay way(iRequest.Pull, iRequest.Angle, iRequest.IsAdding);
+  DraftWay way(iRequest.Pull, iRequest.Angle, iRequest.IsAdding);
+  way.Floor = FindFloor(iRequest);
+  if (TopExp_Explorer(iRequest.Parting, TopAbs_FACE).More() && !(way.Floor && iRequest.IsAdding)) return iDraft;
   const TopoDS_Shape& shape = iDraft.Shape.IsNull() ? iSolid : iDraft.Shape;
   TopTools_MapOfShape kept;
   for (const TopoDS_Face& face : iRequest.Kept) kept.Add(face);
@@ -266,10 +269,19 @@ static MouldDraft DraftOverGround(const TopoDS_Shape& iSolid, const MouldDraftRe
   double area = 0;
   for (TopExp_Explorer face(shape, TopAbs_FACE); face.More(); face.Next()) area += AreaOf(face.Current());
   std::vector<TopoDS_Face> walls;
+  FacesForLines known;
+  std::optional<Overhangs> overhangs;
+  const auto isOpen = [&](const TopoDS_Face& iWall) {
+    if (!way.Floor) return true;
+    if (FindSpan(iWall, [&](const gp_Pnt& iPoint) { return way.Pull * gp_Vec(iPoint.XYZ()); }).High < *way.Floor + Apart)
+      return false;
+    if (!overhangs) overhangs.emplace(shape, iRequest.Pull, known);
+    return overhangs->LeaveOpen(iWall, 0.5);
+  };
   for (TopExp_Explorer each(shape, TopAbs_FACE); each.More(); each.Next()) {
     const TopoDS_Face& face = TopoDS::Face(each.Current());
     if (BRepAdaptor_Surface(face, false).GetType() == GeomAbs_Plane && std::abs(FindRise(face, way.Pull)) < LeastRise &&
-        !kept.Contains(face) && AreaOf(face) > least * area)
+        !kept.Contains(face) && AreaOf(face) > least * area && isOpen(face))
       walls.push_back(face);
   }
   const GroundWedges wedges = LeanOverGround(shape, walls, way, iRequest.IsRight);
@@ -334,27 +346,35 @@ static MouldDraft WithSharpFoot(const MouldDraft& iBest, const TopoDS_Shape& iSo
   return other.Shape.IsNull() || MeasureStanding(other.Shape, iRequest) > standing - enough ? iBest : other;
 }
 
-MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
+static MouldDraft DraftWithShadows(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
   const bool hasParting = TopExp_Explorer(iRequest.Parting, TopAbs_FACE).More();
+  const MouldDraft filled = hasParting && iRequest.FillsShadows ? TryFilled(iSolid, iRequest) : MouldDraft();
+  const bool hasFilled = !filled.Shape.IsNull();
+  // Walls that still stand may lean without that. Where matter is removed few are left by it, which aren't worth a second draft.
+  const double enough = hasFilled ? (iRequest.IsAdding ? 2e-3 : 0.1) * AreaOf(iSolid) : 0,
+               standing = hasFilled ? MeasureStanding(filled.Shape, iRequest) : 0;
+  if (hasFilled && standing < enough) return filled;
+  MouldDraft draft = DraftWalls(iSolid, iRequest);
+  if (hasFilled && (draft.Shape.IsNull() || MeasureStanding(draft.Shape, iRequest) > standing - enough)) draft = filled;
+  if (hasParting && iRequest.IsAdding && iRequest.FillsShadows) draft = WithSharpFoot(draft, iSolid, iRequest);
+  if (draft.Shape.IsNull()) draft = DraftPieces(iSolid, iRequest, false);
+  if (draft.Shape.IsNull() && !hasParting && !iRequest.IsAdding) draft = DraftPieces(iSolid, iRequest, true);
+  return draft;
+}
+
+MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
   MouldDraftRequest whole = iRequest;
   whole.Kept.insert(whole.Kept.end(), iRequest.Upright.begin(), iRequest.Upright.end());
   if (!whole.Memory) whole.Memory = std::make_shared<DraftMemory>();
   if (std::exchange(whole.Memory->OpensHollows, whole.OpensHollows) != whole.OpensHollows)
     std::erase_if(whole.Memory->Moves, [](const KnownMove& iMove) { return iMove.Moved.OpensHollows; });
-  const MouldDraft filled = hasParting && iRequest.FillsShadows ? TryFilled(iSolid, whole) : MouldDraft();
-  const bool hasFilled = !filled.Shape.IsNull();
-  // Walls that still stand may lean without that. Where matter is removed few are left by it, which aren't worth a second draft.
-  const double enough = hasFilled ? (iRequest.IsAdding ? 2e-3 : 0.1) * AreaOf(iSolid) : 0,
-               standing = hasFilled ? MeasureStanding(filled.Shape, whole) : 0;
-  if (hasFilled && standing < enough) return filled;
-  MouldDraft draft = DraftWalls(iSolid, whole);
-  if (hasFilled && (draft.Shape.IsNull() || MeasureStanding(draft.Shape, whole) > standing - enough)) draft = filled;
-  if (hasParting && iRequest.IsAdding && iRequest.FillsShadows) draft = WithSharpFoot(draft, iSolid, whole);
-  if (draft.Shape.IsNull()) draft = DraftPieces(iSolid, whole, false);
-  if (draft.Shape.IsNull() && !hasParting && !iRequest.IsAdding) draft = DraftPieces(iSolid, whole, true);
-  if (!hasParting) try {
-      return DraftOverGround(iSolid, iRequest, draft);
-    } catch (const Standard_Failure&) {
-    }
-  return draft;
+  const MouldDraft draft = DraftWithShadows(iSolid, whole);
+  // After a wrong result it would take as long again to find out that pieces above a parting spoil the next one, too.
+  if (!whole.Parting.IsNull() && !whole.HurriesWalls) return draft;
+  try {
+    // Without a parting walls that are to stay upright may still lean over what sticks out of them.
+    return DraftOverGround(iSolid, whole.Parting.IsNull() ? iRequest : whole, draft);
+  } catch (const Standard_Failure&) {
+    return draft;
+  }
 }

@@ -52,6 +52,16 @@ TopoDS_Shape MakeWideParting(const TopoDS_Shape& iSolid, const TopoDS_Shape& iPa
   return BRepBuilderAPI_MakeFace(plane, -reach, reach, -reach, reach).Face();
 }
 
+std::optional<double> FindFloor(const MouldDraftRequest& iRequest) {
+  TopExp_Explorer face(iRequest.Parting, TopAbs_FACE);
+  if (!face.More()) return {};
+  const BRepAdaptor_Surface surface(TopoDS::Face(face.Current()), false);
+  face.Next();
+  if (face.More() || surface.GetType() != GeomAbs_Plane || !surface.Plane().Axis().IsParallel(gp_Ax1({}, iRequest.Pull), 1e-9))
+    return {};
+  return gp_Vec(iRequest.Pull) * gp_Vec(surface.Plane().Location().XYZ());
+}
+
 // Where none may lean more than the angle.
 TopoDS_Compound WithFaces(const TopoDS_Shape& iShape, const TopTools_MapOfShape& iFaces) {
   const BRep_Builder make;

@@ -49,6 +49,8 @@ class Endurance {
 
 // How far walls move at most.
 double FindReach(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest);
+// The height of a parting along the pull, if it is level.
+std::optional<double> FindFloor(const MouldDraftRequest& iRequest);
 
 // A plane is made wide enough for all drafts to end on.
 TopoDS_Shape MakeWideParting(const TopoDS_Shape& iSolid, const TopoDS_Shape& iParting);

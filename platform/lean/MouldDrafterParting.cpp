@@ -27,11 +27,7 @@ void MouldDrafter::PrepareParting() {
   _Way.MayOpenHoles = _Request.OpensHollows;
   _Parting = MakeWideParting(_Shape, _Request.Parting);
   _AtParting->Load(_Parting, 1e-6);
-  if (IsOneFace(_Parting)) {
-    const BRepAdaptor_Surface parting(TopoDS::Face(TopExp_Explorer(_Parting, TopAbs_FACE).Current()), false);
-    if (parting.GetType() == GeomAbs_Plane && parting.Plane().Axis().IsParallel(gp_Ax1({}, _Request.Pull), 1e-9))
-      _Way.Floor = _Way.Pull * gp_Vec(parting.Plane().Location().XYZ());
-  }
+  _Way.Floor = FindFloor(_Request);
 }
 
 double MouldDrafter::HeightOverParting(const gp_Pnt& iPoint) const {

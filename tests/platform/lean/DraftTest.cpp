@@ -156,7 +156,7 @@ TEST(SolidDrafter, GivesClosedFormsTheirVolume) {
   EXPECT_TRUE(DraftSolid(alone, {Up, Angle, true, FindWalls(alone, isAbove)}).Shape.IsNull()) << "without ground";
 }
 
-// A wall that reaches down to where nothing is leans over a boss alone. Under a roof it stays.
+// A wall that reaches down to where nothing is leans over a boss alone, one above a parting beside a roof. Under that it stays.
 TEST(GroundWedges, LeanOverBossesAlone) {
   const TopoDS_Shape block = MakeBox({-20, 0, 0}, {20, 20, 30}), boss = MakeBox({-6, -8, 5}, {6, 1, 15}),
                      letter = MakeBox({-6, -0.5, 5}, {6, 1, 15}), roof = MakeBox({-20, -8, 25}, {20, 1, 30});
@@ -169,12 +169,17 @@ TEST(GroundWedges, LeanOverBossesAlone) {
   const auto besideOther = [](double iHeight) { return Lean * iHeight * iHeight * (10. / 2 - Lean * iHeight / 3); };
   // Of a wall that leans from the slope's lower end, and of the side over the higher one, which leans from there.
   const double behindSlope = Lean * 12. / 2 * 4 * 4 / 3 + Lean * Lean * ((std::pow(22, 3) - std::pow(18, 3)) / 3 - 2 * 18 * 18);
+  // Of a wedge from the parting up to the rim, with both sides leaning inwards.
+  const double besideRoof = Lean * 30 * 30 * (25. / 2 - Lean * 30 / 3);
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
   const struct {
     const char* Name;
     TopoDS_Shape Solid;
     bool IsAdding;
     double Change;
+    TopoDS_Shape Parting = {};
   } cases[] = {
+      {"beside a roof, added on a parting", Fuse(block, MakeBox({5, -8, 25}, {20, 1, 30})), true, besideRoof, parting},
       {"boss, added", Fuse(block, boss), true, added(15)},
       {"bosses like steps, added", Fuse(Fuse(block, boss), higher), true, besideOther(15) + besideOther(8)},
       {"letter, added", Fuse(block, letter), true, added(0.5 / Lean)},
@@ -189,17 +194,19 @@ TEST(GroundWedges, LeanOverBossesAlone) {
     SCOPED_TRACE(each.Name);
     const std::vector<TopoDS_Face> walls =
         FindWalls(each.Solid, [](const gp_Pnt& iPoint) { return std::abs(iPoint.Y()) < 1e-6; });
-    const GroundWedges wedges = LeanOverGround(each.Solid, walls, {Up, Angle, each.IsAdding});
+    DraftWay way(Up, Angle, each.IsAdding);
+    if (!each.Parting.IsNull()) way.Floor = 0;
+    const GroundWedges wedges = LeanOverGround(each.Solid, walls, way);
     ASSERT_EQ(wedges.Shape.IsNull(), each.Change == 0);
     if (wedges.Shape.IsNull()) continue;
     EXPECT_NEAR(VolumeOf(wedges.Shape) - VolumeOf(each.Solid), each.Change,
                 0.09 * std::abs(each.Change));  // it stays a little within its ground, and begins over the end of a slope
-    EXPECT_TRUE(IsDraftOf(wedges.Shape, each.Solid, {Up, Angle, each.IsAdding}));
+    EXPECT_TRUE(IsDraftOf(wedges.Shape, each.Solid, {Up, Angle, each.IsAdding, each.Parting}));
     for (const auto& [wall, faces] : wedges.Leaning)
       for (TopTools_MapOfShape::Iterator face(faces); face.More(); face.Next())
         EXPECT_NEAR(FindPointInside(TopoDS::Face(face.Value()))->Outwards.Z(), std::sin(Angle), 1e-6);
     const auto isWrong = [](const TopoDS_Shape&, const TopoDS_Shape&) { return false; };
-    EXPECT_TRUE(LeanOverGround(each.Solid, walls, {Up, Angle, each.IsAdding}, isWrong).Shape.IsNull());
+    EXPECT_TRUE(LeanOverGround(each.Solid, walls, way, isWrong).Shape.IsNull());
   }
 }
 
