@@ -17,6 +17,7 @@ class ZorBrindleTested ZorAutoBasePolyLineExtractTrack : public ZorAutoBaseTrack
   bool EstimateMiddle(ZorMathPoint& oPoint) override;
   ZorAutoBasePolyLineExtractTrack* AsPolyLineExtractTrack() override;
   bool IsLaidDown(ZorAutoBasePolyLineSupport*& oSupport) override;
+  void Show(const ZorAutoBaseColor& iColor) override;
   void AskConstructorFrom(ZorAutoBaseHardZoneConstructor* iZoneConstructor) override;
   void ConnectInZone(ZorAutoBaseZone* iZone, ZorAutoBaseTrack* iPrevious, ZorAutoBaseTrack* iNext,
                      ZorListPtrZorAutoBaseBuildableObject& ioObjects) override;

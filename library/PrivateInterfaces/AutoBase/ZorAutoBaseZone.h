@@ -30,7 +30,7 @@ class ZorBrindleTested ZorAutoBaseZone : public ZorAutoBaseBuildableObject {
   ~ZorAutoBaseZone() override;
   const char* GetClassNameW() const override;
   void FreeUselessDataAfterConstruction() override;
-  void ROdeShow() override;
+  void ROdeShow() override;  // its tracks, and its tag in its middle
   virtual bool IsLinear();
   virtual void ShowTracks(const ZorAutoBaseColor& iColor);
   virtual void GetDisplayColor(ZorAutoBaseColor& ioColor);

@@ -21,8 +21,10 @@
 #include "AutoBase/ZorAutoBasePolyLineExtractTrack.h"
 #include "AutoBase/ZorAutoOpConstructionContext.h"
 #include "AutoBase/ZorVLXAutoBaseCheckData.h"
+#include "DebugSwitches.h"
 #include "LinearZoneFixture.h"
 #include "geometry/ZorLaw.h"
+#include "support/CapturedOutput.h"
 
 namespace {
 
@@ -167,6 +169,21 @@ TEST_F(LinearZones, TheRingRunsRoundTheBand) {
     initPlus->GetConstructor()->SetExpectations();
     EXPECT_EQ(initPlus->GetConstructor()->GetExpected().GetOrNull(1), &cornerInit);
   }
+}
+
+TEST_F(LinearZones, AreShownByTheirTracks) {
+  auto* const couple = new ZorAutoBasePolyLineExtractCouple(&Oracle, 1);
+  couple->SetExtract(1, MakeExtract(MakeLine({{0, 0, 0}, {1, 0, 0}, {2, 0, 0}})));
+  couple->SetExtract(2, MakeExtract(MakeLine({{2, 1, 0}, {1, 1, 0}, {0, 1, 0}})));
+  ZorListPtrZorAutoBaseBuildableObject objects;
+  const std::unique_ptr<ZorAutoBaseLinearZone> zone(couple->CreateZone(objects));
+  const Sides sides(&Oracle, *zone, *couple);
+  const Switched debugMode({});
+  const CapturedOutput output;
+  zone->ROdeShow();
+  EXPECT_EQ(CountShownLines(output.Get()), 4);
+  const std::string inTheMiddle = "zone " + std::to_string(zone->GetTag()) + " (1.000000, 0.500000, 0.000000)";
+  EXPECT_NE(output.Get().find(inTheMiddle), std::string::npos) << output.Get();
 }
 
 TEST_F(LinearZones, TheSurfacePullsMoreWithAutomaticSetback) {

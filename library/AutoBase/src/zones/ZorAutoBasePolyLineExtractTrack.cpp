@@ -29,6 +29,9 @@ bool ZorAutoBasePolyLineExtractTrack::IsLaidDown(ZorAutoBasePolyLineSupport*& oS
   oSupport = _Support;
   return true;
 }
+void ZorAutoBasePolyLineExtractTrack::Show(const ZorAutoBaseColor& iColor) {
+  for (const ZorAutoBasePolyLineExtract* const extract : _Extracts) extract->Show(iColor);
+}
 void ZorAutoBasePolyLineExtractTrack::AskConstructorFrom(ZorAutoBaseHardZoneConstructor* iZoneConstructor) {
   if (iZoneConstructor) iZoneConstructor->CreateTrackConstructor(this);
 }

@@ -1,5 +1,6 @@
 #include "AutoBase/ZorAutoBaseZone.h"
 
+#include "../recognition/DebugDisplay.h"
 #include "AutoBase/ZorAUTOOPDEBUG.h"
 #include "AutoBase/ZorAutoBaseGeoTrack.h"
 #include "AutoBase/ZorAutoBaseLinkTrack.h"
@@ -17,6 +18,10 @@ void ZorAutoBaseZone::ROdeShow() {
   ZorAutoBaseColor color;
   GetDisplayColor(color);
   ShowTracks(color);
+  ZorMathPoint middle;
+  if (!EstimateMiddle(middle)) return;
+  const std::string name = "  * zone " + std::to_string(GetTag());
+  AutoFilletTrace((name + " " + DescribePlace(middle) + " " + DescribeColor(color)).c_str());
 }
 bool ZorAutoBaseZone::IsLinear() { return false; }
 void ZorAutoBaseZone::ShowTracks(const ZorAutoBaseColor& iColor) {
