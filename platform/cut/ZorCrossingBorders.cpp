@@ -1,7 +1,6 @@
 #include "cut/ZorCrossingBorders.h"
 
 #include <BRepAdaptor_Surface.hxx>
-#include <BRepCheck_Analyzer.hxx>
 #include <BRepTools_ReShape.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
@@ -34,6 +33,7 @@
 #include "cut/SewnFaces.h"
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
+#include "judge/PlainBorders.h"
 
 namespace {
 
@@ -266,9 +266,8 @@ ZorTemporary<ZorBody> ExchangeEdges(ZorBody* iSolid, const TopTools_DataMapOfSha
 // Without those that make a face invalid. False where none does.
 bool DropUnfit(TopTools_DataMapOfShapeShape& ioEdges, const TopoDS_Shape& iChanged, const TopoDS_Shape& iSolid) {
   TopTools_MapOfShape unfit;
-  for (const TopoDS_Shape& face : FindFacesOnlyIn(iChanged, iSolid))
-    if (!BRepCheck_Analyzer(face).IsValid())
-      for (const TopoDS_Edge& edge : EdgesIn(face)) unfit.Add(edge);
+  for (const TopoDS_Shape& face : FindInvalidFaces(FindFacesOnlyIn(iChanged, iSolid)))
+    for (const TopoDS_Edge& edge : EdgesIn(face)) unfit.Add(edge);
   std::vector<TopoDS_Shape> dropped;
   for (TopTools_DataMapOfShapeShape::Iterator edge(ioEdges); edge.More(); edge.Next())
     if (unfit.Contains(edge.Value())) dropped.push_back(edge.Key());

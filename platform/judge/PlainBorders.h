@@ -9,5 +9,5 @@
 // engine's closer look, which is many times slower.
 ZorPlatformAPI bool HasPlainBorders(const TopoDS_Face& iFace);
 
-// The faces that the engine calls invalid. Nothing about them is kept: it changes cells without telling.
+// The faces that the engine calls invalid.
 ZorPlatformAPI std::vector<TopoDS_Shape> FindInvalidFaces(const std::vector<TopoDS_Shape>& iFaces);

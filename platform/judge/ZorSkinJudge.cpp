@@ -23,8 +23,8 @@
 #include "engine/ZorShapeParts.h"
 #include "judge/FileCheck.h"
 #include "judge/MeshCheck.h"
-#include "judge/PlainBorders.h"
 #include "judge/SkinComparison.h"
+#include "judge/ValidFaces.h"
 #include "topology/ZorTopTools.h"
 
 namespace {
@@ -91,7 +91,7 @@ bool DoShellsClose(const TopoDS_Shape& iShape) {
 
 // New faces with borders that are open or cross, and curves that don't lie on their surfaces. Where no single face is to blame,
 // all together are.
-std::vector<ZorFace*> FindNewInvalidFaces(const ZorBody& iBefore, const ZorBody& iAfter) {
+std::vector<ZorFace*> FindNewInvalidFaces(const ZorBody& iBefore, const ZorBody& iAfter, ValidFaces& ioValid) {
   std::vector<ZorFace*> added, faulty;
   for (ZorFace* const face : iAfter.GetCells<ZorFace>())
     if (!iBefore.Contains(face)) added.push_back(face);
@@ -101,7 +101,7 @@ std::vector<ZorFace*> FindNewInvalidFaces(const ZorBody& iBefore, const ZorBody&
     TopExp::MapShapes(ShapeOf(&iAfter), TopAbs_FACE, inBody);
     std::vector<TopoDS_Shape> shapes;
     for (const ZorFace* const face : added) shapes.push_back(inBody(inBody.FindIndex(ShapeOf(face))));
-    const std::vector<TopoDS_Shape> invalid = FindInvalidFaces(shapes);
+    const std::vector<TopoDS_Shape> invalid = ioValid.FindInvalidFaces(shapes);
     for (std::size_t k = 0; k < added.size(); ++k)
       if (std::ranges::find(invalid, shapes[k]) != invalid.end()) faulty.push_back(added[k]);
     if (faulty.empty() && !DoShellsClose(ShapeOf(&iAfter)) && DoShellsClose(ShapeOf(&iBefore))) faulty = added;
@@ -285,6 +285,7 @@ struct ZorSkinJudge::Before {
   double Unit = 0;
   std::optional<MeshedSkin> Skin = std::nullopt;
   TopTools_MapOfShape Covered = {}, Kept = {};  // faces of bodies that were judged
+  ValidFaces Valid = {};
   FilletMemory Rounded = {};
   const MeshedSkin& GetSkin() {
     if (!Skin) {
@@ -305,7 +306,7 @@ ZorSkinJudge::~ZorSkinJudge() = default;
 
 std::vector<ZorSkinFault> ZorSkinJudge::FindFaults(const ZorBody& iAfter, bool iIsChecked, ZorSkinFindings* oMore) const {
   if (!iIsChecked)
-    if (const std::vector<ZorFace*> faces = FindNewInvalidFaces(_Before->Body, iAfter); !faces.empty()) {
+    if (const std::vector<ZorFace*> faces = FindNewInvalidFaces(_Before->Body, iAfter, _Before->Valid); !faces.empty()) {
       std::vector<ZorMathPoint> places;
       for (const ZorFace* const face : faces)
         for (const ZorCell* const vertex : face->GetBoundary(0))

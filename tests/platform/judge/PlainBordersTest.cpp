@@ -32,6 +32,8 @@
 #include <numbers>
 #include <vector>
 
+#include "judge/ValidFaces.h"
+
 namespace {
 
 using Corners = std::vector<gp_XY>;
@@ -225,13 +227,23 @@ TEST(PlainBorders, SeeLoopsOfRoughEdges) {
   }
 }
 
-// Be it in a corner.
-TEST(PlainBorders, ChangesAreSeenOnFacesThatWereValid) {
+// In a corner, and a border that bends over the opposite one in its place.
+TEST(ValidFaces, ChangesAreSeenOnFacesThatWereValid) {
   std::vector<TopoDS_Shape> faces;
   for (TopExp_Explorer face(BRepPrimAPI_MakeBox(1, 1, 1).Solid(), TopAbs_FACE); face.More(); face.Next())
     faces.push_back(face.Current());
-  for (int time = 0; time < 2; ++time) EXPECT_TRUE(FindInvalidFaces(faces).empty());
+  const gp_Pnt corners[] = {{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}};
+  TColgp_Array1OfPnt poles(1, 3);
+  poles(1) = corners[0], poles(2) = {0.5, 0.2, 0}, poles(3) = corners[1];
+  const Handle(Geom_BezierCurve) bent = new Geom_BezierCurve(poles);
+  BRepBuilderAPI_MakeWire border(BRepBuilderAPI_MakeEdge(bent).Edge());
+  for (int k = 1; k < 4; ++k) border.Add(BRepBuilderAPI_MakeEdge(corners[k], corners[(k + 1) % 4]).Edge());
+  faces.push_back(BRepBuilderAPI_MakeFace(gp_Pln(), border.Wire()).Face());
+  ValidFaces valid;
+  for (int time = 0; time < 2; ++time) EXPECT_TRUE(valid.FindInvalidFaces(faces).empty());
   const TopoDS_Vertex corner = TopoDS::Vertex(TopExp_Explorer(faces[0], TopAbs_VERTEX).Current());
   BRep_Builder().UpdateVertex(corner, BRep_Tool::Pnt(corner).Translated(gp_Vec(0.1, 0.1, 0.1)), 1e-7);
-  for (int time = 0; time < 2; ++time) EXPECT_EQ(FindInvalidFaces(faces).size(), 3U);
+  for (int time = 0; time < 2; ++time) EXPECT_EQ(valid.FindInvalidFaces(faces).size(), 3U);
+  bent->SetPole(2, {0.5, 3, 0});
+  for (int time = 0; time < 2; ++time) EXPECT_EQ(valid.FindInvalidFaces(faces).size(), 4U);
 }
