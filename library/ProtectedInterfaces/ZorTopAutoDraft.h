@@ -52,7 +52,8 @@ class ZorBrindleAPI ZorTopAutoDraft : public ZorTopOperator {
   virtual void GetPreviewScans(ZorListPtrZorAutoBaseScan& oScans);
 
   void SetPartingBody(ZorBody* iParting);  // a skin, or several, that drafts end on; null for none
-  void AddKeepFace(ZorFace* iFace);        // a wall of the input body that stays as it is; of several solids any face
+  // A wall of the input body that stays as it is, with those into which it goes over smoothly. Of several solids any face.
+  void AddKeepFace(ZorFace* iFace);
   // Preview alone, of one solid without voids: what lies beyond the parting is pulled the other way.
   void ActivateBothSidesMode();
   static const ZorString& GetDefaultOperatorId();

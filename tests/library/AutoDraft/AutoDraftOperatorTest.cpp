@@ -512,6 +512,18 @@ TEST_F(AutoDraft, NamesFacesOfSeveralSolidsOnce) {
   EXPECT_EQ(FacesNamedByWarning(*draft, "TopOpInAutoDraftFewDraftsCouldNotBeCreated_8101").size(), 6);
 }
 
+// The wall of a hole that runs aslant through the parting has two halves.
+TEST_F(AutoDraft, NamesFacesAcrossThePartingOnce) {
+  const TopoDS_Shape hole = BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(-30, 0, -30), gp_Dir(1, 0, 1)), 3, 90);
+  for (const auto mode : {Draft::Add, Draft::Remove}) {
+    const auto draft = Create(Cut(MakeBox({-20, -20, -10}, {20, 20, 10}), hole), 5, mode);
+    draft->SetPartingBody(MakePlane(0));
+    draft->SetWarningMode(701);
+    EXPECT_EQ(ErrorOf([&] { draft->Run(); }), "");
+    EXPECT_EQ(FacesNamedByWarning(*draft, "TopOpInAutoDraftFewDraftsCouldNotBeCreated_8101").size(), 2);
+  }
+}
+
 // Faces that look down in part above the parting are told, though the draft leaves them as they were: the wall of a hole that
 // runs aslant, and one of which a corner alone lies above.
 TEST_F(AutoDraft, NamesUndercutsAcrossTheParting) {

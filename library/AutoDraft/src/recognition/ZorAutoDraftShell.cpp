@@ -417,6 +417,7 @@ void Shell::ReportFacesNotDrafted(ZorAutoBaseThreadContext* iContext, ZorPersist
     if (judged.Locate(face) || isKnown(face) || ZorTopTools::GetShell(result, face)->GetLocation() == -1) continue;
     if (HasVertexAboveParting(face, parting) && !isMoldable(face)) undrafted.Append(face);
   }
+  undrafted.RemoveDuplicates();  // of a face that the parting cuts each part is known
   undrafted.Remove(ZorPersistentFace::GetListPOfPersistentFacesRepresentation(iContext, iResult, _DraftTool->GetFacesToKeep()));
   undrafted.Remove(ioTold);
   ioTold.Append(undrafted);
