@@ -296,13 +296,21 @@ class Meeting {
     return false;
   }
 
-  // Tight bends get their share of the parameters, so that integrals and others that sample them see them.
+  // Tight bends get their share of the parameters, so that integrals and others that sample them see them. Without any, an even
+  // speed serves these best.
   static std::vector<double> SpreadParameters(const std::vector<Place>& iPlaces) {
+    constexpr double shortPart = 1. / 64, mostTurn = 0.3;
     std::vector<double> lengths{0}, turns{0};
     for (std::size_t i = 1; i < iPlaces.size(); ++i) {
       lengths.push_back(lengths.back() + iPlaces[i].Point.Distance(iPlaces[i - 1].Point));
       turns.push_back(turns.back() + iPlaces[i].Way.Angle(iPlaces[i - 1].Way));
     }
+    bool isTight = false;
+    for (std::size_t from = 0, to = 0; to < lengths.size() && !isTight; ++to) {
+      while (lengths[to] - lengths[from] > shortPart * lengths.back()) ++from;
+      isTight = turns[to] - turns[from] > mostTurn;
+    }
+    if (!isTight) return lengths;
     const double turnLength = lengths.back() / std::max(turns.back(), M_PI);
     for (std::size_t i = 0; i < iPlaces.size(); ++i) lengths[i] += turnLength * turns[i];
     return lengths;
