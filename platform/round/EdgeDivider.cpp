@@ -161,7 +161,7 @@ bool EdgeDivider::ReviveStretches(bool iIsToCorners) {
   ForgetBesideNewStrips();
   TopTools_DataMapOfShapeReal asked;
   for (const EdgeToRound& edge : _View.Task.Asked)
-    if (!_Notes.Spoilers.Contains(edge.Edge)) asked.Bind(edge.Edge, edge.Radius);
+    if (!_Notes.Spoilers.Contains(edge.Edge) && !_View.Task.Late.Contains(edge.Edge)) asked.Bind(edge.Edge, edge.Radius);
   _Progress.Radii = asked;
   for (const RoundedSolid::Link& link : _Progress.Links)
     if (const double* const radius = link.IsNew ? nullptr : asked.Seek(link.Origin)) _Progress.Radii.Bind(link.Image, *radius);

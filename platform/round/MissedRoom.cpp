@@ -26,29 +26,41 @@ MissedRoom::MissedRoom(const TopoDS_Shape& iSolid, const RoundingTask& iTask) {
       const BallStation ball = roller.StartAtEdge(border, ratio);
       if (!ball.IsGood() || !solid.IsBallFree(ball.Centre, 0.99 * asked.Radius)) continue;
       const gp_Pnt at = curve.Value(std::lerp(curve.FirstParameter(), curve.LastParameter(), ratio));
-      _Places.push_back({gp_Vec(at.XYZ()), solid.LengthOf(edge) / count, asked.Radius});
+      _Places.push_back({gp_Vec(at.XYZ()), solid.LengthOf(edge) / count, asked.Radius, asked.Edge});
       _Length += _Places.back().Length;
     }
   }
 }
 
 double MissedRoom::FindShare(const RoundedSolid& iRounded) const {
+  double missed = 0;
+  for (const Place& place : FindPlaces(iRounded)) missed += place.Length;
+  return missed > 0 ? missed / _Length : 0;
+}
+
+TopTools_MapOfShape MissedRoom::FindEdges(const RoundedSolid& iRounded) const {
+  TopTools_MapOfShape edges;
+  for (const Place& place : FindPlaces(iRounded)) edges.Add(place.Edge);
+  return edges;
+}
+
+// That are still sharp.
+std::vector<MissedRoom::Place> MissedRoom::FindPlaces(const RoundedSolid& iRounded) const {
   constexpr double beside = 0.05;  // in radii
-  if (_Places.empty()) return 0;
+  if (_Places.empty()) return {};
   SharpSolid solid;
   solid.Read(iRounded.Shape, 1e-3 * _Places[0].Radius);
   std::vector<std::pair<Bnd_Box, int>> sharp;
   for (int edge = 0; edge < solid.Net().GetEdgeCount(); ++edge)
     if (solid.IsSharp(edge)) sharp.emplace_back(solid.Net().GetBoxOfEdge(edge), edge);
-  double missed = 0;
-  for (const Place& place : _Places) {
+  std::vector<Place> places = _Places;
+  std::erase_if(places, [&](const Place& iPlace) {
     Bnd_Box near;
-    near.Set(gp_Pnt(place.Point.XYZ()));
-    near.Enlarge(beside * place.Radius);
-    if (std::ranges::any_of(sharp, [&](const auto& iSharp) {
-          return !near.IsOut(iSharp.first) && solid.Net().GapToLine(iSharp.second, place.Point) < beside * place.Radius;
-        }))
-      missed += place.Length;
-  }
-  return missed / _Length;
+    near.Set(gp_Pnt(iPlace.Point.XYZ()));
+    near.Enlarge(beside * iPlace.Radius);
+    return std::ranges::none_of(sharp, [&](const auto& iSharp) {
+      return !near.IsOut(iSharp.first) && solid.Net().GapToLine(iSharp.second, iPlace.Point) < beside * iPlace.Radius;
+    });
+  });
+  return places;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <TopTools_MapOfShape.hxx>
 #include <algorithm>
 
 #include "round/SolidRounder.h"
@@ -16,6 +17,7 @@ struct RoundingTask {
   bool HasVarying = false, IsGainWanted = false;
   RoundingOrder Order = RoundingOrder::Usual;
   std::vector<TopoDS_Edge> PastHoles = {};  // valleys that come first, see HoledValleys.h; without any there is nothing to do
+  TopTools_MapOfShape Late = {};            // edges asked for whose stretches wait until those of all others are rounded
   std::shared_ptr<RoundedValleys> KnownValleys = nullptr;  // of the last run on the same solid, whatever its order
 
   bool IsOneKindLast() const {

@@ -84,6 +84,13 @@ static std::vector<RoundingTask> FindOtherTasks(const RoundingTask& iTask, const
   return others;
 }
 
+// What was missed may have room while the others haven't taken it.
+static RoundingTask PutFirst(const TopTools_MapOfShape& iMissed, RoundingTask iTask) {
+  for (const EdgeToRound& asked : iTask.Asked)
+    if (!iMissed.Contains(asked.Edge)) iTask.Late.Add(asked.Edge);
+  return iTask;
+}
+
 // Of many edges each order leaves more sharp at some places, and less at others. Only when they are finished it shows how much,
 // and that takes as long as the usual one: it must have missed much, and not have taken long. What the others leave until then
 // tells which of them is worth it.
@@ -91,6 +98,7 @@ static RoundedSolid FinishInBestOrder(const TopoDS_Shape& iSolid, RoundingTask i
                                       SolidRounderRun& ioUsual, const SkinCheck& iFindFaults) {
   constexpr double much = 0.035, worthIt = 0.002;  // shares of the length on which the ball has room
   constexpr std::size_t mostEffort = 30000;        // before a try is finished, but for the first one
+  constexpr std::size_t littleEffort = 10000;      // of the best one: it may be tried again
   iTask.KnownValleys = std::make_shared<RoundedValleys>();
   const std::vector<RoundingTask> tasks = FindOtherTasks(iTask, iAsked, ioUsual.GetNotes());
   std::vector<double> rests{FindAskedRest(ioUsual.GetView())};  // before anything is finished
@@ -117,15 +125,27 @@ static RoundedSolid FinishInBestOrder(const TopoDS_Shape& iSolid, RoundingTask i
     others.push_back({&task, std::move(run), missedSoFar});
   }
   std::ranges::stable_sort(others, {}, &Other::Missed);
-  for (const Other& other : others) {
-    if (missed < much || effort > mostEffort) break;
-    RoundedSolid finished = Finish(iSolid, *other.Task, *other.Run, iFindFaults);
-    effort += other.Run->GetNotes().Effort;
+  RoundingTask best = iTask;
+  std::size_t bestEffort = effort;
+  const auto finish = [&](const RoundingTask& iOther, SolidRounderRun& ioRun) {
+    RoundedSolid finished = Finish(iSolid, iOther, ioRun, iFindFaults);
+    effort += ioRun.GetNotes().Effort;
     const double missedByOther = room.FindShare(finished);
-    if (missedByOther > missed - worthIt || finished.IsSound < result.IsSound) continue;
+    if (missedByOther > missed - worthIt || finished.IsSound < result.IsSound) return;
     result = std::move(finished);
     missed = missedByOther;
+    best = iOther;
+    bestEffort = ioRun.GetNotes().Effort;
+  };
+  for (const Other& other : others) {
+    if (missed < much || effort > mostEffort) break;
+    finish(*other.Task, *other.Run);
   }
+  if (missed < much || bestEffort > littleEffort) return result;
+  const RoundingTask again = PutFirst(room.FindEdges(result), best);
+  SolidRounderRun run(iSolid, again);
+  run.Run();
+  finish(again, run);
   return result;
 }
 

@@ -442,6 +442,10 @@ void SolidRounderRun::GoOnWithStretches(RoundingPhase iFrom) {
     if (_Faults) return;
     if (_Progress.Phase == RoundingPhase::Stretches && (++times == mostTimes || _Progress.Strips.size() == strips)) break;
   }
+  if (!_Task.Late.IsEmpty()) {
+    _Task.Late.Clear();
+    return GoOnWithStretches(RoundingPhase::StretchesToCorners);
+  }
   _Divider.Rejoin();
 }
 

@@ -26,5 +26,9 @@ TEST(MissedRoom, CountsWhereTheBallFits) {
   ASSERT_EQ(upright.size(), 4u);
   const MissedRoom room(block, {all, false, true});
   EXPECT_EQ(room.FindShare({block, {}, {}}), 1);
-  EXPECT_NEAR(room.FindShare(RoundEdges(block, upright)), 7. / 11, 0.03);
+  const RoundedSolid rounded = RoundEdges(block, upright);
+  EXPECT_NEAR(room.FindShare(rounded), 7. / 11, 0.03);
+  const TopTools_MapOfShape missed = room.FindEdges(rounded);
+  EXPECT_EQ(missed.Extent(), 7);
+  for (const EdgeToRound& edge : upright) EXPECT_FALSE(missed.Contains(edge.Edge));
 }
