@@ -55,6 +55,13 @@ double ShiftNextTo(double iValue, double iOther, double iPeriod) {
   return iPeriod > 0 ? iValue + iPeriod * std::round((iOther - iValue) / iPeriod) : iValue;
 }
 
+// Back to the foot of a gap on a border, with the curvature unless there is no minimum near by.
+double StepAlong(const gp_Vec& iTangent, const gp_Vec& iBend, const gp_Vec& iGap) {
+  constexpr double least = 1e-3;
+  const double flat = iTangent * iTangent, bent = flat + iGap * iBend;
+  return iGap * iTangent / ((bent > least * flat ? bent : flat) + 1e-12);
+}
+
 // Newton steps towards the nearest point of a free-form surface, within its limits. A step that leads away from it was too long.
 void RefineFoot(const GeomAdaptor_Surface& iSurface, const gp_XYZ& iPoint, const ParamBox& iLimits, double& ioU, double& ioV) {
   constexpr double farther = 1 + 1e-9;
@@ -88,10 +95,12 @@ void RefineFoot(const GeomAdaptor_Surface& iSurface, const gp_XYZ& iPoint, const
     const double wantedU = ioU + (uv * slopeV - vv * slopeU) / determinant;
     const double wantedV = ioV + (uv * slopeU - uu * slopeV) / determinant;
     double nextU = std::clamp(wantedU, iLimits.LowU, iLimits.HighU), nextV = std::clamp(wantedV, iLimits.LowV, iLimits.HighV);
-    if (nextU != wantedU && nextV == wantedV)  // along a border only the other parameter moves
-      nextV = std::clamp(ioV - slopeV / (dv * dv + 1e-12), iLimits.LowV, iLimits.HighV);
-    else if (nextV != wantedV && nextU == wantedU)
-      nextU = std::clamp(ioU - slopeU / (du * du + 1e-12), iLimits.LowU, iLimits.HighU);
+    // Along a border only the other parameter moves, also where both would leave.
+    const bool leavesU = nextU != wantedU, leavesV = nextV != wantedV;
+    if (leavesU && (!leavesV || nextU == ioU))
+      nextV = std::clamp(ioV - StepAlong(dv, dvv, gap), iLimits.LowV, iLimits.HighV);
+    else if (leavesV && (!leavesU || nextV == ioV))
+      nextU = std::clamp(ioU - StepAlong(du, duu, gap), iLimits.LowU, iLimits.HighU);
     const bool isDone = std::abs(nextU - ioU) * du.Magnitude() + std::abs(nextV - ioV) * dv.Magnitude() < 1e-11;
     ioU = nextU;
     ioV = nextV;
