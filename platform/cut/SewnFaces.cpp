@@ -384,13 +384,15 @@ std::vector<TopoDS_Shape> FindFacesOnlyIn(const TopoDS_Shape& iSolid, const Topo
 
 bool AreFacesValid(const std::vector<TopoDS_Shape>& iFaces) { return FindInvalidCells(iFaces, {}).empty(); }
 
-bool IsStillValid(const TopoDS_Shape& iShape, const TopoDS_Shape& iFormer, bool iIsClosed) {
-  const auto isSound = [&](const TopoDS_Shape& iShell) {
+bool AreShellsSound(const TopoDS_Shape& iShape, bool iAreClosed) {
+  return std::ranges::all_of(PartsOfKind(iShape, TopAbs_SHELL), [&](const TopoDS_Shape& iShell) {
     BRepCheck_Shell check(TopoDS::Shell(iShell));
-    return (!iIsClosed || check.Closed() == BRepCheck_NoError) && check.Orientation() == BRepCheck_NoError;
-  };
-  return FindInvalidFaces(FindFacesOnlyIn(iShape, iFormer)).empty() &&
-         std::ranges::all_of(PartsOfKind(iShape, TopAbs_SHELL), isSound);
+    return (!iAreClosed || check.Closed() == BRepCheck_NoError) && check.Orientation() == BRepCheck_NoError;
+  });
+}
+
+bool IsStillValid(const TopoDS_Shape& iShape, const TopoDS_Shape& iFormer, bool iIsClosed) {
+  return FindInvalidFaces(FindFacesOnlyIn(iShape, iFormer)).empty() && AreShellsSound(iShape, iIsClosed);
 }
 
 Bnd_Box FindBoxOfCell(const TopoDS_Shape& iCell) {

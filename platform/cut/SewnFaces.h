@@ -15,6 +15,7 @@ TopoDS_Compound GatherShapes(const std::vector<TopoDS_Shape>& iShapes);
 std::vector<TopoDS_Shape> FindFacesOnlyIn(const TopoDS_Shape& iShape, const TopoDS_Shape& iOther);
 // As the engine tells it, in a time that grows with the number of a face's outlines, not with its square.
 ZorPlatformAPI bool AreFacesValid(const std::vector<TopoDS_Shape>& iFaces);
+bool AreShellsSound(const TopoDS_Shape& iShape, bool iAreClosed = true);
 // Of a changed shape, as the engine tells it: faces that are as they were in the former one aren't looked at again.
 ZorPlatformAPI bool IsStillValid(const TopoDS_Shape& iShape, const TopoDS_Shape& iFormer, bool iIsClosed = true);
 // Empty for an unfinished cell, at which the engine fails.

@@ -33,7 +33,7 @@
 #include "cut/SewnFaces.h"
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
-#include "judge/PlainBorders.h"
+#include "judge/ValidFaces.h"
 
 namespace {
 
@@ -264,9 +264,9 @@ ZorTemporary<ZorBody> ExchangeEdges(ZorBody* iSolid, const TopTools_DataMapOfSha
 }
 
 // Without those that make a face invalid. False where none does.
-bool DropUnfit(TopTools_DataMapOfShapeShape& ioEdges, const TopoDS_Shape& iChanged, const TopoDS_Shape& iSolid) {
+bool DropUnfit(TopTools_DataMapOfShapeShape& ioEdges, const std::vector<TopoDS_Shape>& iInvalid) {
   TopTools_MapOfShape unfit;
-  for (const TopoDS_Shape& face : FindInvalidFaces(FindFacesOnlyIn(iChanged, iSolid)))
+  for (const TopoDS_Shape& face : iInvalid)
     for (const TopoDS_Edge& edge : EdgesIn(face)) unfit.Add(edge);
   std::vector<TopoDS_Shape> dropped;
   for (TopTools_DataMapOfShapeShape::Iterator edge(ioEdges); edge.More(); edge.Next())
@@ -289,15 +289,20 @@ ZorBody* ZorPartCrossingBorders(ZorTopData* iTopData, ZorBody* iSolid, const Zor
     BorderTurner turner(corners, old);
     for (const PointedCorner& corner : corners) turner.Open(corner);
     TopTools_DataMapOfShapeShape turned = turner.GetTurned();
+    ValidFaces valid;  // most come again with fewer edges turned
     while (!turned.IsEmpty()) {
       const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(iTopData->GetSoftwareConfiguration()));
       ZorTemporary<ZorBody> made = ExchangeEdges(iSolid, turned, journal);
+      if (!made) return;
       // Asked of our own cells, which needn't be what the engine made.
-      if (made && IsStillValid(ShapeOf(made.get()), ShapeOf(iSolid))) {
+      const TopoDS_Shape& changed = ShapeOf(made.get());
+      const std::vector<TopoDS_Shape> invalid = valid.FindInvalidFaces(FindFacesOnlyIn(changed, ShapeOf(iSolid)));
+      if (invalid.empty() && AreShellsSound(changed)) {
         if (iTopData->GetJournal()) journal->Duplicate(iTopData->GetJournal(), 1);
         result = made.release();
+        return;
       }
-      if (!made || result || !DropUnfit(turned, ShapeOf(made.get()), ShapeOf(iSolid))) return;
+      if (!DropUnfit(turned, invalid)) return;
     }
   });
   return result;
