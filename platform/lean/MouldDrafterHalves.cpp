@@ -1,3 +1,4 @@
+#include "engine/TightCorners.h"
 #include "lean/MouldDrafter.h"
 
 #include <BRepAlgoAPI_Fuse.hxx>
@@ -12,7 +13,7 @@
 #include <TopoDS_Iterator.hxx>
 #include <algorithm>
 #include <cmath>
-#include <optional>
+#include <memory>
 #include <utility>
 #include <vector>
 
@@ -214,18 +215,32 @@ LeaningWalls MouldDrafter::JoinHalves(const Halves& iHalves, const LeaningWalls&
   for (TopoDS_Iterator solid(iLeaning.Shape); solid.More(); solid.Next()) above.Append(solid.Value());
   all = above;
   for (const TopoDS_Shape& solid : iHalves.Below) all.Append(solid);
-  // They meet at the parting alone, unless walls of several have come forward into each other.
+  const std::vector<TopoDS_Shape> before(all.begin(), all.end());
+  // They meet at the parting alone, unless walls of several have come forward into each other. Where borders cross there at a
+  // small angle, the engine may draw their corners together unless it takes for one what nearly touches.
+  struct Joining {
+    BOPAlgo_GlueEnum Glue;
+    double Apart;
+  };
+  constexpr double nearlyTouching = 1e-5;
   TopoDS_Shape whole;
-  std::optional<BRepAlgoAPI_Fuse> joining;
-  for (const BOPAlgo_GlueEnum glue : {BOPAlgo_GlueShift, BOPAlgo_GlueOff}) {
-    if (!whole.IsNull()) break;
-    joining.emplace();
-    joining->SetArguments(above);
-    joining->SetTools(iHalves.Below);
-    joining->SetNonDestructive(true);
-    joining->SetGlue(glue);
-    joining->Build(EngineProgress());
-    whole = FindSolid(*joining);
+  std::unique_ptr<BRepAlgoAPI_Fuse> joining;
+  for (const auto& [glue, apart] : {Joining{BOPAlgo_GlueShift, 0}, {BOPAlgo_GlueOff, 0}, {BOPAlgo_GlueOff, nearlyTouching}}) {
+    auto fusion = std::make_unique<BRepAlgoAPI_Fuse>();
+    fusion->SetArguments(above);
+    fusion->SetTools(iHalves.Below);
+    fusion->SetNonDestructive(true);
+    fusion->SetGlue(glue);
+    fusion->SetFuzzyValue(apart);
+    fusion->Build(EngineProgress());
+    const TopoDS_Shape made = FindSolid(*fusion);
+    if (made.IsNull()) continue;
+    const bool isSound = !HasMeltedCorners(made, before);
+    if (isSound || whole.IsNull()) {
+      whole = made;
+      joining = std::move(fusion);
+    }
+    if (isSound) break;
   }
   if (whole.IsNull() || !HasVolumeOf(whole, all)) return {};
   const TopTools_DataMapOfShapeListOfShape joined = ImagesAfter(*joining, Gather(all), whole);

@@ -1116,6 +1116,42 @@ TEST(MouldDraft, FeetMayCrossThePartingByAHair) {
   EXPECT_NEAR(VolumeOf(drafted.Shape), height / 3 * (side * side + side * top + top * top), 0.01);
 }
 
+// Real parts stand a hair askew to the parting. At the foot of a boss and its rib old and new borders then nearly fall together.
+TEST(MouldDraft, PartsMayStandAHairAskew) {
+  constexpr double hair = 1e-6, radius = 3.2, height = 3.5, turn = M_PI / 6, angle = M_PI / 60;
+  const gp_Pnt axis(2.2, -8.1187, 0);
+  const gp_Dir along(-std::sin(turn), std::cos(turn), 0), across(std::cos(turn), std::sin(turn), 0);
+  const Handle(Geom_Curve) circle = GeomConvert::CurveToBSplineCurve(
+      new Geom_Circle(gp_Ax2(axis.Translated(gp_Vec(0, 0, -height)), Up, gp_Dir(-std::cos(0.3), -std::sin(0.3), 0)), radius),
+      Convert_QuasiAngular);
+  BRepBuilderAPI_MakeWire round(BRepBuilderAPI_MakeEdge(circle).Edge());
+  BRepBuilderAPI_MakePolygon outline;
+  for (const gp_XY& at : {gp_XY(1, 1), gp_XY(4.6, 1), gp_XY(4.6, -0.4), gp_XY(2.5, -3.33), gp_XY(1, -3.33)})
+    outline.Add(axis.Translated(gp_Vec(along) * at.X() - gp_Vec(across) * 0.7 + gp_Vec(0, 0, at.Y())));
+  outline.Close();
+  const TopoDS_Shape block = Fuse(MakeBox({-17, -12, 0}, {23, 0, 5}), MakeBox({0, -12, 0}, {23, 0, 6})),
+                     rib = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire()).Face(), gp_Vec(across) * 1.4).Shape(),
+                     boss = BRepPrimAPI_MakePrism(
+                                BRepBuilderAPI_MakeFace(gp_Pln(axis.Translated(gp_Vec(0, 0, -height)), Up), round.Wire()).Face(),
+                                gp_Vec(0, 0, height + 0.5))
+                                .Shape(),
+                     solid = Fuse(Fuse(block, rib), boss);
+  const gp_Dir pull = gp::DX();
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), pull), -100, 100, -100, 100);
+  const auto findAdded = [&](double iTilt) {
+    gp_Trsf tilt;
+    tilt.SetRotation(gp::OY(), iTilt);
+    MouldDraftRequest request{pull, angle, true, parting};
+    request.FillsShadows = false;
+    const TopExp_Explorer tilted(BRepBuilderAPI_Transform(solid, tilt, true).Shape(), TopAbs_SOLID);
+    const TopoDS_Shape drafted = DraftForMould(tilted.Current(), request).Shape;
+    EXPECT_TRUE(!drafted.IsNull() && IsValid(drafted));
+    return drafted.IsNull() ? 0 : VolumeOf(drafted) - VolumeOf(solid);
+  };
+  const double added = findAdded(0);
+  EXPECT_NEAR(findAdded(-hair), added, 1e-3 * added);
+}
+
 // Where the line ends at a round wall, the bore and the floor tell only roughly how it goes on to the new place of that: real
 // bores miss the plane by a hair.
 TEST(MouldDraft, BoresMayTouchThePartingPlaneBesideRoundWalls) {
