@@ -7,6 +7,7 @@
 #include <TopoDS.hxx>
 #include <cmath>
 #include <functional>
+#include <gp_Pln.hxx>
 #include <set>
 
 #include "ZorTopSingleAutoFillet.h"
@@ -87,6 +88,10 @@ TEST_F(FilletOptions, ChangeWhatComesOut) {
     return CountCylinders(without.Rounded) > 4 * CountCylinders(with.Rounded) && with.Sharp == 0;
   };
   const auto useFirstVersion = [](Fillet& fillet) { fillet.ForceAutoFilletV1(); };
+  const auto isBottom = [](const TopoDS_Face& face) {
+    const gp_Pln plane = BRepAdaptor_Surface(face).Plane();
+    return plane.Axis().IsParallel(gp::OZ(), 0.1) && plane.Location().Z() < 1;
+  };
   int faces = 0;
   const struct {
     const char* Name;
@@ -117,6 +122,9 @@ TEST_F(FilletOptions, ChangeWhatComesOut) {
        [](const Outcome& without, const Outcome& with) {
          return CountCylinders(without.Rounded) == 8 && CountCylinders(with.Rounded) == 0 && with.Sharp == 0 && with.Faces == 17;
        }},
+      {"small blends of a skin with a step", OpenSkin(Cut(cube, MakeBox({0, 50, 50}, {100, 100, 100})), isBottom), 2, nothing,
+       [](Fillet& fillet) { fillet.UseBlendForLinearZones(true); },
+       [](const Outcome&, const Outcome& with) { return with.Warnings.empty() && CountCylinders(with.Rounded) == 0; }},
       {"groups sewn one by one", wall, 5, nothing, [](Fillet& fillet) { fillet.SewOnlyOneByOne(true); },
        [](const Outcome& without, const Outcome& with) { return without.Sharp == 0 && with.Sharp > 0; }},
       {"full success only", wall, 5, useFirstVersion, [](Fillet& fillet) { fillet.SetFullSuccessOnly(true); },

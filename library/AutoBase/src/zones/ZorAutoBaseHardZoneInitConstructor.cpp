@@ -1,5 +1,7 @@
 #include "AutoBase/ZorAutoBaseHardZoneInitConstructor.h"
 
+#include <algorithm>
+
 #include "AutoBase/ZorAutoBaseGeoVertex.h"
 #include "AutoBase/ZorAutoBaseHardZone.h"
 #include "AutoBase/ZorAutoBaseLinearZoneInit.h"
@@ -61,12 +63,25 @@ void HardZoneInitConstructor::ChainBoundaryCurves2(const ZorAutoBaseLinearZoneIn
   if (ofSecond && !ioPlaces.Vertices.Locate(secondNear)) ioPlaces.Add(*ofSecond, {secondNear}, false);
 }
 
-// Within the usual spacing of the track's points from one of them.
+// Within half the usual spacing of the track's points from the line through them: where few of them run round a corner, what lies
+// beyond it isn't far from one of them.
 static bool IsNear(const ZorAutoBaseUVContext& iContext, const ZorAutoBasePolyLineExtractTrack* iTrack) {
-  ZorMathPoint point;
-  if (iContext.EvalPoint(point) != S_OK) return false;
-  const double distance = iTrack->SquareDistanceTo(point);
-  return distance >= 0 && distance <= iTrack->GetMeanSquareSpacing();
+  ZorMathPoint place;
+  if (iContext.EvalPoint(place) != S_OK) return false;
+  ZorListPtr<ZorAutoBasePolyPoint> points;
+  iTrack->GetPolyPoints(points);
+  const double mostSquare = iTrack->GetMeanSquareSpacing() / 4;
+  for (int i = 2; i <= points.Size(); ++i) {
+    if (!points[i - 1]->IsActive() || !points[i]->IsActive()) continue;
+    ZorMathPoint from, to;
+    points[i - 1]->GetPoint(from);
+    points[i]->GetPoint(to);
+    const ZorMathVector step = to - from;
+    const double length = step.SquareNorm();
+    const double part = length > 0 ? std::clamp((place - from) * step / length, 0.0, 1.0) : 0;
+    if ((from + step * part - place).SquareNorm() <= mostSquare) return true;
+  }
+  return false;
 }
 
 HRESULT HardZoneInitConstructor::FilterCornerCandidates(ZorAutoBaseThreadContext* iContext,
