@@ -337,11 +337,12 @@ static MouldDraft TryFilled(const TopoDS_Shape& iSolid, const MouldDraftRequest&
   return {};
 }
 
-// Rounds at the feet of walls, with mitres between them, are in the way of these. To try without them takes as long again: not
-// for the sake of little.
+// Rounds at the feet of walls, with mitres between them, are in the way of these. To try without them takes as long again: only
+// for the sake of much.
 static MouldDraft WithSharpFoot(const MouldDraft& iBest, const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
-  const double enough = 0.02 * AreaOf(iSolid), standing = MeasureStanding(iBest.Shape.IsNull() ? iSolid : iBest.Shape, iRequest);
-  if (standing < enough) return iBest;
+  const double much = 0.1 * AreaOf(iSolid), enough = much / 5;
+  const double standing = MeasureStanding(iBest.Shape.IsNull() ? iSolid : iBest.Shape, iRequest);
+  if (standing < much) return iBest;
   const MouldDraft other = TryFilled(iSolid, iRequest, true);
   return other.Shape.IsNull() || MeasureStanding(other.Shape, iRequest) > standing - enough ? iBest : other;
 }
