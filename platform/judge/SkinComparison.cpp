@@ -47,7 +47,8 @@ void SkinComparison::JudgeSolid(const Shells& iShells) {
     for (ZorFace* const face : _New.GetMissingFaces()) {
       const ZorMathBox box = face->GetBoundingBox();
       if (const double size = box.GetLow().DistanceTo(box.GetHigh()); size > 0.5 * _Unit)
-        Blame("a face has no inside", {box.GetLow(), {}, face, 0}, size);
+        for (const ZorCell* const vertex : face->GetBoundary(0))  // all of them tell which face it is
+          Blame("a face has no inside", {static_cast<const ZorVertex*>(vertex)->GetMathPoint(), {}, face, 0}, size);
     }
   if (!_IsSolid) return;
   const bool areWhole = _New.IsWhole() && _Old.IsWhole();

@@ -201,6 +201,26 @@ TEST(SkinJudge, HoldsForEverySolid) {
                   {"lids without an inside", block, MakeTwistedBlock(), asked, {"a face has no inside"}}});
 }
 
+// Who gets another plane for a face without a mesh finds it by its corners.
+TEST(SkinJudge, NamesAllCornersOfFacesWithoutAnInside) {
+  const TestFactory factory = MakeFactory();
+  const ZorBody *const block = ZorCreateBodyFromShape(factory.get(), MakeBox({0, 0, 0}, {20, 20, 10})),
+                       *const twisted = ZorCreateBodyFromShape(factory.get(), MakeTwistedBlock());
+  int faces = 0;
+  for (const ZorSkinFault& fault : ZorSkinJudge(*block, ZorAskedFillet{1, 1}).FindFaults(*twisted, true)) {
+    if (fault.What != std::string("a face has no inside")) continue;
+    for (const ZorFace* const face : fault.Faces) {
+      ++faces;
+      for (const ZorCell* const corner : face->GetBoundary(0)) {
+        const ZorMathPoint point = static_cast<const ZorVertex*>(corner)->GetMathPoint();
+        EXPECT_TRUE(
+            std::ranges::any_of(fault.Places, [&](const ZorMathPoint& iPlace) { return iPlace.DistanceTo(point) < 1e-9; }));
+      }
+    }
+  }
+  EXPECT_GT(faces, 0);
+}
+
 // A slot has been drafted so that it comes out of the floor of a tray, by less than walls lean within the judge's resolution.
 TEST(SkinJudge, SeesSlotsInTheFloorOfATray) {
   const TestFactory factory = MakeFactory();
