@@ -1,7 +1,6 @@
 #include "cut/JoiningGuard.h"
 
 #include <BRep_ListIteratorOfListOfCurveRepresentation.hxx>
-#include <BRep_TEdge.hxx>
 #include <Geom2d_BSplineCurve.hxx>
 #include <Geom2d_BezierCurve.hxx>
 #include <Geom2d_Circle.hxx>
@@ -12,6 +11,7 @@
 #include <Standard_Failure.hxx>
 #include <TopExp.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
+#include <exception>
 #include <limits>
 
 namespace {
@@ -48,7 +48,7 @@ Handle(Geom2d_Curve) MakeCounted(const Handle(Geom2d_Curve) & iCurve, const std:
 
 }  // namespace
 
-JoiningGuard::JoiningGuard(const TopoDS_Shape& ioShape) {
+JoiningGuard::JoiningGuard(const TopoDS_Shape& ioShape) : _Exceptions(std::uncaught_exceptions()) {
   TopTools_IndexedMapOfShape edges;
   TopExp::MapShapes(ioShape, TopAbs_EDGE, edges);
   _CopiesLeft = std::make_shared<long>(10000 + 100L * edges.Extent());  // many times what a search needs
@@ -62,8 +62,10 @@ JoiningGuard::JoiningGuard(const TopoDS_Shape& ioShape) {
     return new Geom2d_TrimmedCurve(countWhole(trimmed->BasisCurve()), trimmed->FirstParameter(), trimmed->LastParameter(), true,
                                    false);
   };
-  for (int k = 1; k <= edges.Extent(); k++)
-    for (const Handle(BRep_CurveRepresentation) & place : Handle(BRep_TEdge)::DownCast(edges(k).TShape())->ChangeCurves()) {
+  for (int k = 1; k <= edges.Extent(); k++) {
+    const auto cell = Handle(BRep_TEdge)::DownCast(edges(k).TShape());
+    _Edges.push_back({cell, cell->Curves()});
+    for (const Handle(BRep_CurveRepresentation) & place : cell->ChangeCurves()) {
       if (!place->IsCurveOnSurface() || place->Surface()->IsKind(STANDARD_TYPE(Geom_Plane))) continue;
       Replaced replaced{place, {place->PCurve(), nullptr}, {count(place->PCurve()), nullptr}};
       place->PCurve(replaced.Counted[0]);
@@ -74,11 +76,14 @@ JoiningGuard::JoiningGuard(const TopoDS_Shape& ioShape) {
       }
       _Replaced.push_back(replaced);
     }
+  }
 }
 
 // Edges that have stayed get their own curves back.
 JoiningGuard::~JoiningGuard() {
   *_CopiesLeft = Unlimited;
+  if (std::uncaught_exceptions() > _Exceptions)
+    for (const Edge& edge : _Edges) edge.Cell->ChangeCurves() = edge.Curves;
   for (const Replaced& one : _Replaced) {
     if (one.Place->PCurve() == one.Counted[0]) one.Place->PCurve(one.Old[0]);
     if (one.Counted[1] && one.Place->PCurve2() == one.Counted[1]) one.Place->PCurve2(one.Old[1]);

@@ -66,6 +66,15 @@ TEST(JoiningGuard, EndsSearchesWithoutEnd) {
     if (!isGaping) {
       EXPECT_EQ(CellsIn(joining.Shape(), TopAbs_FACE).size(), 1U);
     }
+    // A joining that fails may have taken curves before; another try needs them.
+    try {
+      const JoiningGuard guard(skin);
+      for (const TopoDS_Shape& edge : CellsIn(skin, TopAbs_EDGE))
+        BRep_Builder().UpdateEdge(TopoDS::Edge(edge), Handle(Geom2d_Curve)(), second, 1e-7);
+      throw Standard_Failure("it fails");
+    } catch (const Standard_Failure&) {
+    }
+    EXPECT_EQ(findCurves(), before);
   }
 }
 
