@@ -19,6 +19,7 @@
 #include <gp_Lin2d.hxx>
 #include <vector>
 
+#include "engine/PreciseTraces.h"
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
 #include "judge/PlainBorders.h"
@@ -107,5 +108,12 @@ void ZorEndCurvesWithEdges(ZorBody* ioSolid, const ZorBody* iOrigin) {
       if (isAny) ended.Bind(ShapeOf(edge), before);
     }
     if (!ended.IsEmpty()) BringBackCrossing(ShapeOf(ioSolid), ended);
+  });
+}
+
+void ZorDrawRoughEdges(ZorBody* ioSolid, const ZorBody* iOrigin) {
+  CallEngine("rough edges", [&] {
+    constexpr MeetingLimits limits{1e-4, 1e-5};
+    DrawMeetingsPrecisely(ShapeOf(ioSolid), ShapeOf(iOrigin), limits);
   });
 }

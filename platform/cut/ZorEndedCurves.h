@@ -6,3 +6,7 @@
 // on the curves, and may find them elsewhere when the curves run on: an edge comes back far too long then, or on the wrong side
 // of its face. Here the splines of edges that a solid has come to end where these do.
 ZorPlatformAPI void ZorEndCurvesWithEdges(ZorBody* ioSolid, const ZorBody* iOrigin);
+
+// Where surfaces meet by more than 1e-4 beside an edge that the solid has come to, the edge comes to lie on both, if it still
+// ends in its corners: readers of files, and quick integrals, would find another volume, or an outline that crosses itself.
+ZorPlatformAPI void ZorDrawRoughEdges(ZorBody* ioSolid, const ZorBody* iOrigin);

@@ -381,23 +381,26 @@ bool IsFree(const TopoDS_Edge& iEdge, const TopTools_ListOfShape& iFaces) {
 }
 
 // Whether a line still ends within the corners of an edge, or next to them. Readers of files close wider gaps as they like.
-bool EndsInCorners(const Geom_Curve& iLine, double iFrom, double iTo, const TopoDS_Edge& iEdge) {
-  const auto isWithin = [](const gp_Pnt& iEnd, const TopoDS_Vertex& iCorner) {
+bool EndsInCorners(const Geom_Curve& iLine, double iFrom, double iTo, const TopoDS_Edge& iEdge,
+                   const std::optional<double>& iMost) {
+  const auto isWithin = [&](const gp_Pnt& iEnd, const TopoDS_Vertex& iCorner) {
     constexpr double near = 2e-3;
-    return iCorner.IsNull() || iEnd.Distance(BRep_Tool::Pnt(iCorner)) <= std::max(near, BRep_Tool::Tolerance(iCorner));
+    if (iCorner.IsNull()) return true;
+    return iEnd.Distance(BRep_Tool::Pnt(iCorner)) <= (iMost ? *iMost : std::max(near, BRep_Tool::Tolerance(iCorner)));
   };
   return isWithin(iLine.Value(iFrom), TopExp::FirstVertex(iEdge)) && isWithin(iLine.Value(iTo), TopExp::LastVertex(iEdge));
 }
 
 // Lets an edge run where both faces meet in one of those ways, if that isn't farther than iMostWay from it.
 bool DrawMeeting(const TopoDS_Edge& ioEdge, const TopTools_ListOfShape& iFaces, std::initializer_list<Meeting::Kind> iKinds,
-                 double iMostWay, double iMostOff) {
+                 double iMostWay, double iMostOff, const std::optional<double>& iFromCorners = {}) {
   constexpr double slack = 1.5;
   const TopoDS_Face faces[] = {TopoDS::Face(iFaces.First()), TopoDS::Face(iFaces.Last())};
   const Meeting meeting(ioEdge, faces[0], faces[1]);
   for (const Meeting::Kind kind : iKinds) {
     const std::optional<MeetingLine> line = meeting.Draw(kind, iMostWay, iMostOff);
-    if (!line || !EndsInCorners(*line->Curve, line->Curve->FirstParameter(), line->Curve->LastParameter(), ioEdge)) continue;
+    if (!line || !EndsInCorners(*line->Curve, line->Curve->FirstParameter(), line->Curve->LastParameter(), ioEdge, iFromCorners))
+      continue;
     const BRep_Builder make;
     make.UpdateEdge(ioEdge, line->Curve, 0);
     for (const int side : {0, 1})
@@ -462,7 +465,8 @@ std::vector<Handle(Geom_Curve)> FindConics(const TopoDS_Face& iFlat, const TopoD
 
 // Lets an edge run along the ellipse or circle in which a plane cuts its other face. No free curve comes to rest near a tip where
 // the plane all but touches that one.
-bool DrawConic(const TopoDS_Edge& ioEdge, const TopoDS_Face& iFlat, const TopoDS_Face& iRound, double iMostWay) {
+bool DrawConic(const TopoDS_Edge& ioEdge, const TopoDS_Face& iFlat, const TopoDS_Face& iRound, double iMostWay,
+               const std::optional<double>& iFromCorners) {
   constexpr double slack = 1.5, whole = 2 * M_PI;
   double first = 0, last = 0;
   const Handle(Geom2d_Curve) trace = BRep_Tool::CurveOnSurface(ioEdge, iRound, first, last);
@@ -483,7 +487,7 @@ bool DrawConic(const TopoDS_Edge& ioEdge, const TopoDS_Face& iFlat, const TopoDS
     const double from = placeOf(0);
     double to = from;
     for (const double ratio : {0.25, 0.5, 0.75, 1.}) to = ElCLib::InPeriod(placeOf(ratio), to, to + whole);
-    if (way > iMostWay || to - from > whole || !EndsInCorners(*conic, from, to, ioEdge)) continue;
+    if (way > iMostWay || to - from > whole || !EndsInCorners(*conic, from, to, ioEdge, iFromCorners)) continue;
     const OldEdge before(ioEdge);
     const BRep_Builder make;
     make.UpdateEdge(ioEdge, conic, 0);
@@ -819,8 +823,7 @@ TopoDS_Shape DrawTracesPrecisely(const TopoDS_Shape& iShape) {
   return isValid() ? copy : iShape;
 }
 
-void DrawMeetingsPrecisely(const TopoDS_Shape& ioNew, const TopoDS_Shape& iOld) {
-  const double rough = 10 * Precision::Confusion();
+void DrawMeetingsPrecisely(const TopoDS_Shape& ioNew, const TopoDS_Shape& iOld, const MeetingLimits& iLimits) {
   constexpr double way = 10;  // in tolerances
   TopTools_IndexedMapOfShape old;
   TopExp::MapShapes(iOld, old);
@@ -834,13 +837,18 @@ void DrawMeetingsPrecisely(const TopoDS_Shape& ioNew, const TopoDS_Shape& iOld) 
     if (old.Contains(edge) || faces(i).Extent() != 2 || BRep_Tool::Degenerated(edge) || !BRep_Tool::SameParameter(edge) ||
         !BRep_Tool::SameRange(edge))
       continue;
-    const bool isRough = BRep_Tool::Tolerance(edge) > rough;
+    const bool isRough = BRep_Tool::Tolerance(edge) > iLimits.Rough;
     if (!isRough && !(IsFree(edge, faces(i)) && BendsTightly(edge))) continue;
-    const double tolerance = std::max(BRep_Tool::Tolerance(edge), rough);
+    const double tolerance = std::max(BRep_Tool::Tolerance(edge), iLimits.Rough);
     drawn.emplace_back(edge);
     const TopoDS_Face &one = TopoDS::Face(faces(i).First()), &other = TopoDS::Face(faces(i).Last());
-    if (isRough && (DrawConic(edge, one, other, way * tolerance) || DrawConic(edge, other, one, way * tolerance))) continue;
-    const auto draw = [&](Meeting::Kind iKind) { return DrawMeeting(edge, faces(i), {iKind}, way * tolerance, tolerance / way); };
+    const auto drawConic = [&](const TopoDS_Face& iFlat, const TopoDS_Face& iRound) {
+      return DrawConic(edge, iFlat, iRound, way * tolerance, iLimits.FromCorners);
+    };
+    if (isRough && (drawConic(one, other) || drawConic(other, one))) continue;
+    const auto draw = [&](Meeting::Kind iKind) {
+      return DrawMeeting(edge, faces(i), {iKind}, way * tolerance, tolerance / way, iLimits.FromCorners);
+    };
     if (!draw(Meeting::Kind::Crossing) && !(isRough && former.Draw(edge, one, other)) &&
         !(IsFree(edge, faces(i)) && draw(Meeting::Kind::Touching)) && !Redraw(edge, faces(i), Aim::Tolerance))
       drawn.pop_back();

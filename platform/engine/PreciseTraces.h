@@ -5,6 +5,7 @@
 #include <BRep_TVertex.hxx>
 #include <TopoDS_Shape.hxx>
 #include <gp_Pnt.hxx>
+#include <optional>
 #include <vector>
 
 #include "system/ZorExport.h"
@@ -19,7 +20,11 @@ TopoDS_Shape DrawTracesPrecisely(const TopoDS_Shape& iShape);
 // whole file: its readers draw everything as roughly as the average. Here edges that only the new shape has come to lie on both
 // surfaces, with the tolerances that they then need. Along surfaces that only touch they stay where they are, but free curves get
 // places enough where they bend. Surfaces that met roughly before go on meeting in the same line.
-ZorPlatformAPI void DrawMeetingsPrecisely(const TopoDS_Shape& ioNew, const TopoDS_Shape& iOld);
+struct MeetingLimits {
+  double Rough = 1e-6;                // tolerance from which an edge is drawn anew
+  std::optional<double> FromCorners;  // in which it has to end; else within what they cover, or next to that
+};
+ZorPlatformAPI void DrawMeetingsPrecisely(const TopoDS_Shape& ioNew, const TopoDS_Shape& iOld, const MeetingLimits& iLimits = {});
 
 // Edges and vertices of a shape, but for those of another one, as they are now. Others that have them, too, may need them so
 // again after they were drawn anew.

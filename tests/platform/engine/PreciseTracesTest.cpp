@@ -167,7 +167,9 @@ TEST(PreciseTraces, PlanesCutCylindersInEllipses) {
   ASSERT_FALSE(edges.empty());
   ASSERT_TRUE(IsValid(solid));
   const FormerCells former(solid, {});
-  DrawMeetingsPrecisely(solid, {});
+  DrawMeetingsPrecisely(solid, {}, {2 * rough, {}});  // none is so rough
+  for (const TopoDS_Edge& edge : edges) EXPECT_EQ(BRepAdaptor_Curve(edge).GetType(), GeomAbs_BSplineCurve);
+  DrawMeetingsPrecisely(solid, {}, {rough / 2, 1e-5});
   EXPECT_TRUE(IsValid(solid));
   EXPECT_NEAR(VolumeOf(solid), volume, 1e-6);
   for (const TopoDS_Edge& edge : edges) {

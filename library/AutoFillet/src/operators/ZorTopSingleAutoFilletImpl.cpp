@@ -306,6 +306,7 @@ void ZorTopSingleAutoFilletImpl::Run::Deliver() {
   if (!result) return;
   if (_Rounded) {
     result->Complete(1, "ZorTopAutoFillet", _Impl.GetTopData());
+    ZorDrawRoughEdges(result, _InputBody->GetBody(_Context));
     ZorEndCurvesWithEdges(result, _InputBody->GetBody(_Context));
     WarnOfUnsoundFaces(result, _InputBody->GetBody(_Context), ZorErrors::TopOpIntRibbonInternalError);
     FillJournal();
