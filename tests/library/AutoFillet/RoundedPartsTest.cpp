@@ -397,6 +397,23 @@ TEST_F(RoundedParts, DebugSwitches) {
   EXPECT_EQ(Error, "TopOpInAutoFilletNoFilletCouldBeCreated_6127");
 }
 
+// With the body that they were built in, each zone is told with its faces, also where balls have taken its place in the result.
+TEST_F(RoundedParts, ZonesAreToldWithWhatWasBuilt) {
+  const char* const switches[] = {"ZorMathDebugMode", "ZorAutoFilletDumpZones", "ZorAutoFilletConstructionBody",
+                                  "ZorAutoFilletShow"};
+  ZorBody* const skin = ZorCreateBodyFromShape(Factory, WithoutFaceAt(MakeBox({0, 0, 0}, {100, 60, 40}), 40));
+  const CapturedOutput output;
+  for (const char* const name : switches) setenv(name, "1", 1);
+  Round(skin, 5);
+  for (const char* const name : switches) unsetenv(name);
+  const std::string text = output.Get();
+  int withFaces = 0;
+  for (std::size_t at = 0; (at = text.find("Shell of 1 faces : ", at)) != std::string::npos; ++at)
+    withFaces += std::isdigit(text[text.find(':', at) + 2]) != 0;
+  EXPECT_EQ(withFaces, 8 + 4) << text;
+  EXPECT_NE(text.find("  * input body " + std::to_string(skin->GetPersistentTag()) + "\n"), std::string::npos);
+}
+
 // A corner at the open border can't be built. The fillets that would meet there are cut back, to be sewn without it.
 TEST_F(RoundedParts, FilletsAreCutBackAtLostCorners) {
   const TopoDS_Shape solid = MakeRandomSolid(15);

@@ -216,6 +216,8 @@ void ZorTopSingleAutoFilletImpl::Run::RoundEdges() {
   _Body.Init(_StartBody, shells);
   _Body.SetOriginalBody(_InputBody);
   _Body.SetSewByConnectedGroups(_Options._SewOnlyOneByOne);
+  if (ZorAUTOOPDEBUG::ShouldKeepInputBodyVisible())
+    _Body.AutoFilletTrace(("  * input body " + std::to_string(_InputBody->GetBody(_Context)->GetPersistentTag())).c_str());
   _Body.AddAtomicOperations(shells);
   if (HasFailed()) return;
   _Oracle.CheckForInterruption();
@@ -251,7 +253,6 @@ void ZorTopSingleAutoFilletImpl::Run::Finish() {
       ZorAUTOOPDEBUG::IsUltimateBackupEnabled())
     _Body.CallFilletOnUnfilletedParts(&_Journal);
   const bool isComplete = !_Body.ComputeRemainingSharpEdges(_Impl._Mute);
-  _Body.RemoveConstructionBody();
   _Body.Heal();
   if (!_Attempt.IsCareful) _Body.FixSharpEdges(&_Journal);
   _Body.RemoveFatVertices();
