@@ -350,7 +350,10 @@ TEST_F(LinearZones, ABlendJoinsTheSideTracks) {
   }
 
   zone->SetCapSurfacesRequested();
+  const CapturedOutput output;
   zone->CreateSetbackBody(-1, 6, target, 50);
+  const std::string plane = "Vud MathPlane : - Origin (11.000000, 5.000000, 5.000000) - Normal (1.000000, ";
+  EXPECT_NE(output.Get().find(plane), std::string::npos) << output.Get();
   double left = 0;
   for (const ZorFace* const face : target->GetBody(&Context)->GetCells<ZorFace>()) left += face->GetArea();
   EXPECT_NEAR(left, 200 - 6 * 10, 0.01);

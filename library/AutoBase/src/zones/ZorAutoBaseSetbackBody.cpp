@@ -1,5 +1,6 @@
 #include <optional>
 
+#include "../recognition/DebugDisplay.h"
 #include "AutoBase/ZorAUTOOPDEBUG.h"
 #include "AutoBase/ZorAutoBaseGeoTrack.h"
 #include "AutoBase/ZorAutoBaseLinearZone.h"
@@ -142,7 +143,10 @@ void ZorAutoBaseLinearZone::CreateSetbackBody(int iEnd, double iSetbackDistance,
   for (const int place : {0, 1}) {
     const Cut& cut = cuts[place];
     const std::optional<ZorMathPoint>& across = cuts[1 - place].Extremity;
-    if (!cut.IsFound || !across) continue;
+    if (!cut.IsFound) continue;
+    ZorQelOutput::GetOut() << "Vud MathPlane : - Origin " << DescribePlace(cut.Plane.GetOrigin()) << " - Normal "
+                           << DescribePlace(ZorMathPoint() + cut.Plane.GetNormal()) << "\n";
+    if (!across) continue;
     const double behind = -(cut.Plane.GetNormal() * (*across - cut.Plane.GetOrigin()));
     if (behind < 0 || (best && behind <= farthest + context->GetFactory()->GetResolution())) continue;
     best = &cut;
