@@ -317,10 +317,11 @@ class FeatureFinder {
 
 class BareWalls {
  public:
-  BareWalls(const TopoDS_Shape& iSolid, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls)
+  BareWalls(const TopoDS_Shape& iSolid, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls, const gp_Vec& iPull)
       : _Solid(iSolid),
         _Maps(iMaps),
         _Walls(iWalls),
+        _Pull(iPull),
         _Ways(iWalls.begin(), iWalls.end()),
         _Features(FeatureFinder(iMaps, iWalls, _Ways).Run()) {}
 
@@ -525,8 +526,8 @@ class BareWalls {
     const auto isInWay = [&](const gp_Pnt& iPoint, const gp_Vec&) { return solid.Meet(iPoint, Apart, iWay.Magnitude() - Apart); };
     return AnyPlace(iCap, isInWay, true, fine);
   }
-  // The area of what doesn't go on from the feature's own sides, as below a gusset. A countersink may get a round rim, but none
-  // that is higher than itself.
+  // The area of what doesn't go on from the feature's own sides, as below a gusset. Upright faces do no harm. A countersink may
+  // get a round rim, but none that is higher than itself.
   double FindLedges(const WallFeature& iFeature, const WallFeature::Mouth& iMouth, const gp_Vec& iWay, bool iIsRaised) const {
     constexpr double steep = 0.05;
     double area = 0;
@@ -534,11 +535,15 @@ class BareWalls {
       for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge))
         if (std::ranges::any_of(iFeature.Faces, [&](const TopoDS_Shape& iFace) { return iFace.IsSame(next); }))
           if (const auto border = BorderAt(iEdge, TopoDS::Face(next), 0.5);
-              border && std::abs(border->Normal * iWay) > steep * iWay.Magnitude() &&
+              border && std::abs(border->Normal * iWay) > steep * iWay.Magnitude() && !IsUpright(border->Tangent ^ iWay) &&
               !(!iIsRaised && IsRoundAbout(iEdge, iWay) && DepthOf(next, border->Point, iWay) > iWay.Magnitude()))
             area += GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(iEdge)) * iWay.Magnitude();
     });
     return area;
+  }
+  bool IsUpright(const gp_Vec& iNormal) const {
+    constexpr double most = 0.1;  // features may lean already
+    return std::abs(iNormal * _Pull) < most * iNormal.Magnitude();
   }
   static bool IsRoundAbout(const TopoDS_Edge& iEdge, const gp_Vec& iWay) {
     constexpr double same = 1e-4;
@@ -651,6 +656,7 @@ class BareWalls {
   const TopoDS_Shape& _Solid;
   const FaceMaps& _Maps;
   const std::vector<NewSurface>& _Walls;
+  const gp_Vec _Pull;
   const std::vector<WallWay> _Ways;
   const std::vector<WallFeature> _Features;
   TopoDS_Shape _Shape;
@@ -680,12 +686,12 @@ TopoDS_Compound WithSolid(const TopoDS_Shape& iSolids, const TopoDS_Shape& iOld,
 
 }  // namespace
 
-Resurfaced MoveBare(const TopoDS_Shape& iSolid, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls,
+Resurfaced MoveBare(const TopoDS_Shape& iSolid, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls, const gp_Vec& iPull,
                     const WallMover& iMover) {
   const TopoDS_Shape own = FindOwnSolid(iSolid, iWalls);
   if (own.IsNull()) return {};
   try {
-    Resurfaced moved = BareWalls(own, iMaps, iWalls).Run(iMover);
+    Resurfaced moved = BareWalls(own, iMaps, iWalls, iPull).Run(iMover);
     if (!moved.Shape.IsNull() && !own.IsSame(iSolid)) moved.Shape = WithSolid(iSolid, own, moved.Shape);
     return moved;
   } catch (const Standard_Failure&) {

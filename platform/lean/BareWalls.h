@@ -12,4 +12,4 @@
 using WallMover =
     std::function<Resurfaced(const TopoDS_Shape& iSolid, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls)>;
 ZorPlatformAPI Resurfaced MoveBare(const TopoDS_Shape& iSolid, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls,
-                                   const WallMover& iMover);
+                                   const gp_Vec& iPull, const WallMover& iMover);

@@ -27,7 +27,7 @@ Resurfaced WallMoves::MoveBareWalls(const StandingWalls& iNow, const std::vector
     return ResurfaceNear(iBare, iMaps, iSome, iReach, iBorders, false);
   };
   return MoveOnce(iNow, MoveKind::Bare, iReach, iWalls, iBorders.size(),
-                  [&] { return MoveBare(iNow.GetSolid(), iNow.GetMaps(), iWalls, move); });
+                  [&] { return MoveBare(iNow.GetSolid(), iNow.GetMaps(), iWalls, _Way.Pull, move); });
 }
 
 WedgeTries& WallMoves::FindTries(const StandingWalls& iNow, std::vector<NewSurface>& ioWalls) {
@@ -90,7 +90,7 @@ Resurfaced WallMoves::MoveOnWedges(const StandingWalls& iNow, const std::vector<
     Resurfaced moved = PutOnWedges(iNow.GetSolid(), iNow.GetMaps(), iWalls, _Way, iMostSteps, ioTries);
     // Those with wide steps get another turn, see LeanWithSteps.
     if (moved.Shape.IsNull() ? moved.HasWideSteps && iMostSteps < WidestSteps : moved.Steps <= FewSteps) return moved;
-    Resurfaced bare = MoveBare(iNow.GetSolid(), iNow.GetMaps(), iWalls, putOnWedges);
+    Resurfaced bare = MoveBare(iNow.GetSolid(), iNow.GetMaps(), iWalls, _Way.Pull, putOnWedges);
     bare.OpensHollows = moved.OpensHollows = moved.OpensHollows || opensHollows;
     if (!bare.Shape.IsNull() && (moved.Shape.IsNull() || bare.Steps < moved.Steps)) return bare;
     moved.HasWideSteps = moved.HasWideSteps || bare.HasWideSteps;

@@ -2106,7 +2106,7 @@ TEST(BareWalls, PassHooksOverTheirEdges) {
   const auto move = [&](const TopoDS_Shape& iBare, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls) {
     return PutOnWedges(iBare, iMaps, iWalls, DraftWay(Up, Angle, true), FewSteps);
   };
-  const Resurfaced moved = MoveBare(solids, FaceMaps(solids), {{wall[0], leaning}}, move);
+  const Resurfaced moved = MoveBare(solids, FaceMaps(solids), {{wall[0], leaning}}, Up, move);
   ASSERT_FALSE(moved.Shape.IsNull());
   EXPECT_TRUE(IsValid(moved.Shape));
   EXPECT_NEAR(VolumeOf(moved.Shape) - VolumeOf(solids), length * height * height * Lean / 2, 1e-6);
@@ -2115,7 +2115,7 @@ TEST(BareWalls, PassHooksOverTheirEdges) {
       FindWalls(solid, [&](const gp_Pnt& iPoint) { return std::abs(iPoint.X() - length) < 1e-6 && iPoint.Y() > 0; });
   ASSERT_EQ(side.size(), 1U);
   const Handle(Geom_Surface) other = new Geom_Plane(gp_Pnt(length, 0, height), gp_Dir(1, 0, Lean));
-  MoveBare(solid, FaceMaps(solid), {{wall[0], leaning}, {side[0], other}},
+  MoveBare(solid, FaceMaps(solid), {{wall[0], leaning}, {side[0], other}}, Up,
            [&](const TopoDS_Shape& iBare, const FaceMaps&, const std::vector<NewSurface>&) {
              EXPECT_TRUE(IsValid(iBare));
              EXPECT_NEAR(VolumeOf(iBare), VolumeOf(block), 1e-6);
@@ -2132,7 +2132,7 @@ TEST(BareWalls, LeaveBossesWithinThePlate) {
       FindWalls(solid, [](const gp_Pnt& iPoint) { return std::abs(iPoint.Y()) < 1e-6 && iPoint.Z() > 0; });
   ASSERT_EQ(wall.size(), 1U);
   const Handle(Geom_Surface) leaning = new Geom_Plane(gp_Pnt(0, 0, 0), gp_Dir(0, -1, lean));
-  const Resurfaced moved = MoveBare(solid, FaceMaps(solid), {{wall[0], leaning}},
+  const Resurfaced moved = MoveBare(solid, FaceMaps(solid), {{wall[0], leaning}}, Up,
                                     [&](const TopoDS_Shape& iBare, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls) {
                                       return PutOnWedges(iBare, iMaps, iWalls, DraftWay(Up, std::atan(lean), false), FewSteps);
                                     });
@@ -2140,6 +2140,27 @@ TEST(BareWalls, LeaveBossesWithinThePlate) {
   EXPECT_TRUE(IsValid(moved.Shape));
   const double behind = lean * (edge * edge - low * low) / 2 + thickness * (high - edge);
   EXPECT_NEAR(VolumeOf(moved.Shape), length * thickness * edge / 2 + 4 * (3 * (high - low) + behind), 1e-4);
+}
+
+// Half a pin stands upright on a wall that goes back. Its sides don't go straight into the wall, but what comes between is
+// upright.
+TEST(BareWalls, KeepPinsOnWalls) {
+  constexpr double length = 30, width = 20, height = 20, radius = 3, out = 2, low = 10, high = 16;
+  const TopoDS_Shape block = MakeBox({0, 0, 0}, {length, width, height}),
+                     pin = BRepPrimAPI_MakeCylinder(gp_Ax2({length / 2, -out, low}, Up), radius, high - low),
+                     solid = Fuse(block, pin);
+  const std::vector<TopoDS_Face> wall = FindWalls(solid, [](const gp_Pnt& iPoint) { return std::abs(iPoint.Y()) < 1e-6; });
+  ASSERT_EQ(wall.size(), 1U);
+  const Handle(Geom_Surface) leaning = new Geom_Plane(gp::Origin(), gp_Dir(0, -1, Lean));
+  const Resurfaced moved = MoveBare(solid, FaceMaps(solid), {{wall[0], leaning}}, Up,
+                                    [&](const TopoDS_Shape& iBare, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls) {
+                                      return PutOnWedges(iBare, iMaps, iWalls, DraftWay(Up, Angle, false), FewSteps);
+                                    });
+  ASSERT_FALSE(moved.Shape.IsNull());
+  EXPECT_TRUE(IsValid(moved.Shape));
+  const double mouth = 2 * std::sqrt(radius * radius - out * out);
+  EXPECT_NEAR(VolumeOf(solid) - VolumeOf(moved.Shape), Lean / 2 * (length * height * height - mouth * (high * high - low * low)),
+              1e-4);
 }
 
 // Leaning ones meet beyond the ends of a hollow one.
