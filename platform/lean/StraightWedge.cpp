@@ -1,8 +1,15 @@
 #include "lean/StraightWedge.h"
 
 #include <BOPTools_AlgoTools2D.hxx>
+#include <BRepAdaptor_Curve.hxx>
+#include <BRepAdaptor_Surface.hxx>
+#include <BRepAlgoAPI_Cut.hxx>
+#include <BRepAlgoAPI_Fuse.hxx>
 #include <BRepBuilderAPI_Copy.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepLib.hxx>
+#include <BRepPrimAPI_MakePrism.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <GeomAdaptor_Curve.hxx>
@@ -15,6 +22,7 @@
 #include <Geom_SurfaceOfLinearExtrusion.hxx>
 #include <Geom_TrimmedCurve.hxx>
 #include <IntTools_Context.hxx>
+#include <ShapeAnalysis_Surface.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
@@ -22,11 +30,15 @@
 #include <TopoDS_Iterator.hxx>
 #include <TopoDS_Shell.hxx>
 #include <TopoDS_Solid.hxx>
+#include <algorithm>
+#include <array>
 #include <cmath>
 #include <deque>
 #include <vector>
 
+#include "engine/EngineProgress.h"
 #include "lean/DraftCells.h"
+#include "lean/MouldSkin.h"
 #include "lean/WedgeBlock.h"
 
 namespace {
@@ -241,3 +253,90 @@ class StraightWedge {
 }  // namespace
 
 TopoDS_Shape MakeStraightWedge(const TopoDS_Face& iWall, const gp_Pln& iNew) { return StraightWedge(iWall, iNew).Make(); }
+
+namespace {
+
+// A level border of a wall with a slope beyond it.
+struct SlopeBorder {
+  TopoDS_Edge Edge;
+  gp_Vec Out, Away;  // from the wall: its normal, and over the edge
+  gp_Vec Slope;      // the normal of that
+  bool IsValley() const { return Slope * Away < 0; }
+};
+
+// Between the slope and what lies straight out of the border, as far as the new plane: in a valley the wedge lacks it, else it
+// has that too much. Over a ridge it goes on past an end of the border where nothing of the wall lies beyond. Null where there
+// is nothing between, or the slope doesn't get to the plane.
+TopoDS_Shape MakeSpaceAtSlope(const SlopeBorder& iBorder, const TopoDS_Face& iWall, const gp_Pln& iNew) {
+  constexpr double beside = 1e-3, least = 0.05, more = 1.1;
+  const gp_Pnt first = BRep_Tool::Pnt(TopExp::FirstVertex(iBorder.Edge)), last = BRep_Tool::Pnt(TopExp::LastVertex(iBorder.Edge));
+  const gp_Vec normal(iNew.Axis().Direction()), along = gp_Vec(first, last).Normalized();
+  const gp_Vec way = iBorder.Out - iBorder.Away * (iBorder.Out * iBorder.Slope / (iBorder.Away * iBorder.Slope));  // on the slope
+  const double depth = gp_Vec(first, iNew.Location()) * normal / (iBorder.Out * normal),
+               closing = way * normal / (iBorder.Out * normal);
+  if (depth < Touching || closing < least) return {};
+  const auto makePrism = [&](const gp_Pnt& iFrom, const gp_Pnt& iTo, std::initializer_list<gp_Vec> iCorners) {
+    BRepBuilderAPI_MakePolygon border;
+    for (const gp_Vec& corner : iCorners) border.Add(iFrom.Translated(corner));
+    border.Close();
+    const TopoDS_Face start = BRepBuilderAPI_MakeFace(gp_Pln(iFrom, gp_Dir(along)), border.Wire());
+    return BRepPrimAPI_MakePrism(start, gp_Vec(iFrom, iTo)).Shape();
+  };
+  if (iBorder.IsValley()) return makePrism(first, last, {gp_Vec(), way * (depth / closing), iBorder.Out * depth});
+  const PlacesInFace wall(iWall);
+  ShapeAnalysis_Surface surface(BRep_Tool::Surface(iWall));
+  const auto findEnd = [&](const gp_Pnt& iEnd, const gp_Vec& iWay) {
+    const bool goesOn = std::ranges::any_of(std::array{-beside, beside}, [&](double iAway) {
+      return wall.IsInside(surface.ValueOfUV(iEnd.Translated(iWay * beside + iBorder.Away * iAway), Touching));
+    });
+    return goesOn ? iEnd : iEnd.Translated(iWay * depth);
+  };
+  const double far = more * depth / std::min(closing, 1.);
+  return makePrism(findEnd(first, -along), findEnd(last, along),
+                   {gp_Vec(), way * far, (iBorder.Out + iBorder.Away) * far, iBorder.Away * far});
+}
+
+std::vector<SlopeBorder> FindSlopes(const TopoDS_Face& iWall, const FaceMaps& iMaps, const gp_Vec& iPull) {
+  constexpr double least = 0.1, most = 0.99, level = 1e-3;  // sines
+  std::vector<SlopeBorder> found;
+  VisitEdges(iWall, [&](const TopoDS_Edge& iEdge) {
+    const auto own = BorderAt(iEdge, iWall, 0.5);
+    if (!own || std::abs(own->Inward * iPull) < most || BRepAdaptor_Curve(iEdge).GetType() != GeomAbs_Line ||
+        std::abs(own->Tangent.Normalized() * iPull) > level)
+      return;
+    for (const TopoDS_Shape& next : iMaps.OfEdge.FindFromKey(iEdge)) {
+      const TopoDS_Face& face = TopoDS::Face(next);
+      if (face.IsSame(iWall) || BRepAdaptor_Surface(face, false).GetType() != GeomAbs_Plane) continue;
+      const auto slope = BorderAt(iEdge, face, 0.5);
+      const double away = slope ? std::abs(slope->Normal * own->Inward) : 0;
+      if (away > least && away < most && slope->Normal * own->Normal > least)
+        found.push_back({iEdge, own->Normal, -own->Inward, slope->Normal});
+    }
+  });
+  return found;
+}
+
+}  // namespace
+
+static TopoDS_Shape Combine(const TopoDS_Shape& iWedge, const TopTools_ListOfShape& iSpaces,
+                            BRepAlgoAPI_BooleanOperation&& ioWay) {
+  if (iSpaces.IsEmpty()) return iWedge;
+  TopTools_ListOfShape wedge;
+  wedge.Append(iWedge);
+  ioWay.SetArguments(wedge);
+  ioWay.SetTools(iSpaces);
+  ioWay.SetNonDestructive(true);
+  ioWay.Build(EngineProgress());
+  if (ioWay.IsDone() && !ioWay.HasErrors()) ioWay.SimplifyResult();
+  const TopoDS_Shape made = FindSolid(ioWay);
+  return made.IsNull() ? iWedge : made;
+}
+
+TopoDS_Shape EndOnSlopes(const TopoDS_Shape& iWedge, const TopoDS_Face& iWall, const gp_Pln& iNew, const FaceMaps& iMaps,
+                         const gp_Vec& iPull) {
+  TopTools_ListOfShape missing, needless;
+  for (const SlopeBorder& border : FindSlopes(iWall, iMaps, iPull))
+    if (const TopoDS_Shape space = MakeSpaceAtSlope(border, iWall, iNew); !space.IsNull())
+      (border.IsValley() ? missing : needless).Append(space);
+  return Combine(Combine(iWedge, needless, BRepAlgoAPI_Cut()), missing, BRepAlgoAPI_Fuse());
+}

@@ -390,6 +390,7 @@ class WallsOnWedges {
       TopoDS_Shape wedge;
       try {
         wedge = MakeStraightWedge(WithoutBosses(piece), iNew);
+        if (!wedge.IsNull() && _Way.IsAdding()) wedge = EndOnSlopes(wedge, piece, iNew, _Maps, _Way.Pull);
       } catch (const Standard_Failure&) {
       }
       if (wedge.IsNull()) return false;

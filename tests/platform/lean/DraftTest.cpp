@@ -611,6 +611,42 @@ TEST(WallWedges, RoundEdgesGetNoLedges) {
   }
 }
 
+// A bevel comes down to a wall where that is low, or a slope begins at its foot. Both go on to the wedge's new plane.
+TEST(WallWedges, StraightOnesEndOnSlopes) {
+  constexpr double length = 40, width = 20, height = 30, low = 10, from = 15, slope = 3;
+  const auto makeBar = [&](double iFrom, const std::array<gp_Pnt, 3>& iSection) {
+    BRepBuilderAPI_MakePolygon section(iSection[0], iSection[1], iSection[2], true);
+    return BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(section.Wire()).Face(), gp_Vec(length - iFrom, 0, 0)).Shape();
+  };
+  const TopoDS_Shape high = MakeBox({0, -width, 0}, {from, 0, height}),
+                     step = Fuse(
+                         high,
+                         Cut(MakeBox({0, -width, 0}, {length, 0, low}),
+                             makeBar(from, {{{from, -slope - 1, low + 1}, {from, 1, low - slope - 1}, {from, 1, low + 1}}}))),
+                     plate = Fuse(MakeBox({0, -width, 0}, {length, 0, height}),
+                                  Fuse(MakeBox({0, -width, -5}, {length, width, 0}),
+                                       makeBar(0, {{{0, -1, slope + 1}, {0, slope + 1, -1}, {0, -1, -1}}})));
+  const auto areaAbove = [&](double iHeight) { return Lean * std::pow(height - iHeight, 2) / 2; };
+  const auto areaAtSlope = [&](double iHeight) { return std::pow(Lean * (height - iHeight), 2) / (1 - Lean) / 2; };
+  const double border = low - slope;
+  for (const auto& [shape, added] :
+       {std::pair(step, length * areaAbove(0) - (length - from) * (areaAbove(border) + areaAtSlope(border))),
+        std::pair(plate, length * (areaAbove(slope) + areaAtSlope(slope)))}) {
+    ShapeUpgrade_UnifySameDomain whole(shape);
+    whole.Build();
+    const TopoDS_Shape& solid = whole.Shape();
+    const std::vector<TopoDS_Face> walls =
+        FindWalls(solid, [](const gp_Pnt& iPoint) { return std::abs(iPoint.Y()) < 1e-6 && iPoint.Z() > 0; });
+    ASSERT_EQ(walls.size(), 1);
+    const Handle(Geom_Surface) surface = new Geom_Plane(gp_Pnt(0, 0, height), gp_Vec(0, 1, Lean));
+    const Resurfaced leaning = PutOnStraightWedges(solid, FaceMaps(solid), {{walls[0], surface}}, DraftWay(Up, Angle, true),
+                                                   WidestSteps, *CreateWedgeTries());
+    ASSERT_FALSE(leaning.Shape.IsNull());
+    EXPECT_TRUE(IsValid(leaning.Shape));
+    EXPECT_NEAR(VolumeOf(leaning.Shape) - VolumeOf(solid), added, 1e-4);
+  }
+}
+
 // A low boss goes round the edge of its wall. A wedge that ends beside it would leave a pit over it.
 TEST(WallWedges, BossesAtEdgesGetNoPits) {
   constexpr double length = 40, width = 20, height = 30, thick = 0.5, from = 30;
