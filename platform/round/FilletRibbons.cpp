@@ -25,6 +25,7 @@
 #include "cut/ShapeSplitting.h"
 #include "engine/ZorEngineAccess.h"
 #include "round/NewCells.h"
+#include "round/PlaceBoxes.h"
 #include "round/SharpChain.h"
 #include "search/ZorBodySearch.h"
 #include "system/ZorNamedErrors.h"
@@ -373,7 +374,26 @@ static ResultExpectation ExpectSameKind(const ZorBody* iBody) {
   return expectation;
 }
 
-// No shape, but bad places, where that fails or gives faces that aren't valid.
+// Faces that have gone though they lie far from all ribbons: where one closes an opening, what is open to that hangs on nothing
+// else, and goes with what lies behind the ribbon.
+std::vector<TopoDS_Shape> FilletRibbons::FindLost(const TrimSewResult& iSewn) const {
+  std::vector<Bnd_Box> reach;
+  for (const Shell& shell : _Shells)
+    for (TopExp_Explorer face(shell.Shape, TopAbs_FACE); face.More(); face.Next())
+      reach.emplace_back(BoxOf({TopoDS::Face(face.Current())})).Enlarge(2 * shell.Largest);
+  const auto isFar = [&](const TopoDS_Shape& iVertex) {
+    const gp_Pnt point = BRep_Tool::Pnt(TopoDS::Vertex(iVertex));
+    return std::ranges::all_of(reach, [&](const Bnd_Box& iReach) { return iReach.IsOut(point); });
+  };
+  std::vector<TopoDS_Shape> lost = FindFacesOnlyIn(ShapeOf(_Body), iSewn.Shape);
+  std::erase_if(lost, [&](const TopoDS_Shape& iFace) {
+    const TopTools_ListOfShape* const images = iSewn.Images.Seek(iFace);
+    return (images && !images->IsEmpty()) || std::ranges::none_of(PartsOfKind(iFace, TopAbs_VERTEX), isFar);
+  });
+  return lost;
+}
+
+// No shape, but bad places, where that fails, gives faces that aren't valid or loses others.
 TrimSewResult FilletRibbons::Sew(std::vector<Bnd_Box>& oBadPlaces) const {
   TopoDS_Compound tool;
   BRep_Builder make;
@@ -389,8 +409,9 @@ TrimSewResult FilletRibbons::Sew(std::vector<Bnd_Box>& oBadPlaces) const {
     if (sewn.Places.empty()) std::ranges::for_each(sewn.Refused, blame);
     return sewn;
   }
-  const std::vector<TopoDS_Shape> faces = FindFacesOnlyIn(sewn.Shape, ShapeOf(_Body));
-  if (AreFacesValid(faces)) return sewn;
+  const std::vector<TopoDS_Shape> faces = FindFacesOnlyIn(sewn.Shape, ShapeOf(_Body)), lost = FindLost(sewn);
+  if (AreFacesValid(faces) && lost.empty()) return sewn;
+  std::ranges::for_each(lost, blame);
   for (const TopoDS_Shape& face : faces)
     if (!AreFacesValid({face})) blame(face);
   sewn.Shape.Nullify();

@@ -69,6 +69,7 @@ class FilletRibbons {
   void Note(const TopoDS_Shape& iOrigin, const TopoDS_Shape& iImage);
   std::vector<ZorCell*> FindTouched() const;
   TrimSewResult Sew(std::vector<Bnd_Box>& oBadPlaces) const;
+  std::vector<TopoDS_Shape> FindLost(const TrimSewResult& iSewn) const;
   bool LeaveOut(const std::vector<Bnd_Box>& iBadPlaces);
 
   ZorBody* _Body;
