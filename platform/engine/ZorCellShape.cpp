@@ -235,6 +235,11 @@ TopoDS_Shape BuildPoleEdge(const LoopEdge& iBefore, const LoopEdge& iAfter, cons
   const double tolerance = BRep_Tool::Tolerance(vertex), jump = iBefore.End.Distance(iAfter.Start);
   const GeomAdaptor_Surface surface(iSurface);
   if (jump <= 2 * std::max(surface.UResolution(tolerance), surface.VResolution(tolerance))) return {};
+  // Where a surface is narrow, lines that miss each other by their tolerance lie farther apart in its parameters. A pole is wide.
+  constexpr double narrow = 1e-5;
+  if (std::abs(iBefore.End.X() - iAfter.Start.X()) <= narrow * (surface.LastUParameter() - surface.FirstUParameter()) &&
+      std::abs(iBefore.End.Y() - iAfter.Start.Y()) <= narrow * (surface.LastVParameter() - surface.FirstVParameter()))
+    return {};
   const gp_XY middle = (iBefore.End.XY() + iAfter.Start.XY()) / 2;
   if (surface.Value(middle.X(), middle.Y()).Distance(BRep_Tool::Pnt(vertex)) > 2 * tolerance) return {};
   BRep_Builder builder;

@@ -32,6 +32,7 @@ class ZorBrindleTested ZorAutoDraftShell : public ZorAutoBaseAtomicOperation {
   // Of a face that goes on below an unbounded parting, only what lies above counts when that is given.
   FaceMoldability ComputeFaceMoldability(ZorFace* iFace, ZorShell* iShell, double iTolerance,
                                          const ZorListPtrZorEdge& iEdges = {}, const ZorBody* iParting = nullptr) const;
+  bool RisesAboveParting(const ZorFace* iFace) const;  // all do without one
 
  private:
   struct Analysis;
@@ -44,7 +45,6 @@ class ZorBrindleTested ZorAutoDraftShell : public ZorAutoBaseAtomicOperation {
   void CreateSupportEdge(const Analysis& iAnalysis, ZorEdge* iEdge, ZorAutoDraftPolyLineSupport* iSupport);
   void MarkVertices(const Analysis& iAnalysis);
   bool IsSharp(const ZorEdge* iEdge, const Analysis& iAnalysis) const;
-  bool HasVertexAboveParting(const ZorFace* iFace, ZorBody* iParting) const;
 
   ZorAutoDraftTool* _DraftTool;
   ZorMathDirection _PullingDirection;  // turned round for the skin beyond a parting, as long as that is analysed

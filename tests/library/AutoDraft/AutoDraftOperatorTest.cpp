@@ -335,6 +335,46 @@ TEST_F(AutoDraft, WallsThatLeanAlreadyStay) {
   }
 }
 
+// The oval's wall becomes so narrow at its ends that its borders seem to miss each other there. Old levels don't tell which free
+// faces lean.
+TEST_F(AutoDraft, DraftedSolidsStay) {
+  const TopoDS_Wire rim = BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(gp_Elips(gp::XOY(), 20, 6)));
+  const TopoDS_Shape oval = Fuse(Plate, BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(rim).Face(), gp_Vec(0, 0, 20)).Shape());
+  TopoDS_Compound posts, planes;
+  BRep_Builder().MakeCompound(posts);
+  BRep_Builder().MakeCompound(planes);
+  for (const double place : {0., 60.}) {
+    BRep_Builder().Add(posts, MakeBox({place, 0, 0}, {place + 20, 20, 20}));
+    BRep_Builder().Add(planes, BRepBuilderAPI_MakeFace(gp_Pln(gp_Pnt(place + 10, 10, 5), gp::DZ()), -25, 25, -25, 25));
+  }
+  constexpr const char* leans = "TopOpInAutoDraftExistingDraft_8110";
+  constexpr int newest = ZorQelVersionLevel_AutoDraft_R19SP4;
+  const struct {
+    const char* Name;
+    TopoDS_Shape Solid;
+    ZorBody* Parting;
+    Draft::ZorAutoDraftMode Mode;
+    int Level;
+    std::string Warnings;
+  } cases[] = {{"oval", oval, MakePlane(0), Draft::Remove, newest, leans},
+               {"oval, of old", oval, MakePlane(0), Draft::Remove, ZorQelVersionLevel_AutoDraft_R19SP3 - 1, ""},
+               {"posts on planes of their own", posts, ZorCreateBodyFromShape(Factory, planes), Draft::Add, newest,
+                std::string(leans) + leans}};
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.Name);
+    TopData = ZorTopData(ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration(one.Level)));
+    ZorBody* solid = ZorCreateBodyFromShape(Factory, one.Solid);
+    for (const bool isDrafted : {false, true}) {
+      const std::unique_ptr<Draft> draft(ZorCreateTopAutoDraft(Factory, &TopData, solid, 5, ZorMathDirection(0, 0, 1), one.Mode));
+      draft->SetPartingBody(one.Parting);
+      draft->SetWarningMode(701);
+      EXPECT_EQ(ErrorOf([&] { draft->Run(); }), isDrafted ? "TopOpInAutoDraftNoDraftToBeDone_ERR_8111" : "");
+      EXPECT_EQ(WarningsOf(*draft), isDrafted ? one.Warnings : "");
+      solid = draft->GetResult();
+    }
+  }
+}
+
 // Round the y axis, without its ends.
 TopoDS_Shape MakeLyingTube() {
   const gp_Ax3 axes(gp_Pnt(20, -10, 10), gp::DY());

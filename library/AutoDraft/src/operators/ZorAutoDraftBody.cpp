@@ -176,10 +176,17 @@ bool Body::HasWalls() const {
       ZorAutoBasePolyLineSupport* const support = GetAtomicOperation(i)->GetPolyLineSupport(k);
       const ZorAutoDraftMoldability moldability = support->AsDraftSupport()->GetMoldability();
       if (moldability == Moldable || _Tool->HasKeepFace(support)) continue;
-      if (moldability == PartlyMoldable ||
-          std::ranges::any_of(ZorPersistentFace::GetListPOfPersistentFacesRepresentation(
+      const ZorAutoDraftShell& shell = *GetAtomicOperation(i)->AsDraftShell();
+      const auto isWall = [&](ZorFace* face) {
+        if (!shell.RisesAboveParting(face)) return false;
+        return moldability == NotMoldable ? isSteep(face)
+                                          : shell.ComputeFaceMoldability(face, support->GetShell(), ZorAutoDraftAngleTolerance,
+                                                                         {}, _Tool->GetPartingBody())
+                                                    .Face != Moldable;
+      };
+      if (std::ranges::any_of(ZorPersistentFace::GetListPOfPersistentFacesRepresentation(
                                   Oracle()->RetrieveThreadContext(), support->GetPersistentBody(), support->GetFaces()),
-                              isSteep))
+                              isWall))
         return true;
     }
   return false;

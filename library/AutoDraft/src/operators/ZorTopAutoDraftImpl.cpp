@@ -123,7 +123,7 @@ void Impl::Run::TreatSolid() {
   const bool mustBeAtOnce = _Body.MustDraftAtOnce(), mayDraft = !_Impl._PreviewOnly && !_Impl._BothSides;
   bool isDrafted = !HasFailed() && mayDraft && (mustBeAtOnce || !_Body.HangsFromLines()) && _Body.DraftAtOnce(&_Journal);
   if (!isDrafted && !HasFailed() && mustBeAtOnce && mayDraft)
-    AttachInputError(&_Oracle, ZorErrors::TopOpInAutoDraftTrimError_ERR_8109);
+    _Body.HasWalls() ? _Body.ReportNoDraft(&_Journal) : _Body.ReportNothingToDo(false, 0);
   if (!isDrafted && !HasFailed()) {
     _Body.CreatePolyLines();
     // Without a line to hang a draft from there may still be walls, between rounds. A preview doesn't try them.

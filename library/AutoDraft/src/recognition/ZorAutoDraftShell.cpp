@@ -402,7 +402,7 @@ void Shell::ReportFacesNotDrafted(ZorAutoBaseThreadContext* iContext, ZorPersist
     for (ZorFace* const one : left) {  // some lean now, and some lie below the parting
       const bool isSame = isWall && before->Contains(one);
       if (!isSame && isMoldable(one)) continue;
-      if (HasVertexAboveParting(one, parting)) undrafted.Append(one);
+      if (RisesAboveParting(one)) undrafted.Append(one);
     }
   }
   // Those that stay may have grown beside others that turned. Pockets that open below the parting have no place in the skin
@@ -415,7 +415,7 @@ void Shell::ReportFacesNotDrafted(ZorAutoBaseThreadContext* iContext, ZorPersist
   };
   for (ZorFace* const face : result->GetCells<ZorFace>()) {
     if (judged.Locate(face) || isKnown(face) || ZorTopTools::GetShell(result, face)->GetLocation() == -1) continue;
-    if (HasVertexAboveParting(face, parting) && !isMoldable(face)) undrafted.Append(face);
+    if (RisesAboveParting(face) && !isMoldable(face)) undrafted.Append(face);
   }
   undrafted.RemoveDuplicates();  // of a face that the parting cuts each part is known
   undrafted.Remove(ZorPersistentFace::GetListPOfPersistentFacesRepresentation(iContext, iResult, _DraftTool->GetFacesToKeep()));
@@ -426,8 +426,9 @@ void Shell::ReportFacesNotDrafted(ZorAutoBaseThreadContext* iContext, ZorPersist
 }
 
 // A face whose vertices all lie on the parting may still rise above it, round a hole too.
-bool Shell::HasVertexAboveParting(const ZorFace* iFace, ZorBody* iParting) const {
-  if (!iFace || !iParting) return true;
+bool Shell::RisesAboveParting(const ZorFace* iFace) const {
+  ZorBody* const parting = _DraftTool->GetPartingBody();
+  if (!parting) return true;
   ZorTopData topData(Oracle()->GetSoftwareConfiguration());
   std::vector<ZorMathPoint> places{iFace->GetSurface()->EvalPoint(iFace->GetInsideParam())};
   for (const ZorEdge* const edge : ZorTopTools::GetAllEdges(iFace)) {
@@ -437,16 +438,16 @@ bool Shell::HasVertexAboveParting(const ZorFace* iFace, ZorBody* iParting) const
     places.push_back(edge->GetEndVertex()->GetMathPoint());
     places.push_back(edge->GetEdgeCurve()->Eval(middle).Point);
   }
-  if (const std::optional<ZorMathPlane> plane = FindPlane(iParting)) {
+  if (const std::optional<ZorMathPlane> plane = FindPlane(parting)) {
     const double least = 10 * Oracle()->Tolerance().Length();  // faces that were cut there follow the parting nearly
     return std::ranges::any_of(places,
                                [&](const ZorMathPoint& place) { return HeightOver(*plane, place, _PullingDirection) > least; });
   }
   for (const ZorMathPoint& place : places) {
-    const ZorTemporary<ZorBody> point(ZorCreateTopPointXYZ(iParting->GetFactory(), &topData, place.X, place.Y, place.Z));
+    const ZorTemporary<ZorBody> point(ZorCreateTopPointXYZ(parting->GetFactory(), &topData, place.X, place.Y, place.Z));
     try {
       const std::unique_ptr<ZorHybProject> projection(
-          ZorCreateTopProject(iParting->GetFactory(), &topData, point.get(), iParting, &_PullingDirection));
+          ZorCreateTopProject(parting->GetFactory(), &topData, point.get(), parting, &_PullingDirection));
       projection->Run();
       const ZorTemporary<ZorBody> shadow(projection->GetResult());
       const ZorListPtrZorVertex found = shadow ? shadow->GetCells<ZorVertex>() : ZorListPtrZorVertex();
