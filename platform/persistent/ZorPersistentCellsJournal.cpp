@@ -62,10 +62,10 @@ void ZorPersistentCellsJournal::ReportCreationAndModificationFromQelJournal(cons
   ReportFromJournal(iJournal, iCells, true);
 }
 
-void ZorPersistentCellsJournal::GetAllCreatedCells(ZorListPtr<ZorPersistentCell>& oCells, int) const {
+void ZorPersistentCellsJournal::GetAllCreatedCells(ZorListPtr<ZorPersistentCell>& oCells, bool iWithModified) const {
   oCells.Empty();
   for (const auto& [cell, reports] : _Reports)
-    if (std::ranges::any_of(reports, &Report::IsCreation)) oCells.Append(cell);
+    if (iWithModified || std::ranges::any_of(reports, &Report::IsCreation)) oCells.Append(cell);
 }
 
 struct ZorPersistentCellsJournal::Origins {

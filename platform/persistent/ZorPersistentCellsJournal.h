@@ -16,7 +16,8 @@ class ZorPlatformAPI ZorPersistentCellsJournal {
                                     int = 1, int = 0, int = 1);
   // The same, but a cell with one parent of its dimension is that parent, modified.
   void ReportCreationAndModificationFromQelJournal(const ZorQelJournalList* iJournal, const ZorListPtr<ZorCell>& iCells);
-  void GetAllCreatedCells(ZorListPtr<ZorPersistentCell>& oCells, int = 1) const;  // each once, in the order of their reports
+  // Each once, in the order of their reports. Those that only became what they are count when asked for.
+  void GetAllCreatedCells(ZorListPtr<ZorPersistentCell>& oCells, bool iWithModified = false) const;
 
   // Turns all that lies between the two bodies into items over their cells. A tool is not said to be gone; cells that don't come
   // from it have no item then either, with `iOnlyItsOwn`.

@@ -123,6 +123,11 @@ class ZorBrindleTested ZorAUTOOPDEBUG {
   static constexpr ZorAutoOpQuery ShowEdgesBetweenTwoSmoothSkins{{"ZorAutoFilletShowEdgesBetweenTwoSmoothSkins"}};
   static constexpr ZorAutoOpQuery IsConstructionBodyDebugEnabled{
       {"ZorAutoFilletConstructionBody", "ZorAutoFilletNoSewing"}, &ZorTraceTable::ZorAFCTRBODY, &ZorTraceTable::ZorAFNOSEW};
+  // What a run works on stays in the factory then.
+  static constexpr ZorAutoOpQuery AreWorkBodiesKept{
+      {"ZorAutoFilletConstructionBody", "ZorAutoFilletNoSewing", "ZorAutoFilletNoClean"},
+      &ZorTraceTable::ZorAFCTRBODY,
+      &ZorTraceTable::ZorAFNOSEW};
   static constexpr ZorAutoOpQuery ShouldKeepInputBodyVisible{
       {"ZorAutoFilletCoupling", "ZorAutoFilletShow", "ZorAutoFilletExtractCouple"},
       &ZorTraceTable::ZorAFCOUPLING,

@@ -1696,6 +1696,55 @@ TEST_F(AutoDraft, TellsHowItLooksForLines) {
   }
 }
 
+// In debug mode the lines themselves are told, and which triangles they run between; what the run works on may stay, and strips
+// that aren't sewn are shown by the error.
+TEST_F(AutoDraft, ShowsWhatItWorksOn) {
+  const TopoDS_Shape disc = BRepPrimAPI_MakeCylinder(gp_Ax2(gp::Origin(), gp::DX()), 30, 10);
+  struct Report {
+    std::string Text;
+    int ObjectsLeft;
+    ZorListPtrZorFace Shown;
+  };
+  const auto run = [&](const char* iSwitch) {
+    Report report;
+    auto draft = Create(disc, 5, Draft::Add);
+    draft->SetPartingBody(MakePlane(0));
+    const int before = Factory->GetNumberOfObjects();
+    const CapturedOutput output;
+    for (const char* const variable : {"ZorMathDebugMode", iSwitch}) setenv(variable, "1", 1);
+    try {
+      draft->Run();
+      Factory->Remove(draft->GetResult(), 1);
+    } catch (ZorXHContext& caught) {
+      ZorListPtr<ZorQelDiagnosis> diagnoses;
+      static_cast<const ZorTopOpInError*>(caught.Get())->GetDiagnosisList(diagnoses, 1);
+      ZorListPtrZorBody bodies, others;
+      for (const ZorQelDiagnosis* const diagnosis : diagnoses) diagnosis->GetLocation(bodies, others, 1);
+      for (const ZorBody* const body : bodies) report.Shown.Append(body->GetCells<ZorFace>());
+    }
+    draft.reset();
+    for (const char* const variable : {"ZorMathDebugMode", iSwitch}) unsetenv(variable);
+    report.Text = output.Get();
+    report.ObjectsLeft = Factory->GetNumberOfObjects() - before;
+    return report;
+  };
+  const char* const line = "  * line (";
+  const Report usual = run("ZorAutoFilletNothing"), lines = run("ZorAutoBaseFrontier");
+  EXPECT_EQ(usual.Text.find(line), std::string::npos);
+  for (const char* const text : {line, "  > Movable polygon\n"}) EXPECT_NE(lines.Text.find(text), std::string::npos) << text;
+  EXPECT_EQ(lines.ObjectsLeft, 0);
+  EXPECT_EQ(usual.ObjectsLeft, 0);
+  EXPECT_GT(run("ZorAutoFilletNoClean").ObjectsLeft, 0);
+
+  const ZorListPtrZorFace strips = run("ZorAutoFilletNoSewing").Shown;
+  EXPECT_GT(strips.Size(), 2);  // one on each side of the disc, and corners
+  for (const ZorFace* const strip : strips) {
+    ZorMathDirection normal;
+    ASSERT_TRUE(strip->GetNormal(strip->GetInsideParam(), normal));
+    EXPECT_NEAR(std::abs(normal.Z), std::sin(5 * M_PI / 180), 1e-3);
+  }
+}
+
 // A plate of ten metres is the same as one of ten centimetres, or of a millimetre.
 TEST_F(AutoDraft, SolidsMayHaveAnySize) {
   const TopoDS_Shape boss = Fuse(Plate, MakeCylinder({0, 0, 0}, 10, 20));

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <iterator>
-#include <ranges>
+
+#include "AutoBase/ZorAUTOOPDEBUG.h"
+#include "DebugDisplay.h"
 
 using Extractor = ZorAutoBaseFrontiersExtractor;
 using VertexAttribute = ZorAutoBasePolyhedronVertexAttribute;
@@ -302,7 +304,16 @@ HRESULT Extractor::BuildFrontiers(const Pass& iPass, ZorAutoBaseFrontiers& ioFro
 
 void Extractor::ShowFrontiers(const ZorAutoBaseFrontiers& iFrontiers) const {
   ZorGeoFactory* const factory = Oracle()->RetrieveThreadContext()->GetFactory();
-  ZorListPtr<ZorCurve> curves;
-  for (const ZorAutoBaseFrontier& frontier : iFrontiers) frontier.Show(factory, curves);
-  for (ZorCurve* const curve : curves | std::views::reverse) factory->Remove(curve, 1);
+  int number = 0;
+  for (const ZorAutoBaseFrontier& frontier : iFrontiers) {
+    const ZorAutoBaseColor color = MixColor(++number);
+    ZorListPtr<ZorCurve> lines;
+    frontier.Show(factory, lines);
+    for (ZorCurve* const line : lines) {
+      const ZorCrvLimits limits = line->GetLimits();
+      ShowLine(*this, line->Eval(limits.GetLow()).Point, line->Eval(limits.GetHigh()).Point, color);
+      factory->Remove(line, 1);
+    }
+  }
+  if (number > 0) ZorAUTOOPDEBUG::CheckPoint("Frontiers");
 }

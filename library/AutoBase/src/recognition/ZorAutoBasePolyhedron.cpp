@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "AutoBase/ZorAUTOOPDEBUG.h"
 #include "AutoBase/ZorAutoBaseGrade.h"
 
 namespace {
@@ -169,8 +170,10 @@ void ZorAutoBasePolyhedron::CleanPolygon(ZorCldPolygon* ioPolygon, bool) {
 void ZorAutoBasePolyhedron::ShowMovabilityPolygons(const char* iCheckPoint) const {
   constexpr const char* Names[] = {"Non-movable", "Border", "Movable"};
   ZorGeoFactory* const factory = Oracle()->RetrieveThreadContext()->GetFactory();
+  ZorListPtr<ZorCldPolygon> polygons;
   for (int state = Attribute::Free; state <= Attribute::Colliding; state++) {
     ZorCldPolygon* const polygon = factory->CreateCldPolygon(nullptr);
+    polygons.Append(polygon);
     ZorIPolyMesh& mesh = *polygon->GetMesh();
     for (int vertex = 1; vertex <= GetLastVertex(); vertex++) mesh.AddVertex(_Mesh->GetPoint(vertex));
     for (int triangle = 1; triangle <= _Mesh->GetLargestTriangle(); triangle++) {
@@ -181,6 +184,8 @@ void ZorAutoBasePolyhedron::ShowMovabilityPolygons(const char* iCheckPoint) cons
     }
     ZorQelOutput::GetOut() << "  > " << Names[state] << " polygon\n    * tag: " << polygon->GetPersistentTag() << "\n    * "
                            << mesh.GetNumberOfVertices() << " vertices\n    * " << mesh.GetNumberOfTriangles() << " triangles\n";
-    if (iCheckPoint) factory->Remove(polygon, 1);
   }
+  if (!iCheckPoint) return;
+  ZorAUTOOPDEBUG::CheckPoint(iCheckPoint);
+  for (ZorCldPolygon* const polygon : polygons) factory->Remove(polygon, 1);
 }

@@ -8,6 +8,7 @@
 #include "AutoBase/ZorAutoBaseOperation.h"
 #include "AutoBase/ZorAutoBasePolyLine.h"
 #include "AutoBase/ZorAutoBasePolyLineExtractCouple.h"
+#include "DebugDisplay.h"
 #include "stream/ZorQelVersionLevel.h"
 
 using Generator = ZorAutoBuildableObjectsGenerator;
@@ -146,8 +147,5 @@ void Generator::CreatePolyLineExtractCouples(ZorAutoBaseAtomicOperation& iOperat
   ZorQelOutput::GetOut() << "ZorAutoBuildableObjectsGenerator::CreatePolyLineExtractCouples lasted "
                          << static_cast<int>(elapsed.count()) << " ms\n";
   if (!ZorAUTOOPDEBUG::IsExtractCoupleDebugEnabled()) return;
-  for (int i = 1; i <= oExtractCouples.Size(); ++i) {
-    const int mixed = i * 1097 % 4095;  // far from the colour of the one before
-    oExtractCouples[i]->Show({mixed / 256, mixed / 16 % 16, mixed % 16});
-  }
+  for (int i = 1; i <= oExtractCouples.Size(); ++i) oExtractCouples[i]->Show(MixColor(i));
 }

@@ -25,7 +25,7 @@ AtomicOperation::~ZorAutoBaseAtomicOperation() {
   _CreationData.reset();
   for (const ZorAutoBasePolyLine* const polyLine : _PolyLines) delete polyLine;
   for (const ZorAutoBasePolyLineSupport* const support : _Supports) delete support;
-  if (ZorAUTOOPDEBUG::IsConstructionBodyDebugEnabled()) return;
+  if (ZorAUTOOPDEBUG::AreWorkBodiesKept()) return;
   for (ZorPersistentBody* const body : _Bodies) body->GetPersistentCellFactory()->RemoveBody(body);
 }
 

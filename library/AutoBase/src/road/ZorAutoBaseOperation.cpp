@@ -127,7 +127,7 @@ void Operation::GenerateBuildableObjects() {
 
 ZorBody* Operation::ExtractCreatedCellsBody(const ZorPersistentCellsJournal* iJournal) const {
   ZorListPtrZorPersistentCell cells;
-  if (iJournal) iJournal->GetAllCreatedCells(cells);
+  if (iJournal) iJournal->GetAllCreatedCells(cells, true);
   return _ConstructionBody && cells.Size() > 0 ? _ConstructionBody->CreateExtractBody(Oracle()->RetrieveThreadContext(), cells)
                                                : nullptr;
 }
@@ -144,7 +144,7 @@ void Operation::ReportNothingSewn(const ZorNamedError& iError, const ZorPersiste
 }
 
 void Operation::RemoveConstructionBody() {
-  if (_ConstructionBody && !ZorAUTOOPDEBUG::IsConstructionBodyDebugEnabled())
+  if (_ConstructionBody && !ZorAUTOOPDEBUG::AreWorkBodiesKept())
     _ConstructionBody->GetPersistentCellFactory()->RemoveBody(_ConstructionBody);
   _ConstructionBody = nullptr;
 }

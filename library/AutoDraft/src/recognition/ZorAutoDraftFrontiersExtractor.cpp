@@ -100,6 +100,8 @@ void Extractor::ExtractFrontiersOf(const ZorPersistentBody* iBody, ZorAutoBasePr
           ZorQelOutput::GetOut() << "  WorkingPolyhedron : " << mesh.GetNumberOfVertices() << " vertices, "
                                  << mesh.GetNumberOfTriangles() << " triangles\n";
           status = PartitionVertices(ioFrontiers);
+          if (ZorAUTOOPDEBUG::IsPolyLineFrontierViewDebugEnabled() && ioFrontiers.size() > before)
+            _WorkingPolyhedron->ShowMovabilityPolygons("PartitionVertices");
         }
       } catch (ZorXHContext& caught) {
         ZorHandle<ZorError>::Adopt(caught.Take());
