@@ -50,6 +50,7 @@ struct DraftWay {
   double Angle, Sine, Cosine;
   bool MayOpenHoles = false;         // walls may lean right into hollows behind them, as above a parting
   bool MayHurry = true;              // large walls may take wide steps before others lean
+  bool MayUseWedges = true;          // where walls can't lean in their places
   std::optional<double> Floor = {};  // the height of a level parting along the pull
 };
 

@@ -151,6 +151,7 @@ MouldDraft DraftWalls(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequ
   walls.PrepareWalls();
   MouldDrafter exactWalls = walls;
   exactWalls.LeanWalls(true);
+  if (iRequest.StaysQuick) return exactWalls.GetDraft();
   const double plain = AreaOfLeaning(exactWalls.GetDraft()),
                hoped = exactWalls.HasLeftWalls() ? plain + exactWalls.GetOpenArea() : 0;
   const MouldDraft exact = DraftRest(iSolid, iRequest, skin, exactWalls);
@@ -221,6 +222,7 @@ static MouldDraft DraftFilled(const TopoDS_Shape& iSolid, const MouldDraftReques
   MouldDraftRequest request = iRequest;
   request.Kept.clear();
   request.FillsShadows = false;  // they are
+  request.StaysQuick = iAreFeet;
   kept = ImagesOf(kept, filled.Images);
   for (TopTools_MapOfShape::Iterator face(kept); face.More(); face.Next()) request.Kept.push_back(TopoDS::Face(face.Value()));
   MouldDraft draft = DraftWalls(filled.Shape, request);
@@ -337,8 +339,8 @@ static MouldDraft TryFilled(const TopoDS_Shape& iSolid, const MouldDraftRequest&
   return {};
 }
 
-// Rounds at the feet of walls, with mitres between them, are in the way of these. To try without them takes as long again: only
-// for the sake of much.
+// Rounds at the feet of walls, with mitres between them, are in the way of these. Without them walls lean in their places, or it
+// is something else that keeps them: to try other ways would take as long again.
 static MouldDraft WithSharpFoot(const MouldDraft& iBest, const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
   const double much = 0.1 * AreaOf(iSolid), enough = much / 5;
   const double standing = MeasureStanding(iBest.Shape.IsNull() ? iSolid : iBest.Shape, iRequest);

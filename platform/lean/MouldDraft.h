@@ -24,6 +24,7 @@ struct MouldDraftRequest {
   bool FillsShadows = true;               // of what stands on walls, where there is a parting
   bool OpensHollows = true;               // behind walls, where matter is removed above one
   bool HurriesWalls = true;               // large ones lean before others for which they would wait in vain
+  bool StaysQuick = false;                // only what leans in its place
   JudgeDraft IsRight = nullptr;           // of what is tried bit by bit
   std::vector<TopoDS_Face> Upright = {};  // these, too, but for what leans over something that sticks out of them
   std::vector<TopoDS_Face> Wedged = {};   // walls that lean on wedges or not at all, as their places spoil something

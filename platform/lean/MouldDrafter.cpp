@@ -83,6 +83,7 @@ MouldDrafter::MouldDrafter(const TopoDS_Shape& iSolid, const MouldDraftRequest& 
       _Memory(iRequest.Memory ? iRequest.Memory : std::make_shared<DraftMemory>()),
       _Endurance(iSolid) {
   _Way.MayHurry = iRequest.HurriesWalls;
+  _Way.MayUseWedges = !iRequest.StaysQuick;
   for (const TopoDS_Face& face : iRequest.Kept) _Kept.Add(face);
   for (const TopoDS_Face& face : iRequest.Wedged) _Wedged.Add(face);
   if (TopExp_Explorer(iRequest.Parting, TopAbs_FACE).More()) PrepareParting();

@@ -19,6 +19,7 @@
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopTools_MapOfShape.hxx>
 #include <TopoDS.hxx>
+#include <TopoDS_Compound.hxx>
 #include <TopoDS_Shell.hxx>
 #include <TopoDS_Solid.hxx>
 #include <algorithm>
@@ -77,9 +78,22 @@ bool LooksOutwards(const TopoDS_Shape& iSolid) {
 }
 
 // What has become flat in a place has the same face twice there, which is no solid. The engine's search for places in it would
-// leave memory behind.
+// leave memory behind. Faces that stay as they are aren't looked at again for their tolerances, which takes long with free
+// curves.
 class CellBuilder : public BOPAlgo_Builder {
  protected:
+  void PostTreat(const Message_ProgressRange&) override {
+    constexpr double widest = 0.05;
+    TopTools_IndexedMapOfShape given;
+    for (const TopoDS_Shape& shape : myArguments) TopExp::MapShapes(shape, given);
+    const BRep_Builder make;
+    TopoDS_Compound added;
+    make.MakeCompound(added);
+    for (TopExp_Explorer face(myShape, TopAbs_FACE); face.More(); face.Next())
+      if (!given.Contains(face.Current())) make.Add(added, face.Current());
+    BOPTools_AlgoTools::CorrectTolerances(added, given, widest, false);
+    BOPTools_AlgoTools::CorrectShapeTolerances(added, given, false);
+  }
   void FillIn3DParts(TopTools_DataMapOfShapeShape& ioSolids, const Message_ProgressRange& iRange) override {
     if (std::ranges::any_of(myArguments, [this](const TopoDS_Shape& iCell) { return IsFlatSomewhere(iCell); }))
       AddError(new BOPAlgo_AlertBuilderFailed);

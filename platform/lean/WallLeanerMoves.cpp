@@ -12,6 +12,7 @@
 #include "lean/WallLeaner.h"
 
 bool WallLeaner::LeanOnWedges(const Group& iGroup, bool iIsKnown) {
+  if (!_Way.MayUseWedges) return false;
   const bool isHurried = iGroup.Walls.size() == 1 && _Hurried.contains(iGroup.Walls[0]);
   const double mostSteps = iIsKnown || isHurried ? WidestSteps : FewSteps;
   std::vector<NewSurface> surfaces;
