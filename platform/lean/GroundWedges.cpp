@@ -111,6 +111,12 @@ class WedgesAtWall {
     double GetMiddle() const { return (From + To) / 2; }
     double GetWidth() const { return To - From; }
   };
+  // Upright, where a wall goes round to a flat one that looks along it.
+  struct Corner {
+    double Across;
+    DraftWay::Span Height;
+    int Side;  // of the wall
+  };
   struct Place {
     double From = 0, To = 0;
     double Foot = 0, Top = 0;  // of a wedge
@@ -135,6 +141,7 @@ class WedgesAtWall {
         const DraftWay::Span width = sideways.SpanOf(iEdge);
         Widen(wall.Width, width);
         Widen(wall.Height, upwards.SpanOf(iEdge));
+        if (_Way.Floor && width.High - width.Low < Beside) AddCorner(iEdge, face, width.Low, upwards.SpanOf(iEdge));
         _Sides.insert(_Sides.end(), {width.Low, width.High});
       });
       Widen(_Width, wall.Width);
@@ -154,6 +161,17 @@ class WedgesAtWall {
         if (side > _Width.Low && side < _Width.High) _Sides.push_back(side);
     }
     std::ranges::sort(_Sides);
+  }
+
+  void AddCorner(const TopoDS_Edge& iEdge, const TopoDS_Face& iWall, double iAcross, const DraftWay::Span& iHeight) {
+    constexpr double alike = 1 - 1e-6;
+    for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge)) {
+      const auto border = next.IsSame(iWall) || BRepAdaptor_Surface(TopoDS::Face(next), false).GetType() != GeomAbs_Plane
+                              ? std::nullopt
+                              : BorderAt(iEdge, TopoDS::Face(next), 0.5);
+      const auto own = border ? BorderAt(iEdge, iWall, 0.5) : std::nullopt;
+      if (own && border->Normal * own->Inward < -alike) _Corners.push_back({iAcross, iHeight, own->Inward * _Across > 0 ? 0 : 1});
+    }
   }
 
   // The one that a wedge covers most of.
@@ -250,6 +268,13 @@ class WedgesAtWall {
   }
   Column::Side FindSide(const Column& iColumn, int iSide) const {
     const double place = iSide == 0 ? iColumn.From : iColumn.To, inwards = iSide == 0 ? Beside : -Beside;
+    constexpr double few = 0.1;  // of the height: there a wedge has hardly any side
+    const double top = iColumn.Rim - few * (iColumn.Rim - iColumn.Ground);
+    if (std::ranges::any_of(_Corners, [&](const Corner& iCorner) {
+          return iCorner.Side == iSide && std::abs(iCorner.Across - place) < Beside &&
+                 iCorner.Height.Low < iColumn.Ground + Lower && iCorner.Height.High > top;
+        }))
+      return Column::Side::Sharp;
     const std::vector<double> beyond = HeightsAt(place - 2 * inwards, Beside);
     if (_Way.Floor || (!beyond.empty() && beyond.back() < iColumn.Rim)) return Column::Side::OverOthers;
     const auto ground = GroundAt(place + inwards, Beside);
@@ -532,6 +557,7 @@ class WedgesAtWall {
   std::vector<Wall> _Walls;
   DraftWay::Span _Width, _Height;  // of all of them
   std::vector<Feature> _Features;
+  std::vector<Corner> _Corners;
   std::vector<double> _Sides;  // where the ground, or the wall, may change
   std::vector<Column> _Columns;
   std::vector<Matter> _Matter;

@@ -169,8 +169,8 @@ TEST(GroundWedges, LeanOverBossesAlone) {
   const auto besideOther = [](double iHeight) { return Lean * iHeight * iHeight * (10. / 2 - Lean * iHeight / 3); };
   // Of a wall that leans from the slope's lower end, and of the side over the higher one, which leans from there.
   const double behindSlope = Lean * 12. / 2 * 4 * 4 / 3 + Lean * Lean * ((std::pow(22, 3) - std::pow(18, 3)) / 3 - 2 * 18 * 18);
-  // Of a wedge from the parting up to the rim, with both sides leaning inwards.
-  const double besideRoof = Lean * 30 * 30 * (25. / 2 - Lean * 30 / 3);
+  // Of a wedge from the parting up to the rim, with a side that leans inwards, and one that goes on from the next wall.
+  const double besideRoof = Lean * 30 * 30 * (25. / 2 - Lean * 30 / 6);
   const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
   const struct {
     const char* Name;
@@ -180,6 +180,7 @@ TEST(GroundWedges, LeanOverBossesAlone) {
     TopoDS_Shape Parting = {};
   } cases[] = {
       {"beside a roof, added on a parting", Fuse(block, MakeBox({5, -8, 25}, {20, 1, 30})), true, besideRoof, parting},
+      {"between sharp corners, added on a parting", MakeBox({-2, 0, 0}, {2, 20, 30}), true, Lean * 30 * 30 * 4. / 2, parting},
       {"boss, added", Fuse(block, boss), true, added(15)},
       {"bosses like steps, added", Fuse(Fuse(block, boss), higher), true, besideOther(15) + besideOther(8)},
       {"letter, added", Fuse(block, letter), true, added(0.5 / Lean)},
