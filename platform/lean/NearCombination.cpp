@@ -19,7 +19,6 @@
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopTools_MapOfShape.hxx>
 #include <TopoDS.hxx>
-#include <TopoDS_Compound.hxx>
 #include <TopoDS_Shell.hxx>
 #include <TopoDS_Solid.hxx>
 #include <algorithm>
@@ -78,21 +77,17 @@ bool LooksOutwards(const TopoDS_Shape& iSolid) {
 }
 
 // What has become flat in a place has the same face twice there, which is no solid. The engine's search for places in it would
-// leave memory behind. Faces that stay as they are aren't looked at again for their tolerances, which takes long with free
-// curves.
+// leave memory behind. Nor does it look whether borders cross beside their common ends, which takes longest of all where these
+// are long free curves: only faces that aren't sound without that are worth it.
 class CellBuilder : public BOPAlgo_Builder {
+ public:
+  void WidenCorners(const TopoDS_Shape& iFace) const { BOPTools_AlgoTools::CorrectTolerances(iFace, _Given, Widest, false); }
+
  protected:
   void PostTreat(const Message_ProgressRange&) override {
-    constexpr double widest = 0.05;
-    TopTools_IndexedMapOfShape given;
-    for (const TopoDS_Shape& shape : myArguments) TopExp::MapShapes(shape, given);
-    const BRep_Builder make;
-    TopoDS_Compound added;
-    make.MakeCompound(added);
-    for (TopExp_Explorer face(myShape, TopAbs_FACE); face.More(); face.Next())
-      if (!given.Contains(face.Current())) make.Add(added, face.Current());
-    BOPTools_AlgoTools::CorrectTolerances(added, given, widest, false);
-    BOPTools_AlgoTools::CorrectShapeTolerances(added, given, false);
+    for (const TopoDS_Shape& shape : myArguments) TopExp::MapShapes(shape, _Given);
+    BOPTools_AlgoTools::CorrectPointOnCurve(myShape, _Given, Widest, false);
+    BOPTools_AlgoTools::CorrectShapeTolerances(myShape, _Given, false);
   }
   void FillIn3DParts(TopTools_DataMapOfShapeShape& ioSolids, const Message_ProgressRange& iRange) override {
     if (std::ranges::any_of(myArguments, [this](const TopoDS_Shape& iCell) { return IsFlatSomewhere(iCell); }))
@@ -102,6 +97,7 @@ class CellBuilder : public BOPAlgo_Builder {
   }
 
  private:
+  static constexpr double Widest = 0.05;
   bool IsFlatSomewhere(const TopoDS_Shape& iCell) const {
     if (iCell.ShapeType() != TopAbs_SOLID) return false;
     TopTools_MapOfShape known;
@@ -115,6 +111,8 @@ class CellBuilder : public BOPAlgo_Builder {
         return true;
     return false;
   }
+
+  TopTools_IndexedMapOfShape _Given;  // which stay as they are
 };
 
 // Faces of real data may lie on each other but for so much. The engine takes them for two then, with a gap between.
@@ -138,7 +136,10 @@ class NearCombiner {
     for (TopExp_Explorer face(_Near, TopAbs_FACE); face.More(); face.Next()) old.Add(face.Current());
     DropNewLines(faces, _Builder);
     for (const TopoDS_Shape& face : faces)
-      if (!old.Contains(face) && !IsSoundFace(face)) return {};
+      if (!old.Contains(face) && !IsSoundFace(face)) {
+        _Builder.WidenCorners(face);
+        if (!IsSoundFace(face)) return {};
+      }
     NearCombination result;
     result.Shape = MakeSolid(faces, old);
     if (_LosesMuch) return {};
