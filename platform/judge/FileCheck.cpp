@@ -6,6 +6,7 @@
 #include <BRepBuilderAPI_Copy.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepGProp.hxx>
+#include <BRepTools_ReShape.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
@@ -57,9 +58,21 @@ void EndAtCorners(const TopoDS_Edge& ioEdge) {
   if (isOff && ends[1] - ends[0] > length / 2) BRep_Builder().Range(ioEdge, ends[0], ends[1]);
 }
 
+// Files don't hold edges at poles. Readers make them anew between the edges that end there.
+TopoDS_Shape WithoutPoles(const TopoDS_Shape& iShape) {
+  BRepTools_ReShape poles;
+  bool hasAny = false;
+  for (const TopoDS_Edge& edge : EdgesIn(iShape)) {
+    if (!BRep_Tool::Degenerated(edge)) continue;
+    poles.Remove(edge);
+    hasAny = true;
+  }
+  return hasAny ? poles.Apply(iShape) : iShape;
+}
+
 // Null where the engine's healing fails, as it then does in readers, too.
 TopoDS_Shape HealAsReaders(const TopoDS_Shape& iShape) {
-  const TopoDS_Shape copy = BRepBuilderAPI_Copy(iShape, true, false);  // healing moves curves by whole turns
+  const TopoDS_Shape copy = WithoutPoles(BRepBuilderAPI_Copy(iShape, true, false));  // healing moves curves by whole turns
   // A file tells neither tolerances nor how edges run on a plane. On other faces they are drawn anew where they miss the edge.
   for (const TopoDS_Face& face : FacesIn(copy)) {
     const bool isPlane = BRepAdaptor_Surface(face, false).GetType() == GeomAbs_Plane;

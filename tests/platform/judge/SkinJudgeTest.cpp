@@ -22,17 +22,20 @@
 #include <GC_MakeArcOfCircle.hxx>
 #include <GProp_GProps.hxx>
 #include <Geom2d_BSplineCurve.hxx>
+#include <Geom2d_BezierCurve.hxx>
 #include <Geom2d_Line.hxx>
 #include <GeomAPI_Interpolate.hxx>
 #include <GeomConvert.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BSplineSurface.hxx>
+#include <Geom_BezierSurface.hxx>
 #include <Geom_Plane.hxx>
 #include <Geom_RectangularTrimmedSurface.hxx>
 #include <ShapeFix_ShapeTolerance.hxx>
 #include <TColStd_Array1OfInteger.hxx>
 #include <TColStd_Array1OfReal.hxx>
 #include <TColgp_Array1OfPnt2d.hxx>
+#include <TColgp_Array2OfPnt.hxx>
 #include <TColgp_HArray1OfPnt.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
@@ -601,6 +604,53 @@ TEST(SkinJudge, GapsBesideEdgesDontSpoilFiles) {
   }
   ASSERT_TRUE(isMoved);
   EXPECT_TRUE(IsValidInFile(solid));
+}
+
+// Files don't hold them. On a patch with three sides that of the tip may run a hair past the surface.
+TEST(SkinJudge, PolesDontSpoilFiles) {
+  constexpr double past = 1.6e-5, rough = 1e-4;
+  TColgp_Array2OfPnt poles(1, 2, 1, 2);
+  poles(1, 1) = {-1, 0, 0};
+  poles(2, 1) = {0, -1, 0};
+  poles(1, 2) = poles(2, 2) = {1, 1, 1};
+  const Handle(Geom_Surface) surface = new Geom_BezierSurface(poles);
+  const TopoDS_Face whole = BRepBuilderAPI_MakeFace(surface, 1e-7);
+  const BRep_Builder make;
+  TopoDS_Wire border;
+  make.MakeWire(border);
+  TopoDS_Edge pole;
+  make.MakeEdge(pole);
+  make.Degenerated(pole, true);
+  make.UpdateEdge(pole, new Geom2d_Line(gp_Pnt2d(1 + past, 1), -gp::DX2d()), surface, TopLoc_Location(), 1e-7);
+  make.Range(pole, 0, 1 + 2 * past);
+  for (TopExp_Explorer each(whole, TopAbs_EDGE); each.More(); each.Next())
+    if (BRep_Tool::Degenerated(TopoDS::Edge(each.Current()))) {
+      const TopoDS_Vertex tip = TopExp::FirstVertex(TopoDS::Edge(each.Current()));
+      make.UpdateVertex(tip, rough);
+      make.Add(pole, tip.Oriented(TopAbs_FORWARD));
+      make.Add(pole, tip.Oriented(TopAbs_REVERSED));
+    }
+  make.Add(border, pole);
+  for (TopExp_Explorer each(whole, TopAbs_EDGE); each.More(); each.Next()) {
+    const TopoDS_Edge& edge = TopoDS::Edge(each.Current());
+    if (BRep_Tool::Degenerated(edge)) continue;
+    double from = 0, to = 0;
+    const Handle(Geom2d_Curve) trace = BRep_Tool::CurveOnSurface(edge, whole, from, to);
+    TColgp_Array1OfPnt2d line(1, 2);
+    line(1) = trace->Value(from);
+    line(2) = trace->Value(to);
+    for (gp_Pnt2d& end : line)
+      if (end.Y() > 0.5) end.SetX(end.X() > 0.5 ? 1 + past : -past);
+    if (std::abs(line(1).Y() - line(2).Y()) > 0.5)  // it ends at the tip
+      make.UpdateEdge(edge, new Geom2d_BezierCurve(line), surface, TopLoc_Location(), rough);
+    make.Add(border, edge);
+  }
+  border.Closed(true);
+  TopoDS_Face face;
+  make.MakeFace(face, surface, 1e-7);
+  make.Add(face, border);
+  ASSERT_TRUE(BRepCheck_Analyzer(face).IsValid());
+  EXPECT_TRUE(IsValidInFile(face));
 }
 
 // A bore whose rim touches the border of its face: a file tells no tolerances, and without these both cross beside the corner.
