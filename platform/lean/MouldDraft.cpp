@@ -142,6 +142,13 @@ static MouldDraft DraftRest(const TopoDS_Shape& iSolid, const MouldDraftRequest&
   return plain;
 }
 
+// Some may have been walls.
+static double AreaWithRounds(const MouldDraft& iDraft) {
+  double area = AreaOfLeaning(iDraft);
+  for (TopTools_MapOfShape::Iterator face(iDraft.Rounds); face.More(); face.Next()) area += AreaOf(face.Value());
+  return area;
+}
+
 // Rounds lean by the angle unless that keeps walls from leaning at all.
 MouldDraft DraftWalls(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
   constexpr double most = 0.95;
@@ -152,15 +159,15 @@ MouldDraft DraftWalls(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequ
   MouldDrafter exactWalls = walls;
   exactWalls.LeanWalls(true);
   if (iRequest.StaysQuick) return exactWalls.GetDraft();
-  const double plain = AreaOfLeaning(exactWalls.GetDraft()),
+  const double plain = AreaWithRounds(exactWalls.GetDraft()),
                hoped = exactWalls.HasLeftWalls() ? plain + exactWalls.GetOpenArea() : 0;
   const MouldDraft exact = DraftRest(iSolid, iRequest, skin, exactWalls);
-  const double leaning = AreaOfLeaning(exact);
+  const double leaning = AreaWithRounds(exact);
   if (leaning >= most * hoped) return exact;
   walls.LeanWalls(false);
-  if (AreaOfLeaning(walls.GetDraft()) <= (1 + 1e-6) * plain) return exact;  // what waited can't lean that way either
+  if (AreaWithRounds(walls.GetDraft()) <= (1 + 1e-6) * plain) return exact;  // what waited can't lean that way either
   const MouldDraft other = DraftRest(iSolid, iRequest, skin, walls);
-  return leaning < most * AreaOfLeaning(other) ? other : exact;
+  return leaning < most * AreaWithRounds(other) ? other : exact;
 }
 
 // Where no wall can be drafted as a whole: as many strips at one go as there can be.

@@ -316,6 +316,10 @@ void WallLeaner::LeanOneByOne(const std::vector<int>& iGroup) {
       if (_IsAllOrNone && !HaveLeaned({wall})) break;
     }
     if (std::ranges::none_of(iGroup, hasFollowed)) break;
+    // Between two planes that lean a ball leaves a round that leans more than they do.
+    const bool allLean = std::ranges::all_of(iGroup, [&](int iWall) { return hasFollowed(iWall) || HaveLeaned({iWall}); });
+    if (allLean && !_IsExact) break;
+    if (allLean) _HasLeftWalls = _CouldLean = true;
     GoBackTo(before);
   }
   _MayWallsFollow = false;

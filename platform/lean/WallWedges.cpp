@@ -448,10 +448,7 @@ class WallsOnWedges {
     if (!cut.IsSound) return false;
     TopTools_ListOfShape atWall;
     for (const TopoDS_Shape& back : cut.Backs)
-      if (std::ranges::any_of(iPieces, [&](const TopoDS_Face& iPiece) {
-            // Either may be narrow where the other is wide.
-            return HasPlaceBefore(TopoDS::Face(back), iPiece) || HasPlaceBefore(iPiece, TopoDS::Face(back));
-          }))
+      if (std::ranges::any_of(iPieces, [&](const TopoDS_Face& iPiece) { return HasPlaceBefore(TopoDS::Face(back), iPiece); }))
         atWall.Append(back);
     const std::vector<PlaceBehind> behind = FindPlacesBehind(iPieces, iBlock);  // where a strip of a wall lies at a wide back
     TopTools_ListOfShape pieces;

@@ -208,6 +208,11 @@ std::unique_ptr<MovedEdgeShape> MovedSkin::MakeEdgeShape(const MovedEdge& iEdge)
       auto other = std::make_unique<MovedEdgeShape>(*this, iEdge, start);
       if (other->Run(highestGap)) return other;
     }
+  // Where a bore leaves a round wall at a small angle its mouth moves far.
+  if (MovedEdge followed = iEdge; _Moves.Surface && !isRight && shape->IsTurnedBack() && GuideAlongFaces(followed)) {
+    auto other = std::make_unique<MovedEdgeShape>(*this, followed);
+    if (other->Run(highestGap)) return other;
+  }
   if (MovedEdge straight = iEdge; GuideBetweenEnds(straight)) {
     auto other = std::make_unique<MovedEdgeShape>(*this, straight);
     if (other->Run(highestGap)) return other;
@@ -228,7 +233,11 @@ std::unique_ptr<MovedEdgeShape> MovedSkin::MakeEdgeShape(const MovedEdge& iEdge)
     other->StayOnFaces();
     if (other->Run(asMeasured * highestGap)) return other;
   }
-  return nullptr;
+  // Rounds that follow leaning walls may only all but touch each other in a mitre.
+  constexpr double nearlyTouching = 2.5e-3;  // of the way
+  if (!_Moves.Surface || shape->Gap <= highestGap || shape->Gap > nearlyTouching * _Reach) return nullptr;
+  auto rough = std::make_unique<MovedEdgeShape>(*this, iEdge);
+  return rough->Run(nearlyTouching * _Reach) ? std::move(rough) : nullptr;
 }
 
 bool MovedSkin::MakeEdges() {

@@ -169,7 +169,7 @@ bool HasBeenTangled(const TopoDS_Shape& iNew, const TopTools_MapOfShape& iPatch,
                     const TopTools_DataMapOfShapeListOfShape& iImages) {
   for (TopTools_MapOfShape::Iterator face(iPatch); face.More(); face.Next())
     if (const TopTools_ListOfShape* const images = iImages.Seek(face.Value()); images && images->Contains(iNew))
-      return IsTangled(face.Value());
+      return IsSoundFace(iNew) ? IsTangled(face.Value()) : !IsSoundFace(face.Value());
   return false;
 }
 

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <BRepAdaptor_Curve.hxx>
+#include <BRepAdaptor_Surface.hxx>
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
@@ -18,6 +19,7 @@
 #include <BRepPrimAPI_MakeCone.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
+#include <BRepPrimAPI_MakeSphere.hxx>
 #include <BRepTools_ReShape.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
@@ -28,6 +30,7 @@
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BSplineSurface.hxx>
 #include <Geom_BezierCurve.hxx>
+#include <Geom_ConicalSurface.hxx>
 #include <Geom_Plane.hxx>
 #include <ShapeFix_ShapeTolerance.hxx>
 #include <TColStd_Array1OfInteger.hxx>
@@ -488,6 +491,26 @@ TEST(MovedFaces, SliversWithRipplesVanish) {
     EXPECT_TRUE(IsValid(moved.Shape));
     EXPECT_NEAR(VolumeOf(moved.Shape), (40 + 2 * way) * (20 + 2 * way) * (height + 2 * way), 1e-3);
   }
+}
+
+// Its mouth moves far, as it leaves the dome at a small angle.
+TEST(MovedFaces, ABoreInADomeNarrows) {
+  constexpr double radius = 1.3, apart = 13.2, round = 15, slope = 0.05;
+  const TopoDS_Shape half = Cut(BRepPrimAPI_MakeSphere(round).Shape(), MakeBox({-20, -20, -20}, {20, 20, 0}));
+  const TopoDS_Shape dome = Divide(Cut(half, MakeCylinder({apart, 0, -5}, radius, 30)));
+  const double top = std::sqrt(round * round - (apart - radius) * (apart - radius));
+  const gp_Ax3 axis({apart, 0, top}, gp::DZ());
+  FaceMoves moves{[](const TopoDS_Face&) { return 0.; }};
+  moves.Surface = [&](const TopoDS_Face& iFace) {
+    const bool isBore = BRepAdaptor_Surface(iFace, false).GetType() == GeomAbs_Cylinder;
+    return isBore ? Handle(Geom_Surface)(new Geom_ConicalSurface(axis, std::atan(slope), radius)) : nullptr;
+  };
+  moves.Reach = slope * top;
+  moves.Tolerance = 1e-4;
+  const MovedFacesResult narrowed = MoveFaces(dome, moves);
+  ASSERT_FALSE(narrowed.Shape.IsNull()) << narrowed.Reason;
+  EXPECT_TRUE(IsValid(narrowed.Shape));
+  EXPECT_GT(VolumeOf(narrowed.Shape), VolumeOf(dome) + 1);
 }
 
 // A cone may go round its axis by more than three quarters: what lies opposite to its middle hasn't passed the axis.
