@@ -309,6 +309,8 @@ ZorPersistentBody* Body::DraftWalls(ZorPersistentBody* iStart, ZorPersistentCell
   asked.Memory = ZorCreateDraftMemory();
   const ZorListPtrZorFace keptFaces = asked.KeptFaces;
   std::vector<ZorSkinFault> former;
+  double formerVolume = 0;
+  bool isLastChance = false;
   struct Draft {
     ZorTemporary<ZorBody> Drafted;
     ZorHandle<ZorQelJournalList> Journal;
@@ -374,7 +376,12 @@ ZorPersistentBody* Body::DraftWalls(ZorPersistentBody* iStart, ZorPersistentCell
       asked.UprightFaces = {};
       continue;
     }
-    const bool isLastChance = comesAgain && turn + 2 == mostTurns;
+    // Where nothing at all has changed the walls that were to blame had no part in it, nor have others like them.
+    constexpr double same = 1e-9;
+    const double volume = ZorDynMassProperties3D(drafted.get()).GetVolume(), before = std::exchange(formerVolume, volume);
+    const bool isSame = comesAgain && std::abs(volume - before) < same * volume;
+    if (isSame && isLastChance) return nullptr;
+    isLastChance = isSame || (comesAgain && turn + 2 == mostTurns);
     // Walls that are upright already may still lean over what sticks out of them.
     ZorListPtrZorFace known = asked.KeptFaces;
     known.Append(asked.UprightFaces);
