@@ -31,6 +31,7 @@
 
 #include "engine/ZorShapeParts.h"
 #include "judge/KnownFaces.h"
+#include "judge/PlainBorders.h"
 
 namespace {
 
@@ -135,15 +136,20 @@ bool LiesWithinCorner(const TopoDS_Edge& iEdge) {
 
 }  // namespace
 
+// Faces are settled by their borders in most cases.
+static bool IsHealedValid(const TopoDS_Shape& iHealed) {
+  if (iHealed.IsNull()) return false;
+  return iHealed.ShapeType() == TopAbs_FACE ? FindInvalidFaces({iHealed}).empty() : BRepCheck_Analyzer(iHealed).IsValid();
+}
+
 bool IsValidInFile(const TopoDS_Shape& iShape) {
   const TopoDS_Shape healed = HealAsReaders(iShape);
-  return !healed.IsNull() && BRepCheck_Analyzer(healed).IsValid() &&
-         (iShape.ShapeType() >= TopAbs_FACE || HasVolumeOf(healed, iShape));
+  return IsHealedValid(healed) && (iShape.ShapeType() >= TopAbs_FACE || HasVolumeOf(healed, iShape));
 }
 
 bool StaysInFile(const TopoDS_Shape& iFace) {
   const TopoDS_Shape healed = HealAsReaders(iFace);
-  return !healed.IsNull() && EdgesIn(healed).size() == EdgesIn(iFace).size() && BRepCheck_Analyzer(healed).IsValid();
+  return !healed.IsNull() && EdgesIn(healed).size() == EdgesIn(iFace).size() && IsHealedValid(healed);
 }
 
 static std::vector<TopoDS_Shape> FindTouchingCorners(const TopoDS_Face& iFace,
