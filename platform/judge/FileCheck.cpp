@@ -30,8 +30,6 @@
 #include <vector>
 
 #include "engine/ZorShapeParts.h"
-#include "judge/KnownFaces.h"
-#include "judge/PlainBorders.h"
 
 namespace {
 
@@ -136,20 +134,15 @@ bool LiesWithinCorner(const TopoDS_Edge& iEdge) {
 
 }  // namespace
 
-// Faces are settled by their borders in most cases.
-static bool IsHealedValid(const TopoDS_Shape& iHealed) {
-  if (iHealed.IsNull()) return false;
-  return iHealed.ShapeType() == TopAbs_FACE ? FindInvalidFaces({iHealed}).empty() : BRepCheck_Analyzer(iHealed).IsValid();
-}
-
 bool IsValidInFile(const TopoDS_Shape& iShape) {
   const TopoDS_Shape healed = HealAsReaders(iShape);
-  return IsHealedValid(healed) && (iShape.ShapeType() >= TopAbs_FACE || HasVolumeOf(healed, iShape));
+  return !healed.IsNull() && BRepCheck_Analyzer(healed).IsValid() &&
+         (iShape.ShapeType() >= TopAbs_FACE || HasVolumeOf(healed, iShape));
 }
 
 bool StaysInFile(const TopoDS_Shape& iFace) {
   const TopoDS_Shape healed = HealAsReaders(iFace);
-  return !healed.IsNull() && EdgesIn(healed).size() == EdgesIn(iFace).size() && IsHealedValid(healed);
+  return !healed.IsNull() && EdgesIn(healed).size() == EdgesIn(iFace).size() && BRepCheck_Analyzer(healed).IsValid();
 }
 
 static std::vector<TopoDS_Shape> FindTouchingCorners(const TopoDS_Face& iFace,
@@ -213,7 +206,7 @@ std::vector<TopoDS_Face> FindTouchesSpoiltInFile(const TopoDS_Shape& iSolid, con
 }
 
 std::vector<TopoDS_Shape> FindGapsHiddenFromFile(const TopoDS_Shape& iFace, double iWidth,
-                                                 const std::function<bool(const TopoDS_Edge&)>& iIsOld, KnownFaces* ioKnown) {
+                                                 const std::function<bool(const TopoDS_Edge&)>& iIsOld) {
   constexpr double leastSlimness = 20;  // how many times as long as off
   const auto findNewEdges = [&](const auto& iIsIt) {
     std::vector<TopoDS_Shape> edges;
@@ -230,10 +223,9 @@ std::vector<TopoDS_Shape> FindGapsHiddenFromFile(const TopoDS_Shape& iFace, doub
   };
   const std::vector<TopoDS_Shape> wide = findNewEdges(isWide);
   const bool isTurned = BRepAdaptor_Surface(TopoDS::Face(iFace), false).GetType() == GeomAbs_SurfaceOfRevolution;
-  if ((!isTurned && wide.empty()) || (ioKnown ? ioKnown->StaysInFile(iFace) : StaysInFile(iFace))) return {};
+  if ((!isTurned && wide.empty()) || StaysInFile(iFace)) return {};
   return wide.empty() ? std::vector{iFace} : wide;
 }
-bool HidesGapsFromFile(const TopoDS_Shape& iFace, double iWidth, const std::function<bool(const TopoDS_Edge&)>& iIsOld,
-                       KnownFaces* ioKnown) {
-  return !FindGapsHiddenFromFile(iFace, iWidth, iIsOld, ioKnown).empty();
+bool HidesGapsFromFile(const TopoDS_Shape& iFace, double iWidth, const std::function<bool(const TopoDS_Edge&)>& iIsOld) {
+  return !FindGapsHiddenFromFile(iFace, iWidth, iIsOld).empty();
 }

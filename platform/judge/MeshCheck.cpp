@@ -23,7 +23,6 @@
 #include <vector>
 
 #include "engine/ZorShapeParts.h"
-#include "judge/KnownFaces.h"
 
 namespace {
 
@@ -228,12 +227,10 @@ bool MayBordersTouch(const TopoDS_Face& iFace, double iNearest, const std::funct
   return !FindNarrowPart(iFace, iNearest, iIsOld, false).IsNull();
 }
 
-bool CanBeMeshed(const TopoDS_Face& iFace, double iSize, double iNearest, const std::function<bool(const TopoDS_Edge&)>& iIsOld,
-                 KnownFaces* ioKnown) {
+bool CanBeMeshed(const TopoDS_Face& iFace, double iSize, double iNearest, const std::function<bool(const TopoDS_Edge&)>& iIsOld) {
   try {
     const TopoDS_Shape narrow = FindNarrowPart(iFace, iNearest, iIsOld, true);
-    if (narrow.IsNull()) return true;
-    return ioKnown ? ioKnown->HasAnyMesh(TopoDS::Face(narrow), iSize) : HasAnyMesh(TopoDS::Face(narrow), iSize);
+    return narrow.IsNull() || HasAnyMesh(TopoDS::Face(narrow), iSize);
   } catch (const Standard_Failure&) {
     return false;
   }

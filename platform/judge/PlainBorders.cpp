@@ -1,15 +1,16 @@
 #include "judge/PlainBorders.h"
 
+#include <BRepAdaptor_Curve.hxx>
 #include <BRepCheck_Analyzer.hxx>
+#include <BRepCheck_Edge.hxx>
+#include <BRepCheck_ListOfStatus.hxx>
 #include <BRepCheck_Wire.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_CurveRepresentation.hxx>
-#include <BRep_GCurve.hxx>
 #include <BRep_TEdge.hxx>
 #include <BRep_Tool.hxx>
 #include <ElSLib.hxx>
 #include <Geom2d_Curve.hxx>
-#include <GeomAdaptor_Curve.hxx>
 #include <GeomAdaptor_Surface.hxx>
 #include <TopExp.hxx>
 #include <TopoDS.hxx>
@@ -17,7 +18,6 @@
 #include <TopoDS_Vertex.hxx>
 #include <TopoDS_Wire.hxx>
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <initializer_list>
 #include <iterator>
@@ -30,15 +30,11 @@ namespace {
 // An edge as a line through places on the face, which is laid flat by its parameters.
 struct BorderLine {
   TopoDS_Edge Edge;
-  Handle(Geom_Curve) Curve;
-  Handle(Geom2d_Curve) Image;  // in the face's parameters; on planes it needs none
-  double First = 0, Last = 0;
   TopoDS_Vertex Start, End;
-  int Place = 0;  // in its wire
   std::vector<gp_XY> Places;
-  std::vector<double> Bends;  // how far the edge may lie beside each piece of the line, without its tolerance
-  double Width = 0;           // beside any, with that
-  double MostTurn = 0;        // from one piece to the next
+  double Bend = 0;      // how far the edge may lie beside the line, without its tolerance
+  double Width = 0;     // with that
+  double MostTurn = 0;  // from one piece to the next
   gp_XY Low, High;
 };
 
@@ -86,12 +82,12 @@ class PlainBorders {
     _Most[0] = _Most[1] = 0;
     for (TopoDS_Iterator wire(_Face); wire.More(); wire.Next())
       for (TopoDS_Iterator edge(wire.Value()); edge.More(); edge.Next()) {
-        const BRep_GCurve* const image = FindImage(TopoDS::Edge(edge.Value()));
-        if (!image) return false;
+        const Handle(Geom2d_Curve) image = FindImage(TopoDS::Edge(edge.Value()));
+        if (image.IsNull()) return false;
         double first = 0, last = 0;
         BRep_Tool::Range(TopoDS::Edge(edge.Value()), first, last);
         for (int k = 0; k < steps; ++k) {
-          const gp_Pnt2d place = image->PCurve()->Value(first + (last - first) * k / steps);
+          const gp_Pnt2d place = image->Value(first + (last - first) * k / steps);
           gp_Pnt point;
           gp_Vec ways[2];
           _Surface.D1(place.X(), place.Y(), point, ways[0], ways[1]);
@@ -114,12 +110,10 @@ class PlainBorders {
   bool AddLoop(const TopoDS_Shape& iWire) {
     Loop open, loop;
     for (TopoDS_Iterator edge(iWire); edge.More(); edge.Next())
-      if (auto line = Read(TopoDS::Edge(edge.Value()))) {
-        line->Place = int(open.size());
+      if (auto line = Read(TopoDS::Edge(edge.Value())))
         open.push_back(std::move(*line));
-      } else {
+      else
         return false;
-      }
     while (!open.empty()) {
       const auto goesOn = [&](const BorderLine& iLine) { return loop.empty() || iLine.Start.IsSame(loop.back().End); };
       const auto next = std::ranges::find_if(open, goesOn);
@@ -150,21 +144,19 @@ class PlainBorders {
     line.Edge = iEdge;
     TopExp::Vertices(iEdge, line.Start, line.End, true);
     if (line.Start.IsNull() || line.End.IsNull() || line.Start.IsSame(line.End)) return {};
-    if (!ReadPlaces(line)) return {};
+    if (!ReadPlaces(iEdge, line)) return {};
     if (isReversed) std::ranges::reverse(line.Places);
     std::vector<double> turns{0};  // up to each piece
-    line.Bends.resize(line.Places.size() - 1);
     for (std::size_t k = 2; k < line.Places.size(); ++k) {
       const gp_XY before = line.Places[k - 1] - line.Places[k - 2], after = line.Places[k] - line.Places[k - 1];
       const double turn = std::abs(std::atan2(before ^ after, before * after));
       turns.push_back(turns.back() + turn);
       line.MostTurn = std::max(line.MostTurn, turn);
       // The edge lies four times nearer than a corner does to the line that leaves it out.
-      const double bend = DistanceToPiece(line.Places[k - 1], line.Places[k - 2], line.Places[k]) / 2;
-      for (double* const piece : {&line.Bends[k - 2], &line.Bends[k - 1]}) *piece = std::max(*piece, bend);
+      line.Bend = std::max(line.Bend, DistanceToPiece(line.Places[k - 1], line.Places[k - 2], line.Places[k]) / 2);
     }
     if (line.MostTurn > sharpest) return {};
-    line.Width = std::ranges::max(line.Bends) + BRep_Tool::Tolerance(iEdge);
+    line.Width = line.Bend + BRep_Tool::Tolerance(iEdge);
     if (MeetsItself(line, turns) || (BRep_Tool::Tolerance(iEdge) > rough && Cross({iEdge}))) return {};
     line.Low = line.High = line.Places.front();
     for (const gp_XY& place : line.Places) {
@@ -188,78 +180,74 @@ class PlainBorders {
     return false;
   }
 
-  // Null where the edge holds none itself.
-  const BRep_GCurve* FindImage(const TopoDS_Edge& iEdge) const {
+  // The curve in the face's parameters that the edge holds itself. On planes it needs none.
+  Handle(Geom2d_Curve) FindImage(const TopoDS_Edge& iEdge) const {
     TopLoc_Location place;
     const Handle(Geom_Surface)& surface = BRep_Tool::Surface(_Face, place);
     place = place.Predivided(iEdge.Location());
     for (const Handle(BRep_CurveRepresentation) & curve : static_cast<const BRep_TEdge*>(iEdge.TShape().get())->Curves())
-      if (curve->IsCurveOnSurface(surface, place)) return static_cast<const BRep_GCurve*>(curve.get());
-    return nullptr;
+      if (curve->IsCurveOnSurface(surface, place)) return curve->PCurve();
+    return {};
   }
 
-  gp_XY PlaceAt(const BorderLine& iLine, double iParam) const {
-    double u = 0, v = 0;
-    if (iLine.Image.IsNull())
-      ElSLib::Parameters(_Surface.Plane(), iLine.Curve->Value(iParam), u, v);
-    else
-      iLine.Image->Value(iParam).Coord(u, v);
-    return {u * _Scales[0], v * _Scales[1]};
-  }
-
-  bool ReadPlaces(BorderLine& ioLine) const {
+  bool ReadPlaces(const TopoDS_Edge& iEdge, BorderLine& ioLine) const {
     constexpr int steps = 32;
     constexpr double mostAtEnd = 0.999;  // of the tolerance
-    const TopoDS_Edge& edge = ioLine.Edge;
-    ioLine.Curve = BRep_Tool::Curve(edge, ioLine.First, ioLine.Last);
-    if (ioLine.Curve.IsNull()) return false;
-    if (const BRep_GCurve* const image = FindImage(edge)) {
-      if (image->First() != ioLine.First || image->Last() != ioLine.Last) return false;
-      ioLine.Image = image->PCurve();
-      if (image->IsCurveOnClosedSurface()) {  // one for each side
-        if (!LiesOnFace(ioLine)) return false;
-        if (edge.Orientation() == TopAbs_REVERSED) ioLine.Image = image->PCurve2();
-      }
-    } else if (_Surface.GetType() != GeomAbs_Plane) {
-      return false;
-    }
-    const GeomAbs_CurveType kind = GeomAdaptor_Curve(ioLine.Curve).GetType();
-    const double first = ioLine.First, last = ioLine.Last;
+    const BRepAdaptor_Curve curve(iEdge);
+    const bool isFlat = _Surface.GetType() == GeomAbs_Plane;
+    const double first = curve.FirstParameter(), last = curve.LastParameter();
+    const Handle(Geom2d_Curve) image = FindImage(iEdge);
+    if (!isFlat && image.IsNull()) return false;
+    const double tolerance = BRep_Tool::Tolerance(iEdge);
+    const auto findPlace = [&](double iParam, const gp_Pnt& iPoint) -> std::optional<gp_XY> {
+      double u = 0, v = 0;
+      if (image.IsNull())
+        ElSLib::Parameters(_Surface.Plane(), iPoint, u, v);
+      else
+        image->Value(iParam).Coord(u, v);
+      if (_Surface.Value(u, v).Distance(iPoint) > tolerance) return {};
+      return gp_XY(u * _Scales[0], v * _Scales[1]);
+    };
     // A spline may turn back in its last micrometre, across its neighbour.
     const auto turnsAtEnd = [&](double iEnd, double iOther) {
       constexpr double near = 1e-6, far = 1e-3, straight = 0.9;  // as shares, as a cosine
-      const gp_XY end = PlaceAt(ioLine, iEnd);
-      const gp_XY start = PlaceAt(ioLine, std::lerp(iEnd, iOther, near)) - end,
-                  rest = PlaceAt(ioLine, std::lerp(iEnd, iOther, far)) - end;
+      std::optional<gp_XY> places[3];
+      for (int k = 0; k < 3; ++k) {
+        const double param = iEnd + (k == 0 ? 0 : k == 1 ? near : far) * (iOther - iEnd);
+        places[k] = findPlace(param, curve.Value(param));
+        if (!places[k]) return true;
+      }
+      const gp_XY start = *places[1] - *places[0], rest = *places[2] - *places[0];
       return !(start * rest > straight * start.Modulus() * rest.Modulus());
     };
-    if (kind >= GeomAbs_BezierCurve && (turnsAtEnd(first, last) || turnsAtEnd(last, first))) return false;
-    const int count = kind == GeomAbs_Line && _Surface.GetType() <= GeomAbs_Cylinder ? 1 : steps;
+    if (curve.GetType() >= GeomAbs_BezierCurve && (turnsAtEnd(first, last) || turnsAtEnd(last, first))) return false;
+    const int count = curve.GetType() == GeomAbs_Line && _Surface.GetType() <= GeomAbs_Cylinder ? 1 : steps;
     std::vector<double> shares;
     for (int k = 0; k <= count; ++k) shares.push_back(double(k) / count);
-    if (count > 1)  // it may have a hook there, and parts from the next one
+    if (curve.GetType() >= GeomAbs_BezierCurve)  // it may have a hook there
       for (double share = 0.25 / count; share > 1e-4; share /= 4) {
         shares.insert(shares.begin() + 1, share);
         shares.insert(shares.end() - 1, 1 - share);
       }
-    for (const double share : shares) ioLine.Places.push_back(PlaceAt(ioLine, std::lerp(first, last, share)));
-    for (const bool isLast : {false, true}) {
-      const TopoDS_Vertex& end = isLast == (edge.Orientation() == TopAbs_REVERSED) ? ioLine.Start : ioLine.End;
-      if (BRep_Tool::Pnt(end).Distance(ioLine.Curve->Value(isLast ? last : first)) > mostAtEnd * BRep_Tool::Tolerance(end))
-        return false;
+    for (const double share : shares) {
+      const double param = first + (last - first) * share;
+      const gp_Pnt point = curve.Value(param);
+      const std::optional<gp_XY> place = findPlace(param, point);
+      if (!place) return false;
+      ioLine.Places.push_back(*place);
+      if (share > 0 && share < 1) continue;
+      const TopoDS_Vertex& end = (share == 0) == (iEdge.Orientation() == TopAbs_FORWARD) ? ioLine.Start : ioLine.End;
+      if (BRep_Tool::Pnt(end).Distance(point) > mostAtEnd * BRep_Tool::Tolerance(end)) return false;
     }
-    return LiesOnFace(ioLine);
+    return LiesOnFace(iEdge);
   }
   // Where the engine looks, as curves may stray from each other at any place.
-  bool LiesOnFace(const BorderLine& iLine) const {
-    constexpr int steps = 22;
-    const double most = BRep_Tool::Tolerance(iLine.Edge);
-    for (int k = 0; k <= steps; ++k) {
-      const double param = ((steps - k) * iLine.First + k * iLine.Last) / steps;
-      const gp_XY place = PlaceAt(iLine, param);
-      if (_Surface.Value(place.X() / _Scales[0], place.Y() / _Scales[1]).Distance(iLine.Curve->Value(param)) > most) return false;
-    }
-    return true;
+  bool LiesOnFace(const TopoDS_Edge& iEdge) const {
+    const Handle(BRepCheck_Edge) check = new BRepCheck_Edge(iEdge);
+    check->GeometricControls(true);
+    check->InContext(_Face);
+    const BRepCheck_ListOfStatus& found = check->StatusOnShape(_Face);
+    return std::all_of(found.begin(), found.end(), [](BRepCheck_Status iStatus) { return iStatus == BRepCheck_NoError; });
   }
 
   bool StayApart() const {
@@ -273,11 +261,8 @@ class PlainBorders {
     return true;
   }
   // Those that touch in a common corner, as a border and a strip's end do, take the engine's closer look, but no others for that.
-  // What it finds there may depend on which of them comes first.
   bool MeetInCorner(const BorderLine& iLine, const BorderLine& iOther) const {
-    const auto& [first, second] =
-        std::minmax(iLine, iOther, [](const BorderLine& iOne, const BorderLine& iTwo) { return iOne.Place < iTwo.Place; });
-    return iLine.End.IsSame(iOther.Start) != iLine.Start.IsSame(iOther.End) && !Cross({first.Edge, second.Edge});
+    return iLine.End.IsSame(iOther.Start) != iLine.Start.IsSame(iOther.End) && !Cross({iLine.Edge, iOther.Edge});
   }
   // By the engine: edges each other, or one itself.
   bool Cross(std::initializer_list<TopoDS_Edge> iEdges) const {
@@ -291,98 +276,18 @@ class PlainBorders {
     return Handle(BRepCheck_Wire)(new BRepCheck_Wire(wire))->SelfIntersect(TopoDS::Face(face), first, second) !=
            BRepCheck_NoError;
   }
-
-  // Up to that distance from one of its ends.
-  static std::size_t CountPiecesFrom(const BorderLine& iLine, bool iIsFromEnd, double iReach) {
-    const std::size_t last = iLine.Places.size() - 1;
-    const auto at = [&](std::size_t iPlace) { return iLine.Places[iIsFromEnd ? last - iPlace : iPlace]; };
-    std::size_t count = 0;
-    while (count < last && (at(count + 1) - at(0)).Modulus() <= iReach) ++count;
-    return count;
-  }
-
-  // How far from their common corner two edges that leave it side by side get ever farther apart, as a ball's section and the
-  // wall it rests on do; 0 where that isn't certain.
-  double FindParting(const BorderLine& iLine, const BorderLine& iOther) const {
-    constexpr double nearest = 1e-5, step = 4, mostOfEdge = 0.25, alongside = 0.9;
-    constexpr int tries = 3;
-    const bool isAfter = iLine.End.IsSame(iOther.Start);
-    if (isAfter == iLine.Start.IsSame(iOther.End)) return 0;
-    const gp_XY corner = isAfter ? iLine.Places.back() : iLine.Places.front();
-    struct Leaving {
-      const BorderLine& Line;
-      double Start, Speed;  // a parameter, and how it grows with the way
-      gp_XY Way;
-    };
-    const auto leave = [&](const BorderLine& iEdge, bool iIsAtEnd) {
-      constexpr double little = 1e-3;
-      const bool isLast = iIsAtEnd != (iEdge.Edge.Orientation() == TopAbs_REVERSED);
-      const double start = isLast ? iEdge.Last : iEdge.First,
-                   gone = little * (isLast ? iEdge.First - iEdge.Last : iEdge.Last - iEdge.First);
-      const gp_XY way = PlaceAt(iEdge, start + gone) - PlaceAt(iEdge, start);
-      return Leaving{iEdge, start, gone / way.Modulus(), way.Normalized()};
-    };
-    const Leaving one = leave(iLine, isAfter), other = leave(iOther, !isAfter);
-    if (!(one.Way * other.Way > alongside)) return 0;
-    const auto findAside = [&](const Leaving& iEdge, double iAhead) {
-      double gone = iAhead;
-      gp_XY place;
-      for (int k = 0; k < tries; ++k) {
-        place = PlaceAt(iEdge.Line, iEdge.Start + gone * iEdge.Speed) - corner;
-        gone *= iAhead / (place * one.Way);
-      }
-      return one.Way ^ place;
-    };
-    const double most = mostOfEdge * std::min((iLine.Places.back() - iLine.Places.front()).Modulus(),
-                                              (iOther.Places.back() - iOther.Places.front()).Modulus());
-    double reach = 0, gap = 0;
-    for (double ahead = nearest; ahead < most; ahead *= step) {
-      const double next = findAside(other, ahead) - findAside(one, ahead);
-      if (!(next * gap >= gap * gap) || next == 0) return 0;
-      reach = ahead;
-      gap = next;
-    }
-    return reach;
-  }
-
-  bool StayApart(const BorderLine& iLine, const BorderLine& iOther) const {
+  static bool StayApart(const BorderLine& iLine, const BorderLine& iOther) {
     if (iLine.High.X() < iOther.Low.X() || iOther.High.X() < iLine.Low.X() || iLine.High.Y() < iOther.Low.Y() ||
         iOther.High.Y() < iLine.Low.Y())
       return true;
-    constexpr double narrow = 0.1, precise = 1e-7;
-    // Those with a common corner may come nearer to each other there than their tolerances say, as long as they don't cross.
-    const bool goesOver = iLine.End.IsSame(iOther.Start), areJoined = goesOver || iLine.Start.IsSame(iOther.End);
+    constexpr double narrow = 0.1;
     const std::size_t last = iLine.Places.size() - 1, lastOfOther = iOther.Places.size() - 1;
-    const auto leastOf = [&](std::size_t iPiece, std::size_t iPieceOfOther) {
-      return areJoined ? iLine.Bends[iPiece] + iOther.Bends[iPieceOfOther] + precise : iLine.Width + iOther.Width;
-    };
+    const double least = iLine.Width + iOther.Width;
     const auto isFar = [&](const gp_XY& iFrom, const gp_XY& iTo) {
       return std::max(iFrom.X(), iTo.X()) + iLine.Width < iOther.Low.X() ||
              std::min(iFrom.X(), iTo.X()) - iLine.Width > iOther.High.X() ||
              std::max(iFrom.Y(), iTo.Y()) + iLine.Width < iOther.Low.Y() ||
              std::min(iFrom.Y(), iTo.Y()) - iLine.Width > iOther.High.Y();
-    };
-    // Pieces at a common corner only mustn't run back along each other.
-    const auto turnsBack = [&](std::size_t iPiece, std::size_t iPieceOfOther, bool iGoesOn) {
-      const gp_XY own = iLine.Places[iPiece + 1] - iLine.Places[iPiece],
-                  its = iOther.Places[iPieceOfOther + 1] - iOther.Places[iPieceOfOther];
-      const double turn = std::abs(std::atan2(own ^ its, own * its));
-      if (turn > std::numbers::pi - narrow - 2 * (iLine.MostTurn + iOther.MostTurn)) return true;
-      // Ending beside each other in a sharp corner they may cross farther from it than its tolerance says.
-      const double gap =
-          (iGoesOn ? iLine.Places.back() - iOther.Places.front() : iLine.Places.front() - iOther.Places.back()).Modulus();
-      return turn > std::numbers::pi / 2 && gap > std::sin(turn) * BRep_Tool::Tolerance(iGoesOn ? iLine.End : iLine.Start) / 2;
-    };
-    std::optional<std::array<std::size_t, 2>> parting;  // so many pieces of each get ever farther apart; found when need be
-    const auto part = [&](std::size_t iPiece, std::size_t iPieceOfOther) {
-      if (!areJoined) return false;
-      if (!parting) {
-        const double reach = FindParting(iLine, iOther);
-        parting = {CountPiecesFrom(iLine, goesOver, reach), CountPiecesFrom(iOther, !goesOver, reach)};
-      }
-      const std::size_t own = goesOver ? last - 1 - iPiece : iPiece,
-                        its = goesOver ? iPieceOfOther : lastOfOther - 1 - iPieceOfOther;
-      return (own < (*parting)[0] && its <= (*parting)[1]) || (own <= (*parting)[0] && its < (*parting)[1]);
     };
     for (std::size_t k = 0; k < last; ++k) {
       if (isFar(iLine.Places[k], iLine.Places[k + 1])) continue;
@@ -392,10 +297,17 @@ class PlainBorders {
         const bool goesOn = k + 1 == last && other == 0 && iLine.End.IsSame(iOther.Start),
                    comesFrom = k == 0 && other + 1 == lastOfOther && iLine.Start.IsSame(iOther.End);
         if (goesOn && comesFrom) return false;
-        if (goesOn || comesFrom ? !turnsBack(k, other, goesOn)
-                                : DistanceOfPieces(from, to, otherFrom, otherTo) > leastOf(k, other))
-          continue;
-        if (!part(k, other)) return false;
+        if (goesOn || comesFrom) {  // they only mustn't run back along each other
+          const gp_XY before = goesOn ? to - from : otherTo - otherFrom, after = goesOn ? otherTo - otherFrom : to - from;
+          const double turn = std::abs(std::atan2(before ^ after, before * after));
+          if (turn > std::numbers::pi - narrow - 2 * (iLine.MostTurn + iOther.MostTurn)) return false;
+          // Ending beside each other in a sharp corner they may cross farther from it than its tolerance says.
+          const double gap = (goesOn ? to - otherFrom : from - otherTo).Modulus();
+          if (turn > std::numbers::pi / 2 && gap > std::sin(turn) * BRep_Tool::Tolerance(goesOn ? iLine.End : iLine.Start) / 2)
+            return false;
+        } else if (DistanceOfPieces(from, to, otherFrom, otherTo) <= least) {
+          return false;
+        }
       }
     }
     return true;

@@ -21,36 +21,27 @@ static std::unique_ptr<SolidRounderRun> RunPastHoles(const TopoDS_Shape& iSolid,
   return gain > iTask.SmallestRadius() ? std::move(run) : nullptr;
 }
 
-// What is left of edges beyond obstacles gets strips of its own, and strips that spoil the skin are taken back. Few do: the skin
-// is looked at when all are there, and as it was before the stretches only if something is wrong then.
-static RoundedSolid Finish(const TopoDS_Shape& iSolid, SolidRounderRun& ioRun, const SkinCheck& iFindFaults) {
-  const auto makeResult = [&](bool iIsSound) {
-    RoundedSolid result = MakeResult(ioRun.GetView());
-    result.IsSound = iIsSound;
-    return result;
-  };
-  RoundedSolid former = makeResult(iFindFaults && ioRun.GetView().Progress.Shape.IsSame(iSolid));
-  bool isStretched = ioRun.RoundStretches();
-  if (iFindFaults && !(isStretched ? ioRun.IsSound(iFindFaults) : former.IsSound)) {
-    if (!isStretched || ioRun.GoBackIfSpoiltBefore()) {
-      if (!ioRun.TakeBackFaults(iFindFaults)) return makeResult(false);
-      const TopoDS_Shape before = std::exchange(former, makeResult(true)).Shape;
-      isStretched = !former.Shape.IsSame(before) && ioRun.RoundStretches();
-    }
-    former.IsSound = true;
-    isStretched = isStretched && ioRun.TakeBackFaults(iFindFaults);
-  }
-  if (!isStretched) return former;
-  RoundedSolid result = makeResult(iFindFaults != nullptr);
-  result.Former = std::make_shared<const RoundedSolid>(std::move(former));
-  return result;
-}
-
+// Strips that spoil the skin are taken back, and what is left of edges beyond obstacles gets strips of its own.
 static RoundedSolid Finish(const TopoDS_Shape& iSolid, const RoundingTask& iTask, SolidRounderRun& ioRun,
                            const SkinCheck& iFindFaults) {
   const std::unique_ptr<SolidRounderRun> pastHoles = iTask.HasVarying ? nullptr : RunPastHoles(iSolid, iTask, ioRun);
-  const bool isPastHoles = pastHoles && (!iFindFaults || pastHoles->TakeBackFaults(iFindFaults));
-  return Finish(iSolid, isPastHoles ? *pastHoles : ioRun, iFindFaults);
+  SolidRounderRun* run = pastHoles ? pastHoles.get() : &ioRun;
+  const auto isSoundRun = [&] {
+    return !iFindFaults || run->GetView().Progress.Shape.IsSame(iSolid) || run->TakeBackFaults(iFindFaults);
+  };
+  bool isSound = isSoundRun();
+  if (!isSound && pastHoles) {
+    run = &ioRun;
+    isSound = isSoundRun();
+  }
+  RoundedSolid former = MakeResult(run->GetView());
+  former.IsSound = isSound && iFindFaults;
+  if (!isSound) return former;
+  if (!run->RoundStretches() || (iFindFaults && !run->TakeBackFaults(iFindFaults))) return former;
+  RoundedSolid result = MakeResult(run->GetView());
+  result.IsSound = former.IsSound;
+  result.Former = std::make_shared<const RoundedSolid>(std::move(former));
+  return result;
 }
 
 // Which order does better where edges of both kinds meet isn't known beforehand: what the usual one leaves sharp is worth a look
@@ -81,11 +72,15 @@ static std::vector<RoundingTask> FindOtherTasks(const RoundingTask& iTask, const
                                                 const RoundingNotes& iNotes) {
   const std::vector<RoundingOrder> orders = iNotes.FindOtherOrders();
   std::vector<RoundingTask> others;
-  for (const RoundingOrder order :
-       {RoundingOrder::ConvexLast, RoundingOrder::Unheld, RoundingOrder::OddLast, RoundingOrder::ConcaveLast})
-    if (std::ranges::find(orders, order) != orders.end()) others.emplace_back(iTask).Order = order;
+  const auto addOrder = [&](RoundingOrder iOrder) {
+    if (std::ranges::find(orders, iOrder) != orders.end()) others.emplace_back(iTask).Order = iOrder;
+  };
+  addOrder(RoundingOrder::OddLast);
+  addOrder(RoundingOrder::Unheld);
   if (!std::ranges::equal(iAsked, iTask.Asked, {}, &EdgeToRound::Radius, &EdgeToRound::Radius))
-    others.emplace_back(iTask).Asked = iAsked;
+    others.push_back({iAsked, iTask.HasVarying, iTask.IsGainWanted});
+  addOrder(RoundingOrder::ConvexLast);
+  addOrder(RoundingOrder::ConcaveLast);
   return others;
 }
 
@@ -102,8 +97,7 @@ static RoundingTask PutFirst(const TopTools_MapOfShape& iMissed, RoundingTask iT
 static RoundedSolid FinishInBestOrder(const TopoDS_Shape& iSolid, RoundingTask iTask, const std::vector<EdgeToRound>& iAsked,
                                       SolidRounderRun& ioUsual, const SkinCheck& iFindFaults) {
   constexpr double much = 0.035, worthIt = 0.002;  // shares of the length on which the ball has room
-  constexpr std::size_t mostEffort = 30000;        // before another one is tried
-  constexpr std::size_t mostToFinish = 45000;      // before it is finished, but for the one that looks best
+  constexpr std::size_t mostEffort = 30000;        // before a try is finished, but for the first one
   constexpr std::size_t littleEffort = 10000;      // of the best one: it may be tried again
   iTask.KnownValleys = std::make_shared<RoundedValleys>();
   const std::vector<RoundingTask> tasks = FindOtherTasks(iTask, iAsked, ioUsual.GetNotes());
@@ -121,10 +115,8 @@ static RoundedSolid FinishInBestOrder(const TopoDS_Shape& iSolid, RoundingTask i
   };
   std::vector<Other> others;
   for (const RoundingTask& task : tasks) {
-    if (effort > mostEffort) break;
     auto run = std::make_unique<SolidRounderRun>(iSolid, task);
     run->Run();
-    effort += run->GetNotes().Effort;
     // The same strips would be finished in the same way.
     const double rest = FindAskedRest(run->GetView());
     if (std::ranges::any_of(rests, [&](double iOther) { return std::abs(rest - iOther) <= 1e-9 * rest; })) continue;
@@ -134,11 +126,10 @@ static RoundedSolid FinishInBestOrder(const TopoDS_Shape& iSolid, RoundingTask i
   }
   std::ranges::stable_sort(others, {}, &Other::Missed);
   RoundingTask best = iTask;
-  std::size_t bestEffort = ioUsual.GetNotes().Effort;
+  std::size_t bestEffort = effort;
   const auto finish = [&](const RoundingTask& iOther, SolidRounderRun& ioRun) {
-    const std::size_t before = ioRun.GetNotes().Effort;
     RoundedSolid finished = Finish(iSolid, iOther, ioRun, iFindFaults);
-    effort += ioRun.GetNotes().Effort - before;
+    effort += ioRun.GetNotes().Effort;
     const double missedByOther = room.FindShare(finished);
     if (missedByOther > missed - worthIt || finished.IsSound < result.IsSound) return;
     result = std::move(finished);
@@ -147,7 +138,7 @@ static RoundedSolid FinishInBestOrder(const TopoDS_Shape& iSolid, RoundingTask i
     bestEffort = ioRun.GetNotes().Effort;
   };
   for (const Other& other : others) {
-    if (missed < much || (&other != &others.front() && effort > mostToFinish)) break;
+    if (missed < much || effort > mostEffort) break;
     finish(*other.Task, *other.Run);
   }
   if (missed < much || bestEffort > littleEffort) return result;
@@ -159,14 +150,11 @@ static RoundedSolid FinishInBestOrder(const TopoDS_Shape& iSolid, RoundingTask i
 }
 
 RoundedSolid RoundEdges(const TopoDS_Shape& iSolid, const std::vector<EdgeToRound>& iEdges, bool iIsGainWanted,
-                        const SkinCheck& iFindFaults, const std::shared_ptr<KnownFaces>& ioKnown) {
+                        const SkinCheck& iFindFaults) {
   constexpr std::size_t fewEdges = 48;
   const bool hasVarying = std::ranges::any_of(iEdges, [](const EdgeToRound& iEdge) { return iEdge.Varying != nullptr; });
   const bool mayFit = iIsGainWanted && !hasVarying && !iEdges.empty();
-  const RoundingTask task{.Asked = mayFit ? FitRadii(iSolid, iEdges) : iEdges,
-                          .HasVarying = hasVarying,
-                          .IsGainWanted = iIsGainWanted,
-                          .Known = ioKnown};
+  const RoundingTask task{mayFit ? FitRadii(iSolid, iEdges) : iEdges, hasVarying, iIsGainWanted};
   auto run = std::make_unique<SolidRounderRun>(iSolid, task);
   run->Run();
   if (!iIsGainWanted) return MakeResult(run->GetView());

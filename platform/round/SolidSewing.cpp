@@ -205,11 +205,8 @@ void SolidSewing::GoBackTo(const RoundingProgress& iProgress) {
   _WaysBack.ForgetBeyond(iProgress);
 }
 
-void SolidSewing::ForgetTries() {
+void SolidSewing::ForgetFormer() {
   _Failed.Clear();
   _Rolled.Clear();
-}
-void SolidSewing::ForgetFormer() {
-  ForgetTries();
   _WaysBack.Clear();
 }

@@ -12,7 +12,6 @@
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Geom2d_BSplineCurve.hxx>
-#include <GeomConvert.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BezierCurve.hxx>
 #include <Geom_SphericalSurface.hxx>
@@ -33,7 +32,7 @@
 #include <numbers>
 #include <vector>
 
-#include "judge/KnownFaces.h"
+#include "judge/ValidFaces.h"
 
 namespace {
 
@@ -102,21 +101,6 @@ TEST(PlainBorders, MayTouchInATip) {
                                             .Wire());
     EXPECT_EQ(HasPlainBorders(face), height == 0);
     EXPECT_EQ(BRepCheck_Analyzer(face).IsValid(), height == 0);
-  }
-}
-
-// They leave it side by side. One that dips under the other one before it rises crosses it there.
-TEST(PlainBorders, SeeSidesOfATipThatCrossFartherOn) {
-  const gp_Pnt tip(0, 0, 0), corner(10, 0, 0), top(10, 10, 0);
-  for (const double height : {0.5, -0.1, -0.5}) {
-    TColgp_Array1OfPnt poles(1, 5);
-    poles(1) = tip, poles(2) = {2, 0, 0}, poles(3) = {5, height, 0}, poles(4) = {8, 2, 0}, poles(5) = top;
-    const TopoDS_Face face = FaceWithin(BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(tip, corner).Edge(),
-                                                                BRepBuilderAPI_MakeEdge(corner, top).Edge(),
-                                                                BRepBuilderAPI_MakeEdge(new Geom_BezierCurve(poles)).Edge())
-                                            .Wire());
-    EXPECT_EQ(HasPlainBorders(face), height > 0) << height;
-    EXPECT_EQ(BRepCheck_Analyzer(face).IsValid(), height > 0) << height;
   }
 }
 
@@ -243,8 +227,8 @@ TEST(PlainBorders, SeeLoopsOfRoughEdges) {
   }
 }
 
-// In a corner, and borders that bend over the opposite ones in their places.
-TEST(KnownFaces, ChangesAreSeenOnFacesThatWereValid) {
+// In a corner, and a border that bends over the opposite one in its place.
+TEST(ValidFaces, ChangesAreSeenOnFacesThatWereValid) {
   std::vector<TopoDS_Shape> faces;
   for (TopExp_Explorer face(BRepPrimAPI_MakeBox(1, 1, 1).Solid(), TopAbs_FACE); face.More(); face.Next())
     faces.push_back(face.Current());
@@ -252,22 +236,14 @@ TEST(KnownFaces, ChangesAreSeenOnFacesThatWereValid) {
   TColgp_Array1OfPnt poles(1, 3);
   poles(1) = corners[0], poles(2) = {0.5, 0.2, 0}, poles(3) = corners[1];
   const Handle(Geom_BezierCurve) bent = new Geom_BezierCurve(poles);
-  const Handle(Geom_BSplineCurve) spline = GeomConvert::CurveToBSplineCurve(bent);
-  for (const Handle(Geom_Curve) & curve : {Handle(Geom_Curve)(bent), Handle(Geom_Curve)(spline)}) {
-    BRepBuilderAPI_MakeWire border(BRepBuilderAPI_MakeEdge(curve).Edge());
-    for (int k = 1; k < 4; ++k) border.Add(BRepBuilderAPI_MakeEdge(corners[k], corners[(k + 1) % 4]).Edge());
-    faces.push_back(BRepBuilderAPI_MakeFace(gp_Pln(), border.Wire()).Face());
-  }
-  KnownFaces known;
-  const auto expectInvalid = [&](std::size_t iCount) {
-    for (int time = 0; time < 2; ++time) EXPECT_EQ(known.FindInvalidFaces(faces).size(), iCount);
-  };
-  expectInvalid(0);
+  BRepBuilderAPI_MakeWire border(BRepBuilderAPI_MakeEdge(bent).Edge());
+  for (int k = 1; k < 4; ++k) border.Add(BRepBuilderAPI_MakeEdge(corners[k], corners[(k + 1) % 4]).Edge());
+  faces.push_back(BRepBuilderAPI_MakeFace(gp_Pln(), border.Wire()).Face());
+  ValidFaces valid;
+  for (int time = 0; time < 2; ++time) EXPECT_TRUE(valid.FindInvalidFaces(faces).empty());
   const TopoDS_Vertex corner = TopoDS::Vertex(TopExp_Explorer(faces[0], TopAbs_VERTEX).Current());
   BRep_Builder().UpdateVertex(corner, BRep_Tool::Pnt(corner).Translated(gp_Vec(0.1, 0.1, 0.1)), 1e-7);
-  expectInvalid(3);
+  for (int time = 0; time < 2; ++time) EXPECT_EQ(valid.FindInvalidFaces(faces).size(), 3U);
   bent->SetPole(2, {0.5, 3, 0});
-  expectInvalid(4);
-  spline->SetPole(2, {0.5, 3, 0});
-  expectInvalid(5);
+  for (int time = 0; time < 2; ++time) EXPECT_EQ(valid.FindInvalidFaces(faces).size(), 4U);
 }

@@ -148,7 +148,7 @@ void Operation::RemoveFatVertices() {
     SetResultBody(better);
 }
 
-void Operation::CloseSlivers(const std::function<bool(const ZorBody&)>& iIsRight, KnownFaces* ioKnown) {
+void Operation::CloseSlivers(const std::function<bool(const ZorBody&)>& iIsRight) {
   if (!_ResultBody) return;
   ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
   const auto change = [&](const char* iName, auto iChange) {
@@ -162,9 +162,7 @@ void Operation::CloseSlivers(const std::function<bool(const ZorBody&)>& iIsRight
   };
   try {
     while (change("ZorCloseSlivers", ZorCloseSlivers)) continue;
-    change("ZorPartCrossingBorders", [&](ZorTopData* iTopData, ZorBody* iSolid, const ZorBody* iOrigin) {
-      return ZorPartCrossingBorders(iTopData, iSolid, iOrigin, ioKnown);
-    });
+    change("ZorPartCrossingBorders", ZorPartCrossingBorders);
   } catch (ZorXHContext& caught) {
     Trace(caught.what());
   }
