@@ -72,15 +72,11 @@ static std::vector<RoundingTask> FindOtherTasks(const RoundingTask& iTask, const
                                                 const RoundingNotes& iNotes) {
   const std::vector<RoundingOrder> orders = iNotes.FindOtherOrders();
   std::vector<RoundingTask> others;
-  const auto addOrder = [&](RoundingOrder iOrder) {
-    if (std::ranges::find(orders, iOrder) != orders.end()) others.emplace_back(iTask).Order = iOrder;
-  };
-  addOrder(RoundingOrder::OddLast);
-  addOrder(RoundingOrder::Unheld);
+  for (const RoundingOrder order :
+       {RoundingOrder::ConvexLast, RoundingOrder::Unheld, RoundingOrder::OddLast, RoundingOrder::ConcaveLast})
+    if (std::ranges::find(orders, order) != orders.end()) others.emplace_back(iTask).Order = order;
   if (!std::ranges::equal(iAsked, iTask.Asked, {}, &EdgeToRound::Radius, &EdgeToRound::Radius))
     others.push_back({iAsked, iTask.HasVarying, iTask.IsGainWanted});
-  addOrder(RoundingOrder::ConvexLast);
-  addOrder(RoundingOrder::ConcaveLast);
   return others;
 }
 
@@ -97,7 +93,8 @@ static RoundingTask PutFirst(const TopTools_MapOfShape& iMissed, RoundingTask iT
 static RoundedSolid FinishInBestOrder(const TopoDS_Shape& iSolid, RoundingTask iTask, const std::vector<EdgeToRound>& iAsked,
                                       SolidRounderRun& ioUsual, const SkinCheck& iFindFaults) {
   constexpr double much = 0.035, worthIt = 0.002;  // shares of the length on which the ball has room
-  constexpr std::size_t mostEffort = 30000;        // before a try is finished, but for the first one
+  constexpr std::size_t mostEffort = 30000;        // before another one is tried
+  constexpr std::size_t mostToFinish = 45000;      // before it is finished, but for the one that looks best
   constexpr std::size_t littleEffort = 10000;      // of the best one: it may be tried again
   iTask.KnownValleys = std::make_shared<RoundedValleys>();
   const std::vector<RoundingTask> tasks = FindOtherTasks(iTask, iAsked, ioUsual.GetNotes());
@@ -115,8 +112,10 @@ static RoundedSolid FinishInBestOrder(const TopoDS_Shape& iSolid, RoundingTask i
   };
   std::vector<Other> others;
   for (const RoundingTask& task : tasks) {
+    if (effort > mostEffort) break;
     auto run = std::make_unique<SolidRounderRun>(iSolid, task);
     run->Run();
+    effort += run->GetNotes().Effort;
     // The same strips would be finished in the same way.
     const double rest = FindAskedRest(run->GetView());
     if (std::ranges::any_of(rests, [&](double iOther) { return std::abs(rest - iOther) <= 1e-9 * rest; })) continue;
@@ -126,10 +125,11 @@ static RoundedSolid FinishInBestOrder(const TopoDS_Shape& iSolid, RoundingTask i
   }
   std::ranges::stable_sort(others, {}, &Other::Missed);
   RoundingTask best = iTask;
-  std::size_t bestEffort = effort;
+  std::size_t bestEffort = ioUsual.GetNotes().Effort;
   const auto finish = [&](const RoundingTask& iOther, SolidRounderRun& ioRun) {
+    const std::size_t before = ioRun.GetNotes().Effort;
     RoundedSolid finished = Finish(iSolid, iOther, ioRun, iFindFaults);
-    effort += ioRun.GetNotes().Effort;
+    effort += ioRun.GetNotes().Effort - before;
     const double missedByOther = room.FindShare(finished);
     if (missedByOther > missed - worthIt || finished.IsSound < result.IsSound) return;
     result = std::move(finished);
@@ -138,7 +138,7 @@ static RoundedSolid FinishInBestOrder(const TopoDS_Shape& iSolid, RoundingTask i
     bestEffort = ioRun.GetNotes().Effort;
   };
   for (const Other& other : others) {
-    if (missed < much || effort > mostEffort) break;
+    if (missed < much || (&other != &others.front() && effort > mostToFinish)) break;
     finish(*other.Task, *other.Run);
   }
   if (missed < much || bestEffort > littleEffort) return result;
