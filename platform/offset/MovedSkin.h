@@ -153,6 +153,7 @@ class MovedSkin {
   };
   GuidePoint OnGuide(const MovedEdge& iEdge, double iParam) const;
   double FindOnGuide(const MovedEdge& iEdge, const gp_XYZ& iPoint, double iStart) const;
+  double FindOnGuide(const MovedEdge& iEdge, const gp_XYZ& iPoint) const;
   StepWish WishOfFace(int iFace, const gp_XYZ& iPoint, gp_XY& ioPlace, const gp_XY& iHome) const;
   StepWish WishOfWall(const MovedEdge& iEdge, double iParam, const gp_XYZ& iPoint) const;
   StepWish WishOfMiddle(const MovedEdge& iEdge, double iRatio, const GuidePoint& iOn, const gp_XYZ& iPoint) const;

@@ -2,6 +2,7 @@
 #include <GeomAdaptor_Curve.hxx>
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <numeric>
 #include <utility>
 
@@ -58,6 +59,22 @@ double MovedSkin::FindOnGuide(const MovedEdge& iEdge, const gp_XYZ& iPoint, doub
     if (std::abs(step) * std::sqrt(speed) < 1e-12) break;
   }
   return param;
+}
+
+// Wherever on it that is: a long guide may wind round, and come near again elsewhere.
+double MovedSkin::FindOnGuide(const MovedEdge& iEdge, const gp_XYZ& iPoint) const {
+  constexpr int pieces = 16;
+  const double middle = (iEdge.First + iEdge.Last) / 2;
+  if (iEdge.IsElementary && GeomAdaptor_Curve(iEdge.Curve).GetType() <= GeomAbs_Circle) return FindOnGuide(iEdge, iPoint, middle);
+  double nearest = middle, least = std::numeric_limits<double>::infinity();
+  for (int i = 0; i <= pieces; i++) {
+    const double param = std::lerp(iEdge.First, iEdge.Last, static_cast<double>(i) / pieces);
+    const double distance = (iEdge.Curve->Value(param).XYZ() - iPoint).SquareModulus();
+    if (distance >= least) continue;
+    least = distance;
+    nearest = param;
+  }
+  return FindOnGuide(iEdge, iPoint, nearest);
 }
 
 // A vanishing face counts as the plane at its home.

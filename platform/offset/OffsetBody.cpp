@@ -266,7 +266,13 @@ static MovedFacesResult OffsetEvenly(const ZorBody* iBody, const FaceMoves& iMov
     const MovedFacesResult traced = OffsetTraced(iBody, iMoves);
     return traced.Shape.IsNull() || traced.RunsFar || traced.TakesSkin ? own : traced;
   }
-  if (!own.Shape.IsNull() || iMoves.IsTrial) return own;
+  if (!own.Shape.IsNull()) return own;
+  if (!moved.Shape.IsNull()) {
+    const FaceMoves shorter = MakeShorter(iBody, iMoves);
+    const MovedFacesResult less = JudgeRounded(iBody, iMoves, MoveFaces(ShapeOf(iBody), shorter));
+    if (!less.Shape.IsNull()) return less;
+  }
+  if (iMoves.IsTrial) return own;
   if (iBody->GetDimension() == 3) {
     if (!iMoves.IsPart)
       if (const MovedFacesResult followed = OffsetAlongEdges(iBody, iMoves, own); !followed.Shape.IsNull()) return followed;

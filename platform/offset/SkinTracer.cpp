@@ -167,7 +167,7 @@ bool SkinTracer::HasPassedEnd(const Course& iWay, const Spot& iSpot) const {
   if (const auto more = _More.find(iWay.Smooth); more != _More.end())
     for (const int number : more->second) {
       const MovedEdge& edge = _Skin.Edges[number];
-      const Passed other = measure(number, _Skin.FindOnGuide(edge, iSpot.Point, (edge.First + edge.Last) / 2));
+      const Passed other = measure(number, _Skin.FindOnGuide(edge, iSpot.Point));
       if (other.Beyond < nearest.Beyond) nearest = other;
     }
   const MovedEdge& edge = _Skin.Edges[nearest.Edge];

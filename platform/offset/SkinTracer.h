@@ -26,6 +26,8 @@ class SkinTracer {
   const std::set<int>& GetRidgesTakingMuch() const { return _TakingMuch; }  // not only a little at corners
   // After a failure, those over which faces may hide where an edge goes on.
   const std::set<int>& GetHidingRidges() const { return _Hiding; }
+  // After a failure beside the face round a ridge, that one and all that hang together with it.
+  std::set<int> FindFailedRidges() const;
   // SkinTracerKnown.cpp: begins with the edges of a skin that was settled as a whole, in which some faces may be wrong.
   void Adopt(const MovedSkin& iKnown, const std::set<int>& iDoubtful);
   bool HasRoundings() const { return !_Roundings.OfEdges.empty(); }
@@ -113,6 +115,7 @@ class SkinTracer {
   bool HoldPoint(const std::vector<int>& iSheets, const std::vector<int>& iSmooth, const gp_XYZ& iPoint) const;
   Node MakeNode(const gp_XYZ& iPoint) const;
   int FindNode(const Course& iWay, const Spot& iLast, const int (&iSides)[2], const gp_XYZ* iFrom, double iGone);
+  bool IsBesideSmooth(const Course& iWay, const Spot& iSpot) const;
   void AddExit(Node& ioNode, const Course& iWay, const gp_XYZ& iAlong, double iAside) const;
   std::vector<gp_XYZ> FindCrossings(int iFirst, int iSecond, const gp_XYZ& iCorner, const gp_XYZ& iNormal, double iAside) const;
   void FindExits(Node& ioNode, double iAside) const;
@@ -195,6 +198,7 @@ class SkinTracer {
   bool _HasKnown = false;              // edges that were taken over
   std::set<int> _Taking, _TakingMuch;  // ridges
   std::set<int> _Hiding;               // those beside the last edge that led nowhere
+  std::optional<Course> _Lost;         // that edge
   std::vector<MovedFace> _Faces;       // of the result, like the next ones
   std::vector<int> _SheetsOfFaces;
   std::vector<MovedEdge> _Edges;  // one for each path

@@ -16,7 +16,7 @@ bool SkinTracer::Meet(const std::vector<int>& iSheets, const std::vector<int>& i
   std::vector<gp_XY> places;
   for (const int sheet : iSheets) places.push_back(_Free.StartFor(sheet, ioPoint));
   std::vector<double> params;
-  for (const int edge : iSmooth) params.push_back((_Skin.Edges[edge].First + _Skin.Edges[edge].Last) / 2);
+  for (const int edge : iSmooth) params.push_back(_Skin.FindOnGuide(_Skin.Edges[edge], ioPoint));
   double miss = 0;
   for (int round = 0; round < 30; round++) {
     std::vector<StepWish> wishes;
@@ -54,7 +54,7 @@ std::vector<int> SkinTracer::FindSheetsAt(const gp_XYZ& iPoint, double iWithin) 
 
 bool SkinTracer::IsBesideWall(int iEdge, const gp_XYZ& iPoint, double iWithin) const {
   const MovedEdge& edge = _Skin.Edges[iEdge];
-  const double param = _Skin.FindOnGuide(edge, iPoint, (edge.First + edge.Last) / 2);
+  const double param = _Skin.FindOnGuide(edge, iPoint);
   const MovedSkin::GuidePoint on = _Skin.OnGuide(edge, param);
   const double beyond = std::max({0., edge.First - param, param - edge.Last}) * on.Tangent.Modulus();
   const double ratio = std::clamp((param - edge.First) / (edge.Last - edge.First), 0., 1.);
@@ -66,7 +66,7 @@ bool SkinTracer::IsBesideWall(int iEdge, const gp_XYZ& iPoint, double iWithin) c
 
 double SkinTracer::FindRatio(int iEdge, const gp_XYZ& iPoint) const {
   const MovedEdge& edge = _Skin.Edges[iEdge];
-  const double param = _Skin.FindOnGuide(edge, iPoint, (edge.First + edge.Last) / 2);
+  const double param = _Skin.FindOnGuide(edge, iPoint);
   return std::clamp((param - edge.First) / (edge.Last - edge.First), 0., 1.);
 }
 
@@ -206,7 +206,7 @@ std::vector<gp_XYZ> SkinTracer::FindEnds(const Course& iWay, const Spot& iLast, 
       if (!edge.IsSmooth && std::minmax({_Free.SheetOf(edge.Sides[0].Face), _Free.SheetOf(edge.Sides[1].Face)}) ==
                                 std::minmax({iWay.Sheets[0], iWay.Sheets[1]}))
         continue;  // its own
-      const double param = _Skin.FindOnGuide(edge, iLast.Point, (edge.First + edge.Last) / 2);
+      const double param = _Skin.FindOnGuide(edge, iLast.Point);
       const double slope = std::abs(_Skin.WishOfWall(edge, param, iLast.Point).Normal * iLast.Along);
       if (slope > LeastSlope) look(-1, wall, slope);
     }
@@ -245,7 +245,7 @@ bool SkinTracer::HoldPoint(const std::vector<int>& iSheets, const std::vector<in
   }
   for (const int number : iSmooth) {
     const MovedEdge& edge = _Skin.Edges[number];
-    normals.push_back(_Skin.WishOfWall(edge, _Skin.FindOnGuide(edge, iPoint, (edge.First + edge.Last) / 2), iPoint).Normal);
+    normals.push_back(_Skin.WishOfWall(edge, _Skin.FindOnGuide(edge, iPoint), iPoint).Normal);
   }
   for (std::size_t i = 0; i < normals.size(); i++)
     for (std::size_t j = 0; j < i; j++)
@@ -294,6 +294,24 @@ int SkinTracer::FindNode(const Course& iWay, const Spot& iLast, const int (&iSid
   return static_cast<int>(_Nodes.size()) - 1;
 }
 
+// Whether two sheets only seem to cross there: beside an edge over which they go on smoothly they are too near to each other to
+// tell.
+bool SkinTracer::IsBesideSmooth(const Course& iWay, const Spot& iSpot) const {
+  if (iWay.Smooth >= 0) return false;
+  const std::vector<int> edges = FindSmoothAt({iWay.Sheets[0], iWay.Sheets[1]}, iSpot.Point, _Beside / 3);
+  return std::ranges::any_of(edges, [&](int iEdge) {
+    const MovedEdge& edge = _Skin.Edges[iEdge];
+    Course smooth{{_Free.SheetOf(edge.Sides[0].Face), _Free.SheetOf(edge.Sides[1].Face)}, iEdge};
+    Spot spot = iSpot;
+    if (smooth.Sheets[0] != iWay.Sheets[0]) {
+      std::swap(spot.Places[0], spot.Places[1]);
+      std::swap(spot.Normals[0], spot.Normals[1]);
+    }
+    spot.Param = _Skin.FindOnGuide(edge, iSpot.Point);
+    return GoesOnSmoothly(smooth, spot);
+  });
+}
+
 // A way out of the corner, if there is one.
 void SkinTracer::AddExit(Node& ioNode, const Course& iWay, const gp_XYZ& iAlong, double iAside) const {
   if (CrossesAtJoint(iWay)) return;
@@ -302,9 +320,11 @@ void SkinTracer::AddExit(Node& ioNode, const Course& iWay, const gp_XYZ& iAlong,
   for (const int side : {0, 1}) exit.First.Places[side] = _Free.StartFor(iWay.Sheets[side], ioNode.Point);
   if (iWay.Smooth >= 0) {
     const MovedEdge& edge = _Skin.Edges[iWay.Smooth];
-    exit.First.Param = _Skin.FindOnGuide(edge, ioNode.Point, (edge.First + edge.Last) / 2);
+    exit.First.Param = _Skin.FindOnGuide(edge, ioNode.Point);
   }
-  if (!Settle(iWay, exit.First, exit.First.Point, iAlong) || (exit.First.Point - ioNode.Point).Modulus() > 2 * iAside) return;
+  if (!Settle(iWay, exit.First, exit.First.Point, iAlong) || (exit.First.Point - ioNode.Point).Modulus() > 2 * iAside ||
+      IsBesideSmooth(iWay, exit.First))
+    return;
   if (FindSides(iWay, exit.First, exit.Sides)) ioNode.Exits.push_back(exit);
 }
 
@@ -350,7 +370,7 @@ void SkinTracer::FindExits(Node& ioNode, double iAside) const {
     }
   for (const int number : FindSmoothAt(ioNode.Sheets, ioNode.Point, _Beside / 3)) {
     const MovedEdge& edge = _Skin.Edges[number];
-    const double param = _Skin.FindOnGuide(edge, ioNode.Point, (edge.First + edge.Last) / 2);
+    const double param = _Skin.FindOnGuide(edge, ioNode.Point);
     const gp_XYZ along = _Skin.OnGuide(edge, param).Tangent.Normalized();
     const Course way{{_Free.SheetOf(edge.Sides[0].Face), _Free.SheetOf(edge.Sides[1].Face)}, number};
     for (const int sign : {1, -1}) AddExit(ioNode, way, along * sign, iAside);

@@ -49,7 +49,7 @@ std::optional<SkinTracer::Path> SkinTracer::ReadKnown(const MovedSkin& iKnown, i
       if (along.Modulus() < 1e-9) return {};
       Spot spot{point, {}, {}, {}, 0};
       for (const int side : {0, 1}) spot.Places[side] = _Free.StartFor(path.Way.Sheets[side], point);
-      if (path.Way.Smooth >= 0) spot.Param = _Skin.FindOnGuide(_Skin.Edges[path.Way.Smooth], point, edge.First);
+      if (path.Way.Smooth >= 0) spot.Param = _Skin.FindOnGuide(_Skin.Edges[path.Way.Smooth], point);
       if (!Settle(path.Way, spot, point, along.Normalized()) || (spot.Point - point).Modulus() > _Beside) return {};
       path.Spots.push_back(spot);
     }

@@ -493,3 +493,19 @@ SkinRoundings SkinTracer::AddRoundings(MovedSkin& ioSkin, RoundCorners iRound, c
     rounded.RoundVertex(vertex, edges, ioSkin.CountHollows(vertex) > 0 || endsAtStill(vertex));
   return rounded.GetRoundings();
 }
+
+std::set<int> SkinTracer::FindFailedRidges() const {
+  if (!_Reason || !_Lost) return {};
+  const auto isLost = [&](int iSheet) { return std::ranges::find(_Lost->Sheets, iSheet) != std::end(_Lost->Sheets); };
+  std::vector<int> rounded;
+  std::set<int> failed;
+  for (const auto& [ridge, pipe] : _Roundings.OfEdges) {
+    rounded.push_back(ridge);
+    if (isLost(pipe)) failed.insert(ridge);
+  }
+  for (const auto& [vertex, ball] : _Roundings.OfVertices)
+    for (const int ridge : rounded)
+      if (isLost(ball) && std::ranges::find(_Skin.Edges[ridge].Ends, vertex) != std::end(_Skin.Edges[ridge].Ends))
+        failed.insert(ridge);
+  return AddJoined(_Skin, rounded, failed);
+}

@@ -101,6 +101,7 @@ int SkinTracer::Follow(const Course& iWay, const int (&iSides)[2], std::vector<S
 // Ridges over which faces run on across a place where an edge ends, though no corner is there.
 void SkinTracer::NoteHiding(const Course& iWay, const Spot& iSpot, const int (&iSides)[2]) {
   _Hiding.clear();
+  _Lost = iWay;
   for (const int side : {0, 1}) {
     const gp_XYZ inside = iSpot.Point + Across(iSpot, side) * (iSides[side] * FindAside(iWay, iSpot));
     const std::vector<int> ridges = _Free.FindCoveringRidges(inside, 0);
@@ -244,7 +245,7 @@ void SkinTracer::FollowAllExits() {
 // Follows an edge from a spot on it, and all that it leads to.
 void SkinTracer::Start(const Course& iWay, const Spot& iSpot) {
   int sides[2];
-  if (CrossesAtJoint(iWay) || !FindSides(iWay, iSpot, sides) || IsKnown(iWay, iSpot.Point)) return;
+  if (CrossesAtJoint(iWay) || !FindSides(iWay, iSpot, sides) || IsKnown(iWay, iSpot.Point) || IsBesideSmooth(iWay, iSpot)) return;
   std::vector<Spot> spots{iSpot};
   const int node = Follow(iWay, sides, spots, &iSpot.Point, nullptr, LeastRoom);
   if (node == BackAtStart) return AddRing(iWay, sides, spots);

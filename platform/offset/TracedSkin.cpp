@@ -10,14 +10,19 @@
 
 #include "offset/SkinTracer.h"
 
-FaceMoves MakeLonger(const ZorBody* iSolid, const FaceMoves& iMoves) {
-  FaceMoves longer = iMoves;
-  const double farther = 0.99 * iSolid->GetFactory()->GetResolution();
-  longer.Offset = [&iMoves, farther](const TopoDS_Face& iFace) {
-    const double way = iMoves.Offset(iFace);
-    return way == 0 ? 0 : way + std::copysign(farther, way);
+static FaceMoves ChangeWays(const FaceMoves& iMoves, double iFarther) {
+  FaceMoves changed = iMoves;
+  changed.Offset = [&iMoves, iFarther](const TopoDS_Face& iFace) {
+    const double way = iMoves.Offset(iFace), length = std::abs(way);
+    return way == 0 ? 0 : std::copysign(std::max(length + iFarther, length / 2), way);
   };
-  return longer;
+  return changed;
+}
+FaceMoves MakeLonger(const ZorBody* iSolid, const FaceMoves& iMoves) {
+  return ChangeWays(iMoves, 0.99 * iSolid->GetFactory()->GetResolution());
+}
+FaceMoves MakeShorter(const ZorBody* iSolid, const FaceMoves& iMoves) {
+  return ChangeWays(iMoves, -0.1 * iSolid->GetFactory()->GetResolution());
 }
 
 MovedFacesResult TraceMovedFaces(const ZorBody* iSolid, const FaceMoves& iMoves, bool iIsRounded) {
@@ -34,24 +39,35 @@ MovedFacesResult TraceMovedFaces(const ZorBody* iSolid, const FaceMoves& iMoves,
                         {longer, RoundCorners::None, 1}},
             rounded[] = {{iMoves, RoundCorners::All, 0.5}, {iMoves, RoundCorners::All, 1}, {longer, RoundCorners::All, 1}};
   constexpr int mostSteps = 60000;  // of all tries that fail, a few seconds
-  // A ball rolls only round the ridges over which faces would take skin from others. More of them may show then.
+  // A ball rolls only round the ridges over which faces would take skin from others. More of them may show then. Where it can't
+  // roll round some of them, it rolls round the others in the end.
   using Ridges = const std::set<int>& (SkinTracer::*)() const;
   const auto roll = [&](const SkinTracer& iMitred, Ridges iTakingOf, int iMostSteps, RoundCorners iOthers) {
-    std::set<int> taking = (iMitred.*iTakingOf)();
+    const Try tries[] = {{iMoves, iOthers, 1}, {iMoves, iOthers, 0.5}, {longer, iOthers, 1}, {iMoves, iOthers, 1}};
+    std::set<int> taking = (iMitred.*iTakingOf)(), left;
+    const auto leaveOut = [&](std::set<int>& ioRidges) {
+      return std::erase_if(ioRidges, [&](int iRidge) { return left.contains(iRidge); }) > 0;
+    };
     int failed = 0;
-    for (const auto& [moves, round, detail] : {Try{iMoves, iOthers, 1}, Try{iMoves, iOthers, 0.5}, Try{longer, iOthers, 1}})
+    for (const Try& each : tries)
       for (std::size_t known = 0; known < taking.size();) {
         known = taking.size();
-        SkinTracer tracer(iSolid, moves, round, detail, taking);
-        const MovedFacesResult rolled = tracer.Run();
+        SkinTracer tracer(iSolid, each.Moves, each.Round, each.Detail, taking);
+        MovedFacesResult rolled = tracer.Run();
         if (rolled.Shape.IsNull()) {
           failed += tracer.GetSteps();
           if (tracer.IsTooLong() || failed > iMostSteps) return MovedFacesResult();
-          break;
+          if (&each != std::end(tries) - 1) break;
+          left.merge(tracer.FindFailedRidges());
+          if (!leaveOut(taking)) break;
+          known = 0;
+          continue;
         }
-        const std::set<int>& more = (tracer.*iTakingOf)();
+        std::set<int> more = (tracer.*iTakingOf)();
+        leaveOut(more);
+        rolled.TakesSkin = !left.empty();
         if (more.empty()) return rolled;
-        taking.insert(more.begin(), more.end());
+        taking.merge(more);
       }
     return MovedFacesResult();
   };

@@ -14,8 +14,9 @@ ZorPlatformAPI MovedFacesResult TraceMovedFaces(const ZorBody* iSolid, const Fac
 MovedFacesResult RollBall(const ZorBody* iSolid, const FaceMoves& iMoves, const MovedFacesResult& iKnown);
 
 // Where two sides of a wall come to lie on each other, or all but touch, a way that is longer by less than the resolution
-// decides.
+// decides. Where a bore comes to touch the border of its ground in one point, a shorter one parts them.
 FaceMoves MakeLonger(const ZorBody* iSolid, const FaceMoves& iMoves);
+FaceMoves MakeShorter(const ZorBody* iSolid, const FaceMoves& iMoves);
 
 enum class MendingWay {
   Usual,

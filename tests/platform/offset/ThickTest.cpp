@@ -43,6 +43,7 @@
 #include <gp_GTrsf.hxx>
 
 #include "build/ZorTopSkin.h"
+#include "offset/OffsetBody.h"
 #include "offset/TracedSkin.h"
 #include "support/JournalCheck.h"
 #include "support/Models.h"
@@ -492,6 +493,28 @@ TEST_F(Thick, PipesTouchTheirFacesAlongLongArcs) {
   ASSERT_FALSE(moved.Shape.IsNull()) << moved.Reason;
   for (TopExp_Explorer edge(moved.Shape, TopAbs_EDGE); edge.More(); edge.Next())
     EXPECT_LT(BRep_Tool::Tolerance(TopoDS::Edge(edge.Current())), 1e-4);
+}
+
+// Its wall comes to touch the line in which the top goes over into a rounded edge, in one point. That needs no long search.
+TEST_F(Thick, BoresMayComeToTouchARoundEdge) {
+  constexpr double offset = -0.5, radius = 2, width = 24, height = 12;
+  const TopoDS_Shape block = RoundEdges(MakeBox({0, 0, 0}, {40, width, height}), radius,
+                                        [](const gp_Pnt& iMiddle) { return iMiddle.X() == 40 && iMiddle.Z() == height; });
+  ZorBody* const solid = Enter(Cut(block, MakeCylinder({40 - 2 * radius + offset, width / 2, -1}, radius, height + 2)));
+  FaceMoves moves{[](const TopoDS_Face&) { return offset; }};
+  moves.IsTrial = true;
+  ExpectAllMoved(solid, OffsetBody(solid, moves), offset);
+}
+
+// Where a bore cuts into the flank of a cone their edge climbs to a crest and comes down again: places near one end are near to
+// the other one, too.
+TEST_F(Thick, PipesAreFollowedOverEdgesThatComeBack) {
+  constexpr double offset = 0.05;
+  const TopoDS_Shape cone = BRepPrimAPI_MakeCone(13.5, 11, 13.4).Shape();
+  const TopoDS_Shape bored = Cut(cone, MakeCylinder({14.35, 0, -1}, 2.85, 20));
+  ZorBody* const solid = Enter(Cut(bored, MakeBox({5, 0, -1}, {20, 20, 5.8})));
+  const MovedFacesResult moved = TraceMovedFaces(solid, {[](const TopoDS_Face&) { return offset; }}, true);
+  ExpectAllMoved(solid, moved, offset);
 }
 
 // A ball leaves a torus round a circle, also round one that is drawn as a spline.
