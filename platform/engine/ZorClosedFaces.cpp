@@ -118,6 +118,20 @@ PieceFinder PiecesIn(const Handle(ShapeBuild_ReShape) & iContext) {
   };
 }
 
+// The vertex that took in the end of a line together with an old one, which the splitter doesn't tell: none if that is still
+// there.
+TopTools_ListOfShape FindMerged(const TopoDS_Vertex& iOld, const TopoDS_Shape& iSplit) {
+  TopTools_ListOfShape merged;
+  const std::vector<TopoDS_Shape> vertices = PartsOfKind(iSplit, TopAbs_VERTEX);
+  if (std::ranges::any_of(vertices, [&](const TopoDS_Shape& iNew) { return iNew.IsSame(iOld); })) return merged;
+  for (const TopoDS_Shape& vertex : vertices) {
+    const TopoDS_Vertex& other = TopoDS::Vertex(vertex);
+    const double reach = BRep_Tool::Tolerance(iOld) + BRep_Tool::Tolerance(other);
+    if (merged.IsEmpty() && BRep_Tool::Pnt(iOld).Distance(BRep_Tool::Pnt(other)) <= reach) merged.Append(other);
+  }
+  return merged;
+}
+
 // Each closed face is cut alone, since the lines may run over what lies beside it; its neighbours take the pieces of its border.
 DividedShape CutAlongLines(const TopoDS_Shape& iShape, const std::vector<TopoDS_Face>& iClosedFaces) {
   const Handle(ShapeBuild_ReShape) context = new ShapeBuild_ReShape;
@@ -135,7 +149,8 @@ DividedShape CutAlongLines(const TopoDS_Shape& iShape, const std::vector<TopoDS_
     if (splitter.HasErrors()) return {};
     for (const TopAbs_ShapeEnum kind : {TopAbs_VERTEX, TopAbs_EDGE})
       for (const TopoDS_Shape& part : PartsOfKind(face, kind)) {
-        const TopTools_ListOfShape& pieces = splitter.Modified(part);
+        TopTools_ListOfShape pieces = splitter.Modified(part);
+        if (pieces.IsEmpty() && kind == TopAbs_VERTEX) pieces = FindMerged(TopoDS::Vertex(part), splitter.Shape());
         if (pieces.IsEmpty()) continue;
         // What is replaced once more must not lie in a compound within a compound: edges would lose such vertices.
         TopoDS_Shape replacement = pieces.First().Oriented(TopAbs_FORWARD);

@@ -551,6 +551,20 @@ TEST(ShapeImport, DividingLinesThatEndAtACornerCutNothingOffThere) {
   for (const ZorEdge* edge : body->GetCells<ZorEdge>()) EXPECT_GT(edge->GetLength(), 1);
 }
 
+// A bore through a step, whose wall ends a hair beside the line along which the bore is cut: wall and bore keep a common corner.
+TEST(ShapeImport, DividingLinesThatEndBesideACornerMeetIt) {
+  for (const double apart : {0., 6e-8, 3e-7, 5e-7, 1e-6}) {
+    const TopoDS_Shape step = Fuse(MakeBox({-10, -10, 0}, {10, 10, 5}), MakeBox({-10, 0, 0}, {0, 10, 10}));
+    const gp_Ax2 axis({apart, 0, -1}, gp::DZ(), -gp::DY());
+    const TopoDS_Shape block = Cut(step, BRepPrimAPI_MakeCylinder(axis, 3, 12).Shape());
+    ShapeFix_ShapeTolerance().SetTolerance(block, 1e-7);
+    const TestFactory factory = MakeFactory();
+    const TopoDS_Shape shape = ZorGetShapeOfBody(ZorCreateBodyFromShape(factory.get(), block));
+    EXPECT_TRUE(IsValid(shape)) << apart;
+    EXPECT_NEAR(VolumeOf(shape), 2500 - 56.25 * M_PI, 1e-4) << apart;
+  }
+}
+
 // Lines can't divide the closed faces of this one. The pieces may grow later, and so have whole surfaces.
 TEST(ShapeImport, DividedFacesCanGrow) {
   const TestFactory factory = MakeFactory();
