@@ -254,6 +254,15 @@ static MovedFacesResult JudgeRounded(const ZorBody* iBody, const FaceMoves& iMov
   return own;
 }
 
+// Whether two sides of a wall or gap come to lie on each other: faces that went a little less far would leave a skin between
+// them.
+static bool ClosesUp(const ZorBody* iBody, const FaceMoves& iMoves) {
+  constexpr double farther = 1.05;
+  FaceMoves beyond = iMoves;
+  beyond.Offset = [&](const TopoDS_Face& iFace) { return farther * iMoves.Offset(iFace); };
+  return iBody->GetDimension() == 3 && !FindHinderedShapes(iBody, beyond, true).empty();
+}
+
 static MovedFacesResult OffsetEvenly(const ZorBody* iBody, const FaceMoves& iMoves) {
   if (std::ranges::all_of(FacesIn(ShapeOf(iBody)), [&](const TopoDS_Face& iFace) { return iMoves.Offset(iFace) == 0; }))
     return KeepShape(ShapeOf(iBody));
@@ -267,7 +276,7 @@ static MovedFacesResult OffsetEvenly(const ZorBody* iBody, const FaceMoves& iMov
     return traced.Shape.IsNull() || traced.RunsFar || traced.TakesSkin ? own : traced;
   }
   if (!own.Shape.IsNull()) return own;
-  if (!moved.Shape.IsNull()) {
+  if (!moved.Shape.IsNull() && !ClosesUp(iBody, iMoves)) {
     const FaceMoves shorter = MakeShorter(iBody, iMoves);
     const MovedFacesResult less = JudgeRounded(iBody, iMoves, MoveFaces(ShapeOf(iBody), shorter));
     if (!less.Shape.IsNull()) return less;
