@@ -176,7 +176,7 @@ class NearCombiner {
     if (result.Shape.IsNull()) return {};
     DropNewLines(PartsOfKind(result.Shape, TopAbs_FACE), joining);
     if (_IsAdding) result.Shape = WithoutNewVoids(result.Shape, _Solid);
-    if (!HasRightVolume(result.Shape)) return {};
+    if (!HasRightVolume(result.Shape) || HasInnerFaces(result.Shape)) return {};
     FindAllImages(_Solid, joining, result);
     return result;
   }
@@ -321,6 +321,13 @@ class NearCombiner {
     double most = 0;
     for (const TopoDS_Shape& solid : _Small) most += std::abs(VolumeInside(solid));
     return std::abs(VolumeInside(iMade) - VolumeInside(_Solid)) <= more * most;
+  }
+
+  // With matter on both sides. The engine leaves some where it loses the other faces of a cell, and can't join them.
+  static bool HasInnerFaces(const TopoDS_Shape& iMade) {
+    for (TopExp_Explorer face(iMade, TopAbs_FACE); face.More(); face.Next())
+      if (face.Current().Orientation() == TopAbs_INTERNAL) return true;
+    return false;
   }
 
   // Shells of faces that hang together. Null when one is open, or when there is more than one solid.
