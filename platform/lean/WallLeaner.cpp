@@ -326,8 +326,9 @@ void WallLeaner::LeanOneByOne(const std::vector<int>& iGroup) {
 }
 
 void WallLeaner::LeanFromOwnRim(int iWall, double iPivotInLine) {
-  const Group alone{{iWall}, _Walls.FindPivot({iWall}), 0};
-  if (!StandingWalls::IsSameHeight(alone.Pivot, iPivotInLine) && !Lean(std::span(&alone, 1))) LeanOnWedges(alone);
+  const Group alone{{iWall}, _Walls.FindPivot({iWall}), 0}, atRim{{iWall}, _Walls.FindPivot({iWall}, true), 0};
+  if (!StandingWalls::IsSameHeight(alone.Pivot, iPivotInLine) && (Lean(std::span(&alone, 1)) || LeanOnWedges(alone))) return;
+  if (_Sign > 0 && !StandingWalls::IsSameHeight(atRim.Pivot, alone.Pivot)) Lean(std::span(&atRim, 1));
 }
 
 void WallLeaner::LeanWithSteps() {

@@ -81,7 +81,8 @@ class WallLeaner {
   // Where rounds between them may be cut, or follow the planes, which lean together or one after the other. Those rounds must
   // lean at last, too.
   void LeanOneByOne(const std::vector<int>& iGroup);
-  // Not together with those in line, which may hide it then, or it them.
+  // Not together with those in line, which may hide it then, or it them. Over a bevel rounds get narrower, so that a plane that
+  // touches them at one side misses them at the other: it leans from the rim itself.
   void LeanFromOwnRim(int iWall, double iPivotInLine);
   // Planes for which there is no other way.
   void LeanWithSteps();
