@@ -16,14 +16,15 @@
 // they need. Free curves have places and parameters enough where they bend, so that the next reader sees the bends, too.
 TopoDS_Shape DrawTracesPrecisely(const TopoDS_Shape& iShape);
 
-// Where surfaces meet, the engine's intersections and sewing draw edges no better than some 1e-4, and one such edge spoils a
-// whole file: its readers draw everything as roughly as the average. Here edges that only the new shape has come to lie on both
-// surfaces, with the tolerances that they then need. Along surfaces that only touch they stay where they are, but free curves get
-// places enough where they bend. Surfaces that met roughly before go on meeting in the same line.
 struct MeetingLimits {
   double Rough = 1e-6;                // tolerance from which an edge is drawn anew
   std::optional<double> FromCorners;  // in which it has to end; else within what they cover, or next to that
 };
+
+// Where surfaces meet, the engine's intersections and sewing draw edges no better than some 1e-4, and one such edge spoils a
+// whole file: its readers draw everything as roughly as the average. Here edges that only the new shape has come to lie on both
+// surfaces, with the tolerances that they then need. Along surfaces that only touch they stay where they are, but free curves get
+// places enough where they bend. Surfaces that met roughly before go on meeting in the same line.
 ZorPlatformAPI void DrawMeetingsPrecisely(const TopoDS_Shape& ioNew, const TopoDS_Shape& iOld, const MeetingLimits& iLimits = {});
 
 // Edges and vertices of a shape, but for those of another one, as they are now. Others that have them, too, may need them so

@@ -1,6 +1,10 @@
+#include <BRepBuilderAPI_MakeFace.hxx>
+
 #include <set>
 
 #include "AutoFillet/ZorQelFilletAssistantGroupSet.h"
+#include "ZorTopAutoFilletParting.h"
+#include "stream/ZorQelProgressBar.h"
 #include "support/CapturedOutput.h"
 #include "support/MachinedParts.h"
 #include "support/Operators.h"
@@ -56,6 +60,25 @@ TEST_F(FilletAssistant, RoundsABoxInOnePass) {
   EXPECT_EQ(answer.Program->GetNbOperations(), 7);
   EXPECT_EQ(Ask(box, 1e-6).Program, nullptr);
   EXPECT_EQ(Error, "TopOpInAutoFilletTooSmallInputRadius_6125");
+}
+
+// Whatever a stopped run has kept of its parting goes with it.
+TEST_F(FilletAssistant, BeginsAnewAfterItWasStopped) {
+  struct Bar : ZorQelProgressBar {
+    bool OnProgress(double) override { return false; }
+  };
+  const TopoDS_Shape wall = BRepBuilderAPI_MakeFace(gp_Pln({50, 0, 0}, gp::DX()), -200, 200, -200, 200).Shape();
+  const std::unique_ptr<ZorTopAutoFilletParting> parting(
+      ZorCreateTopAutoFilletCrossParting(ZorCreateBodyFromShape(Factory, wall)));
+  const std::unique_ptr<ZorTopFilletAssistant> assistant(
+      ZorCreateTopFilletAssistant(Factory, &Data, ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {100, 60, 40})), 5, 5));
+  assistant->AddPartingElement(parting.get());
+  const auto bar = ZorHandle<Bar>::Adopt(new Bar);
+  assistant->GetTopExtensible(0)->SetParentProgressBar(bar, 0, 100);
+  EXPECT_EQ(ErrorOf([&] { assistant->Run(); }), "TopOpInterrupted");
+  assistant->GetTopExtensible(0)->SetParentProgressBar(nullptr, 0, 100);
+  EXPECT_EQ(ErrorOf([&] { assistant->Run(); }), "");
+  EXPECT_TRUE(std::unique_ptr<ZorTopFilletAssistantGroupSet>(assistant->GetFilletAssistantGroupSet()));
 }
 
 // Each face belongs to one group, and the program leaves all groups in one entry, whatever it rounds before.

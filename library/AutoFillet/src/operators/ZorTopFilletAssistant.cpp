@@ -82,6 +82,14 @@ int Impl::RunOperator() {
     ZorSoftwareConfiguration* const configuration = GetTopData()->GetSoftwareConfiguration();
     ZorPersistentCellFactory cells(configuration);
     ZorAutoBaseOracle oracle(configuration, ZorGetTolerance(GetFactory()), &context, &cells);
+    const struct End {  // also of a run that is stopped: the cells that partings know go with it
+      ~End() {
+        for (ZorAutoFilletParting* const parting : Partings) parting->Clean();
+        Oracle.ReallySendWarnings();
+      }
+      const ZorListPtrZorAutoFilletParting& Partings;
+      ZorAutoBaseOracle& Oracle;
+    } end{_Options._PartingElements, oracle};
     double from = 0, to = 100;
     ZorQelProgressBar* const bar = GetParentProgressBar(from, to);
     oracle.SetQelProgressBar(bar, from, to);
@@ -97,8 +105,6 @@ int Impl::RunOperator() {
       const ZorNamedError& shown = ZorErrors::TopOpInAutoFilletNonManifold_ERR_8061;
       oracle.AttachError(new ZorTopOpInError(shown.Id, shown.Key, shown.Catalog));
     }
-    for (ZorAutoFilletParting* const parting : _Options._PartingElements) parting->Clean();
-    oracle.ReallySendWarnings();
     error = oracle.TakeAttachedError();
   }
   if (error) error->Throw();
