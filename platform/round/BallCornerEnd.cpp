@@ -18,7 +18,7 @@ class BallCornerEnd : public EndMaker {
   bool FindBall(BallContact (&oContacts)[3]);
   void MakeArcs(const TopoDS_Vertex& iFrom, const TopoDS_Vertex& iTo);
   std::vector<StripSpot> SpotsOf(int iStrip) const {
-    return SpotsAtCorner(_Corner.Strips, _Corner.Strips[iStrip], _Solid.PointOf(_Corner.Vertex), _Radius);
+    return SpotsAtCorner(_Solid, _Corner.Strips, _Corner.Strips[iStrip], _Solid.PointOf(_Corner.Vertex), _Radius);
   }
   gp_Vec PointOf(const BallContact& iContact) const { return _Solid.Net().Evaluate(iContact.Face, iContact.Params).Point; }
 

@@ -1,18 +1,28 @@
 #include "round/BallCorners.h"
 
 #include <algorithm>
+#include <array>
 
 #include "round/ChainStrips.h"
 #include "round/HoldUps.h"
 
-std::vector<StripSpot> SpotsAtCorner(const std::vector<TipRef>& iAll, const TipRef& iStrip, const gp_Vec& iCorner,
-                                     double iRadius) {
+std::vector<StripSpot> SpotsAtCorner(const SharpSolid& iSolid, const std::vector<TipRef>& iAll, const TipRef& iStrip,
+                                     const gp_Vec& iCorner, double iRadius) {
   const BallStrip& way = iStrip.Chain->Way;
   std::vector<StripSpot> spots = SpotsAtTip(iStrip, iCorner, 10 * iRadius);
   const bool isLast = iStrip.End == 1;
   if (std::ranges::count(iAll, iStrip.Chain, &TipRef::Chain) > 1)
     std::erase_if(spots,
                   [&](const StripSpot& iSpot) { return LengthFrom(way, iSpot, isLast) > LengthFrom(way, iSpot, !isLast); });
+  // In a hole hardly larger than the ball the way comes round to the corner again, from its other end: there it runs beyond its
+  // supports.
+  const auto isBeyond = [&](const StripSpot& iSpot) {
+    return std::ranges::any_of(std::array{0, 1}, [&](int iContact) {
+      const BallContact contact = ContactAt(way, iSpot, iContact);
+      return !iSolid.Net().IsInside(contact.Face, contact.Params, iRadius / 2);
+    });
+  };
+  std::erase_if(spots, isBeyond);
   return spots;
 }
 

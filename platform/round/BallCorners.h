@@ -11,8 +11,8 @@ EndMakerPtr EndAtBallPair(const SharpSolid& iSolid, const StripCorner& iCorner, 
 
 // What both have in common.
 // The strip near the corner, without its other end where it comes back there.
-std::vector<StripSpot> SpotsAtCorner(const std::vector<TipRef>& iAll, const TipRef& iStrip, const gp_Vec& iCorner,
-                                     double iRadius);
+std::vector<StripSpot> SpotsAtCorner(const SharpSolid& iSolid, const std::vector<TipRef>& iAll, const TipRef& iStrip,
+                                     const gp_Vec& iCorner, double iRadius);
 // At the section of the ball there. None where the strip doesn't come to that; false where nothing of it is left.
 std::optional<bool> EndStripAtBall(const SharpSolid& iSolid, const TipRef& iStrip, const std::vector<StripSpot>& iSpots,
                                    double iRadius, const gp_Vec& iCentre, const BallContact (&iContacts)[3],

@@ -97,7 +97,7 @@ bool BallPairEnd::Fit(const std::vector<TipRef>& iStrips, const std::vector<int>
     _Strips[ball].clear();
     for (const int strip : {2 * ball, (2 * ball + 1) % 4}) {
       const TipRef& ending = iStrips[strip];
-      if (!EndStripAtBall(_Solid, ending, SpotsAtCorner(iStrips, ending, _Solid.PointOf(_Corner.Vertex), radius), radius,
+      if (!EndStripAtBall(_Solid, ending, SpotsAtCorner(_Solid, iStrips, ending, _Solid.PointOf(_Corner.Vertex), radius), radius,
                           _Centres[ball], contacts[ball], corners, false)
                .value_or(false))
         return false;

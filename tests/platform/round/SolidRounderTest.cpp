@@ -1932,6 +1932,22 @@ TEST(SolidRounder, BoresAsWideAsTheBallGetRoundFloors) {
   EXPECT_NEAR(VolumeOf(rounded.Shape) - VolumeOf(block), M_PI / 3 * std::pow(radius, 3), 1e-3);
 }
 
+// A bore for a shaft with a flat, in which the ball hardly moves: beyond its wall the way round the floor comes by both corners
+// again. The wall may have a seam between these.
+TEST(SolidRounder, BoresWithAFlatGetRoundFloors) {
+  const double bore = 2.8, flat = bore / 2, depth = 6.2;
+  for (const double turn : {0.0, M_PI / 2, M_PI}) {
+    const gp_Ax2 axes({10, 10, 10 - depth}, gp::DZ(), {std::cos(turn), std::sin(turn), 0});
+    const TopoDS_Shape shaft =
+        BRepAlgoAPI_Common(BRepPrimAPI_MakeCylinder(axes, bore, 10).Shape(), MakeBox({10 - flat, 0, 0}, {20, 20, 20})).Shape();
+    const auto isInBore = [&](const gp_Pnt& iMiddle) { return iMiddle.Z() < 9.9 && iMiddle.Distance({10, 10, iMiddle.Z()}) < 3; };
+    const RoundedSolid rounded = RoundSharpEdges(Divide(Cut(MakeBox({0, 0, 0}, {20, 20, 10}), shaft)), 2, isInBore);
+    EXPECT_TRUE(IsValid(rounded.Shape)) << turn;
+    EXPECT_EQ(CountBalls(rounded.Shape), 2) << turn;
+    EXPECT_EQ(MeasureSharpEdges(rounded.Shape, isInBore), 0) << turn;
+  }
+}
+
 // Holes in the wall, below the ring on which the ball rests or across it, go on through the round floor.
 TEST(SolidRounder, HolesGoOnThroughRoundFloorsOfBores) {
   const double radius = 2, depth = 6;
