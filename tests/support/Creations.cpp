@@ -79,6 +79,7 @@
 #include "curves/ZorFrFCompositeCurve.h"
 #include "geometry/ZorLaw.h"
 #include "round/ZorDynFilletRibbon.h"
+#include "stream/ZorQelProgressBar.h"
 #include "topology/ZorQelJournal.h"
 #include "topology/ZorTopBuilder.h"
 
@@ -317,6 +318,22 @@ class ResultKeeper {
   std::vector<ZorRemovable<ZorBody>> _Results;
 };
 
+template <class Made>
+void RunAndStop(Made& ioMade) {
+  struct Bar : ZorQelProgressBar {
+    bool OnProgress(double) override { return false; }
+  };
+  const auto bar = ZorHandle<Bar>::Adopt(new Bar);
+  ZorExtTopOperator* const extension = ioMade.GetTopExtensible();
+  if (!extension) return;
+  extension->SetParentProgressBar(bar, 0, 100);
+  try {
+    ioMade.Run();
+  } catch (const ZorXHContext&) {
+  }
+  extension->SetParentProgressBar(nullptr, 0, 100);
+}
+
 void Use(ZorBody* iBody, ResultKeeper& ioKeeper, const Creation::Look& iLook) { ioKeeper.Show(iBody, iLook); }
 template <class Made>
 void Use(Made* iMade, ResultKeeper& ioKeeper, const Creation::Look& iLook) {
@@ -337,7 +354,9 @@ void Use(Made* iMade, ResultKeeper& ioKeeper, const Creation::Look& iLook) {
     }
   };
   const In& inputs = ioKeeper.Inputs;
-  if (inputs.AsksBeforeRun) show();
+  if constexpr (requires { made->GetTopExtensible(); })
+    if (inputs.StopsFirstRun) RunAndStop(*made);
+  if (inputs.AsksBeforeRun || inputs.StopsFirstRun) show();
   for (int run = 1; run <= inputs.Runs; run++) {
     if (run > 1 && inputs.RemovesResults) {
       ioKeeper.RemoveResults();
@@ -362,6 +381,7 @@ struct WithParts {
   std::unique_ptr<ZorTopOperator> Operator;
   int Run() { return Operator->Run(); }
   ZorBody* GetResult() { return Operator->GetResult(); }
+  ZorExtTopOperator* GetTopExtensible() { return Operator->GetTopExtensible(); }
 
   template <class Made, class Give>
   static WithParts* Make(Made* iMade, const std::shared_ptr<void>& iParts, const Give& iGive) {

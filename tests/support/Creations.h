@@ -53,6 +53,7 @@ class CreationInputs {
   int Runs = 1;
   bool AsksBeforeRun = false;   // for the result
   bool RemovesResults = false;  // between runs
+  bool StopsFirstRun = false;
 
   // What the last call has made, that is still in the factories, and that nothing uses. Results have gone with it; some operators
   // put vertices into their supports, as they are asked to.

@@ -4,6 +4,7 @@
 
 #include "ZorTopCrvToNurbsCrvOperator.h"
 #include "curves/ZorCrvFittingToNurbsCrv.h"
+#include "geometry/ZorRemovable.h"
 #include "stream/ZorRecordFields.h"
 #include "topology/ZorCloneManager.h"
 #include "topology/ZorQelJournal.h"
@@ -53,8 +54,8 @@ class ZorTopCrvToNurbsCrvOperatorVq4 : public ZorTopCrvToNurbsCrvOperator {
  private:
   // What became of a curve. Several edges may lie on it.
   struct Conversion {
-    ZorCurve* Result = nullptr;  // the curve itself when it stays; null when it can't be fitted
-    bool IsOwned = false;        // a new one that no body uses yet
+    ZorRemovable<ZorCurve> Result;  // the curve itself when it stays; null when it can't be fitted
+    bool IsOwned = false;           // a new one that no body uses yet
   };
   void FitCurves();  // once, until an option changes
   Conversion Fit(ZorCurve* iCurve);

@@ -146,7 +146,8 @@ int ZorTopCrvToNurbsCrvOperatorVq4::IsAlreadyConverted(int& oIsConverted) {
 }
 
 int ZorTopCrvToNurbsCrvOperatorVq4::RunOperator() {
-  if (_HasRun) return 0;
+  if (_HasRun && ZorTopOperator::GetResult()) return 0;
+  if (_HasRun) ForgetFits();  // they have gone with the result of a stopped run
   SetResult(nullptr);
   if (_Is3D != 1 && !_Surface) return 1;
   ZorBody* result = nullptr;

@@ -198,7 +198,8 @@ ZorEdgeCurve* ZorTopSurToNurbsSurOperatorVq4::CopyEdgeCurve(ZorEdgeCurve* iEdgeC
 }
 
 int ZorTopSurToNurbsSurOperatorVq4::RunOperator() {
-  if (_HasRun) return 0;
+  if (_HasRun && ZorTopOperator::GetResult()) return 0;
+  if (_HasRun) ForgetFittings();  // they have gone with the result of a stopped run
   SetResult(nullptr);
   const bool duplicates =
       GetQelLevel(GetTopData()->GetSoftwareConfiguration(), "inutile") < ZorQelVersionLevel_SurToNurbsSur_SingleDuplicate;

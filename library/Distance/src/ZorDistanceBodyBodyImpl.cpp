@@ -53,10 +53,7 @@ class ZorDistanceBodyBodyImpl final : public ZorDistanceBodyBody {
     _Options.UsesReference = false;
     _Distance = _Options.UpperBound = ZorGetTolerance(iFactory).LargeLength();
   }
-  ~ZorDistanceBodyBodyImpl() override {
-    ResetResult();
-    for (Side& side : _Sides) Release(side);
-  }
+  ~ZorDistanceBodyBodyImpl() override { ResetResult(); }
 
   const ZorString& GetOperatorId() const override { return ZorOperatorIds::DistanceBodyBody; }
   int RunOperator() override;
@@ -104,18 +101,17 @@ class ZorDistanceBodyBodyImpl final : public ZorDistanceBodyBody {
  private:
   struct Side {
     ZorHandle<ZorBody> Body;
-    ZorBody* TargetBody = nullptr;  // made around the target cells, and removed with the side
+    ZorTemporary<ZorBody> TargetBody;  // around the target cells
     ZorListPtrZorCell TargetCells;
     std::vector<ZorHandle<ZorCell>> HeldCells;  // these
     ZorCell* Support = nullptr;
     ZorPoint* Point = nullptr;
     bool OwnsPoint = true;
-    ZorBody* GetBody() const { return TargetBody ? TargetBody : static_cast<ZorBody*>(Body); }
+    ZorBody* GetBody() const { return TargetBody ? TargetBody.get() : static_cast<ZorBody*>(Body); }
     ZorMathPoint GetPosition() const { return Point ? Point->GetMathPoint() : ZorMathPoint(); }
   };
 
   void BuildTargetBody(Side& ioSide);
-  void Release(Side& ioSide);
   void ResetResult();
   bool HasPointsInModel() const {
     return _IsInModel && std::ranges::all_of(_Sides, [&](const Side& side) {
@@ -168,12 +164,7 @@ void ZorDistanceBodyBodyImpl::BuildTargetBody(Side& ioSide) {
   if (ioSide.TargetCells.Size() == 0) return;
   ZorTemporary<ZorBody> body(GetFactory()->CreateBody());
   ZorCreateTopCreateDomains(body.get(), ioSide.TargetCells, nullptr, nullptr, &_Silent);
-  ioSide.TargetBody = body.release();
-}
-
-void ZorDistanceBodyBodyImpl::Release(Side& ioSide) {
-  if (ioSide.TargetBody) GetFactory()->Remove(ioSide.TargetBody, 1);
-  ioSide = Side();
+  ioSide.TargetBody = std::move(body);
 }
 
 void ZorDistanceBodyBodyImpl::ResetResult() {
@@ -218,7 +209,7 @@ void ZorDistanceBodyBodyImpl::ReplaceBody(ZorBody* iOld, ZorBody* iNew) {
     return;
   }
   ResetResult();
-  Release(_Sides[replaced]);
+  _Sides[replaced] = Side();
   _Sides[replaced].Body = iNew;
 }
 

@@ -91,7 +91,7 @@ void ZorTopExtractCells::AssembleDraft() {
 }
 
 int ZorTopExtractCells::RunOperator() {
-  if (_HasRun) return 1;
+  if (_HasRun && _Draft) return 1;
   std::vector<ZorTemporary<ZorBody>> copies;
   ZorListPtrZorBody bodies;
   for (ZorCell* cell : _Cells) {

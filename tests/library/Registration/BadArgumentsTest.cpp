@@ -72,6 +72,19 @@ TEST_P(BadArguments, AreNoneWhenOperatorsRunAgain) {
     EXPECT_EQ(inputs.CountLeftovers(), 0);
   }
 }
+
+// A run that was stopped leaves its operator as it was. Unfolding is for one run alone.
+TEST_P(BadArguments, AreNoneAfterAStoppedRun) {
+  bool hasResult[2] = {};
+  for (const bool stops : {false, true}) {
+    CreationInputs inputs;
+    inputs.StopsFirstRun = stops;
+    GetParam().Call(inputs, -1, 0, [&](const ZorBody* result) { hasResult[stops] = result != nullptr; });
+    EXPECT_EQ(inputs.CountLeftovers(), 0);
+  }
+  const bool runsOnce = GetParam().Name == "ZorCreateTopFrFShellUnfold" || GetParam().Name == "ZorCreateTopShellExpansion";
+  EXPECT_EQ(hasResult[1], hasResult[0] && !runsOnce);
+}
 INSTANTIATE_TEST_SUITE_P(Of, BadArguments, testing::ValuesIn(GetAllCreations()), NameOf);
 
 // Each in factories of its own, with nothing in common but the library.
