@@ -2,6 +2,7 @@
 
 #include "cut/FaceCheck.h"
 #include "engine/ZorShapeParts.h"
+#include "judge/KnownFaces.h"
 #include "judge/PlainBorders.h"
 #include "stream/ZorWatchedRun.h"
 
@@ -351,10 +352,12 @@ void DivideOutlines(const TopoDS_Shape& iFace, std::vector<TopoDS_Shape>& ioPart
 }
 
 // The cells of these faces that are not valid.
-std::vector<TopoDS_Shape> FindInvalidCells(const std::vector<TopoDS_Shape>& iFaces, const TopTools_IndexedMapOfShape& iOldEdges) {
+std::vector<TopoDS_Shape> FindInvalidCells(const std::vector<TopoDS_Shape>& iFaces, const TopTools_IndexedMapOfShape& iOldEdges,
+                                           KnownFaces& ioKnown) {
   std::vector<TopoDS_Shape> invalid;
   const auto add = [&](const std::vector<TopoDS_Shape>& iCells) { invalid.insert(invalid.end(), iCells.begin(), iCells.end()); };
   for (const TopoDS_Shape& face : iFaces) {
+    if (ioKnown.IsPlain(face)) continue;
     add(FindHolesThatCross(TopoDS::Face(face), iOldEdges));
     std::vector<TopoDS_Shape> parts;  // the engine takes the square of the number of a face's outlines
     DivideOutlines(WithoutOldHoles(face, iOldEdges), parts);
@@ -382,7 +385,10 @@ std::vector<TopoDS_Shape> FindFacesOnlyIn(const TopoDS_Shape& iSolid, const Topo
   return faces;
 }
 
-bool AreFacesValid(const std::vector<TopoDS_Shape>& iFaces) { return FindInvalidCells(iFaces, {}).empty(); }
+bool AreFacesValid(const std::vector<TopoDS_Shape>& iFaces) {
+  KnownFaces known;
+  return FindInvalidCells(iFaces, {}, known).empty();
+}
 
 bool AreShellsSound(const TopoDS_Shape& iShape, bool iAreClosed) {
   return std::ranges::all_of(PartsOfKind(iShape, TopAbs_SHELL), [&](const TopoDS_Shape& iShell) {
@@ -418,20 +424,23 @@ double FindLargestGap(const std::vector<TopoDS_Shape>& iFaces, const std::functi
   return largest;
 }
 
-std::vector<TopoDS_Shape> SettleNewFaces(const std::vector<TopoDS_Shape>& iNew, const TopoDS_Shape& iOld, double iMostGap) {
+std::vector<TopoDS_Shape> SettleNewFaces(const std::vector<TopoDS_Shape>& iNew, const TopoDS_Shape& iOld, double iMostGap,
+                                         KnownFaces* ioKnown) {
   ZorGoOn();
+  KnownFaces own;
+  KnownFaces& known = ioKnown ? *ioKnown : own;
   TopTools_IndexedMapOfShape old;
   TopExp::MapShapes(iOld, TopAbs_EDGE, old);
   for (int edge = 1, count = old.Extent(); edge <= count; ++edge)
     for (TopoDS_Iterator end(old(edge)); end.More(); end.Next()) old.Add(end.Value());
   EndAtVertices(iNew, old, iMostGap);
   CoverGaps(iNew, old, iMostGap, FewSamples);
-  std::vector<TopoDS_Shape> invalid = FindInvalidCells(iNew, old);
+  std::vector<TopoDS_Shape> invalid = FindInvalidCells(iNew, old, known);
   if (!invalid.empty()) {  // a gap may have hidden between the samples
     std::vector<TopoDS_Shape> faces;
     std::ranges::copy_if(invalid, std::back_inserter(faces),
                          [](const TopoDS_Shape& iCell) { return iCell.ShapeType() == TopAbs_FACE; });
-    if (CoverGaps(faces, old, iMostGap, ManySamples)) invalid = FindInvalidCells(iNew, old);
+    if (CoverGaps(faces, old, iMostGap, ManySamples)) invalid = FindInvalidCells(iNew, old, known);
   }
   return invalid;
 }

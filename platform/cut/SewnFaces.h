@@ -8,6 +8,8 @@
 
 #include "system/ZorExport.h"
 
+class KnownFaces;
+
 // What an operator that sews has to look at: the faces that came with it.
 
 TopoDS_Compound GatherShapes(const std::vector<TopoDS_Shape>& iShapes);
@@ -23,6 +25,7 @@ Bnd_Box FindBoxOfCell(const TopoDS_Shape& iCell);
 // Between edges and their curves on the faces, in mm. Old edges are left out where the caller tells them.
 double FindLargestGap(const std::vector<TopoDS_Shape>& iFaces, const std::function<bool(const TopoDS_Edge&)>& iIsOld = {});
 // Draws edges that came with the new faces to their vertices, and gives both the tolerance that the faces need, as long as it
-// stays below the most. Answers the cells that are not valid all the same.
+// stays below the most. Answers the cells that are not valid all the same. Valid ones may be
+// known.
 ZorPlatformAPI std::vector<TopoDS_Shape> SettleNewFaces(const std::vector<TopoDS_Shape>& iNew, const TopoDS_Shape& iOld,
-                                                        double iMostGap);
+                                                        double iMostGap, KnownFaces* ioKnown = nullptr);

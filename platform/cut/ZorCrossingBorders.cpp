@@ -33,7 +33,7 @@
 #include "cut/SewnFaces.h"
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
-#include "judge/ValidFaces.h"
+#include "judge/KnownFaces.h"
 
 namespace {
 
@@ -277,7 +277,7 @@ bool DropUnfit(TopTools_DataMapOfShapeShape& ioEdges, const std::vector<TopoDS_S
 
 }  // namespace
 
-ZorBody* ZorPartCrossingBorders(ZorTopData* iTopData, ZorBody* iSolid, const ZorBody* iOrigin) {
+ZorBody* ZorPartCrossingBorders(ZorTopData* iTopData, ZorBody* iSolid, const ZorBody* iOrigin, KnownFaces* ioKnown) {
   ZorBody* result = nullptr;
   CallEngine("borders that cross", [&] {
     TopTools_IndexedMapOfShape old;
@@ -289,14 +289,15 @@ ZorBody* ZorPartCrossingBorders(ZorTopData* iTopData, ZorBody* iSolid, const Zor
     BorderTurner turner(corners, old);
     for (const PointedCorner& corner : corners) turner.Open(corner);
     TopTools_DataMapOfShapeShape turned = turner.GetTurned();
-    ValidFaces valid;  // most come again with fewer edges turned
+    KnownFaces own;  // most come again with fewer edges turned
+    KnownFaces& known = ioKnown ? *ioKnown : own;
     while (!turned.IsEmpty()) {
       const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(iTopData->GetSoftwareConfiguration()));
       ZorTemporary<ZorBody> made = ExchangeEdges(iSolid, turned, journal);
       if (!made) return;
       // Asked of our own cells, which needn't be what the engine made.
       const TopoDS_Shape& changed = ShapeOf(made.get());
-      const std::vector<TopoDS_Shape> invalid = valid.FindInvalidFaces(FindFacesOnlyIn(changed, ShapeOf(iSolid)));
+      const std::vector<TopoDS_Shape> invalid = known.FindInvalidFaces(FindFacesOnlyIn(changed, ShapeOf(iSolid)));
       if (invalid.empty() && AreShellsSound(changed)) {
         if (iTopData->GetJournal()) journal->Duplicate(iTopData->GetJournal(), 1);
         result = made.release();

@@ -30,6 +30,7 @@
 #include <vector>
 
 #include "engine/ZorShapeParts.h"
+#include "judge/KnownFaces.h"
 
 namespace {
 
@@ -206,7 +207,7 @@ std::vector<TopoDS_Face> FindTouchesSpoiltInFile(const TopoDS_Shape& iSolid, con
 }
 
 std::vector<TopoDS_Shape> FindGapsHiddenFromFile(const TopoDS_Shape& iFace, double iWidth,
-                                                 const std::function<bool(const TopoDS_Edge&)>& iIsOld) {
+                                                 const std::function<bool(const TopoDS_Edge&)>& iIsOld, KnownFaces* ioKnown) {
   constexpr double leastSlimness = 20;  // how many times as long as off
   const auto findNewEdges = [&](const auto& iIsIt) {
     std::vector<TopoDS_Shape> edges;
@@ -223,9 +224,10 @@ std::vector<TopoDS_Shape> FindGapsHiddenFromFile(const TopoDS_Shape& iFace, doub
   };
   const std::vector<TopoDS_Shape> wide = findNewEdges(isWide);
   const bool isTurned = BRepAdaptor_Surface(TopoDS::Face(iFace), false).GetType() == GeomAbs_SurfaceOfRevolution;
-  if ((!isTurned && wide.empty()) || StaysInFile(iFace)) return {};
+  if ((!isTurned && wide.empty()) || (ioKnown ? ioKnown->StaysInFile(iFace) : StaysInFile(iFace))) return {};
   return wide.empty() ? std::vector{iFace} : wide;
 }
-bool HidesGapsFromFile(const TopoDS_Shape& iFace, double iWidth, const std::function<bool(const TopoDS_Edge&)>& iIsOld) {
-  return !FindGapsHiddenFromFile(iFace, iWidth, iIsOld).empty();
+bool HidesGapsFromFile(const TopoDS_Shape& iFace, double iWidth, const std::function<bool(const TopoDS_Edge&)>& iIsOld,
+                       KnownFaces* ioKnown) {
+  return !FindGapsHiddenFromFile(iFace, iWidth, iIsOld, ioKnown).empty();
 }

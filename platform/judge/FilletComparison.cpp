@@ -80,12 +80,13 @@ void SkinComparison::Judge(const ZorAskedFillet& iAsked, FilletMemory& ioMemory)
   for (const auto& [face, number] : numbers) isHere[static_cast<std::size_t>(number)] = true;
   const ZorFace* last = nullptr;
   bool hasStayed = false;
+  int nearest = 0;
   for (std::size_t i = 0; i < ioMemory.Places.size(); i++) {
     const Place& place = ioMemory.Places[i];
     if (std::exchange(last, place.Face) != place.Face) hasStayed = _NewBody.Contains(place.Face);
     int& coveredBy = ioMemory.CoveredBy[i];
     if (hasStayed || isHere[static_cast<std::size_t>(coveredBy)]) continue;
-    if (const ZorFace* const near = _New.FindFaceNear(place.Point, tolerance)) {
+    if (const ZorFace* const near = _New.FindFaceNear(place.Point, tolerance, nearest)) {
       coveredBy = numbers.at(near);
       continue;
     }
@@ -99,8 +100,9 @@ void SkinComparison::Judge(const ZorAskedFillet& iAsked, FilletMemory& ioMemory)
   const auto isUnknown = [&](const ZorFace* iFace) {
     return !_OldBody.Contains(iFace) && !ioMemory.Sound.Contains(ShapeOf(iFace));
   };
+  nearest = 0;
   for (const Place& place : _New.Spread(_Size / 30, 15, 10000, isUnknown)) {
-    if (_Old.FindFaceNear(place.Point, tolerance)) continue;
+    if (_Old.FindFaceNear(place.Point, tolerance, nearest)) continue;
     const double far = _Old.GetDistance(place.Point);
     if (!edges.Holds(place.Point, far)) Blame("there is new skin away from edges", place, far);
     if (iAsked.IsBlended) continue;

@@ -23,6 +23,7 @@
 #include <vector>
 
 #include "engine/ZorShapeParts.h"
+#include "judge/KnownFaces.h"
 
 namespace {
 
@@ -227,10 +228,12 @@ bool MayBordersTouch(const TopoDS_Face& iFace, double iNearest, const std::funct
   return !FindNarrowPart(iFace, iNearest, iIsOld, false).IsNull();
 }
 
-bool CanBeMeshed(const TopoDS_Face& iFace, double iSize, double iNearest, const std::function<bool(const TopoDS_Edge&)>& iIsOld) {
+bool CanBeMeshed(const TopoDS_Face& iFace, double iSize, double iNearest, const std::function<bool(const TopoDS_Edge&)>& iIsOld,
+                 KnownFaces* ioKnown) {
   try {
     const TopoDS_Shape narrow = FindNarrowPart(iFace, iNearest, iIsOld, true);
-    return narrow.IsNull() || HasAnyMesh(TopoDS::Face(narrow), iSize);
+    if (narrow.IsNull()) return true;
+    return ioKnown ? ioKnown->HasAnyMesh(TopoDS::Face(narrow), iSize) : HasAnyMesh(TopoDS::Face(narrow), iSize);
   } catch (const Standard_Failure&) {
     return false;
   }

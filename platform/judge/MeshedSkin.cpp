@@ -112,7 +112,13 @@ void MeshedSkin::Measure() {
 std::vector<MeshedSkin::Place> MeshedSkin::Spread(double iSpacing, int iLeast, int iMost,
                                                   const std::function<bool(const ZorFace*)>& iIsAsked) const {
   constexpr double evenly[2] = {0.7548776662, 0.5698402910}, margin = 0.03;  // places on the sides belong to two faces
-  std::vector<Place> places;
+  struct Patch {
+    ZorFace* Face;
+    int From, To, Number;  // triangles, and places on them
+    double Area, Side;
+  };
+  std::vector<Patch> patches;
+  std::size_t count = 0;
   for (int from = 1, to = 1; from <= _Mesh->GetLargestTriangle(); from = to) {
     ZorFace* const face = _Layer.GetFace(from);
     if (iIsAsked && !iIsAsked(face)) {
@@ -125,20 +131,33 @@ std::vector<MeshedSkin::Place> MeshedSkin::Spread(double iSpacing, int iLeast, i
       side += Across(to) * SurfaceNormal(_Mesh->GetTriangle(to).Vertex[0], face);
     }
     const int number = std::max(iLeast, static_cast<int>(std::min<double>(area / (iSpacing * iSpacing), iMost)));
+    patches.push_back({face, from, to, number, area, side});
+    count += static_cast<std::size_t>(number);
+  }
+  std::vector<Place> places;
+  places.reserve(count);
+  for (const auto& [face, from, to, number, area, side] : patches) {
     double passed = 0;
-    for (int triangle = from, made = 0; triangle < to; triangle++) {
+    for (int triangle = from, made = 0; triangle < to && made < number; triangle++) {
       passed += Across(triangle).Norm() / 2;
-      for (; made < number && passed >= (made + 0.5) / number * area; made++) {
+      const auto isDue = [&] { return made < number && passed >= (made + 0.5) / number * area; };
+      if (!isDue()) continue;
+      ZorMathVector corners[3], normals[3];  // a large triangle has many places
+      for (int i = 0; i < 3; i++) {
+        const int vertex = _Mesh->GetTriangle(triangle).Vertex[i];
+        corners[i] = _Mesh->GetPoint(vertex) - ZorMathPoint();
+        normals[i] = side < 0 ? -SurfaceNormal(vertex, face) : SurfaceNormal(vertex, face);
+      }
+      for (; isDue(); made++) {
         double a = (made + 1) * evenly[0], b = (made + 1) * evenly[1];
         a -= std::floor(a), b -= std::floor(b);
         if (a + b > 1) a = 1 - a, b = 1 - b;
         const double rest = 1 - 3 * margin;
         const double weight[3] = {margin + rest * (1 - a - b), margin + rest * a, margin + rest * b};
-        ZorMathVector out;
-        for (int i = 0; i < 3; i++)
-          out += (side < 0 ? -weight[i] : weight[i]) * SurfaceNormal(_Mesh->GetTriangle(triangle).Vertex[i], face);
+        ZorMathVector place, out;
+        for (int i = 0; i < 3; i++) place += weight[i] * corners[i], out += weight[i] * normals[i];
         places.push_back(
-            {At(triangle, weight), ZorMathDirection(out.SquareNorm() > 0.5 ? out : Across(triangle)), face, area / number});
+            {ZorMathPoint() + place, ZorMathDirection(out.SquareNorm() > 0.5 ? out : Across(triangle)), face, area / number});
       }
     }
   }
@@ -175,6 +194,19 @@ MeshedSkin::Foot MeshedSkin::FindFoot(const ZorMathPoint& iPoint, double iBound,
                            : !_Tree->FindClosest(iPoint, iBound * iBound, isAsked, foot))
     return {iBound};
   return {std::sqrt(foot.SquareDistance), At(foot.Triangle, foot.Weight), ZorMathDirection(Across(foot.Triangle)), foot.Triangle};
+}
+
+ZorFace* MeshedSkin::FindFaceNear(const ZorMathPoint& iPoint, double iDistance, int& ioTriangle) const {
+  const double bound = iDistance * iDistance;
+  const auto isNear = [&] {
+    const auto& corners = _Mesh->GetTriangle(ioTriangle).Vertex;
+    ZorPolyTriangleFoot foot;
+    return ZorPolyPointTriangleDistance().Run(iPoint, _Mesh->GetPoint(corners[0]), _Mesh->GetPoint(corners[1]),
+                                              _Mesh->GetPoint(corners[2]), foot) == 0 &&
+           foot.SquareDistance <= bound;
+  };
+  if (ioTriangle == 0 || !isNear()) ioTriangle = _Tree->FindNear(iPoint, bound);
+  return _Layer.GetFace(ioTriangle);
 }
 
 std::vector<ZorFace*> MeshedSkin::FindFacesAt(const Foot& iFoot) const {

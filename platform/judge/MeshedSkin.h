@@ -62,10 +62,8 @@ class MeshedSkin {
   double GetDistance(const ZorMathPoint& iPoint, double iBound = ZorMathInfinite) const {
     return FindFoot(iPoint, iBound).Distance;
   }
-  // Any face within the distance, or null.
-  ZorFace* FindFaceNear(const ZorMathPoint& iPoint, double iDistance) const {
-    return _Layer.GetFace(_Tree->FindNear(iPoint, iDistance * iDistance));
-  }
+  // Any face within the distance, or null. The triangle found for one place may do for the next one, too.
+  ZorFace* FindFaceNear(const ZorMathPoint& iPoint, double iDistance, int& ioTriangle) const;
   ZorFace* GetFace(const Foot& iFoot) const { return _Layer.GetFace(iFoot.Triangle); }
   // The faces on which the foot lies: more than one at a border.
   std::vector<ZorFace*> FindFacesAt(const Foot& iFoot) const;

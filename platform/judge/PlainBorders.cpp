@@ -18,6 +18,7 @@
 #include <TopoDS_Vertex.hxx>
 #include <TopoDS_Wire.hxx>
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <initializer_list>
 #include <iterator>
@@ -31,6 +32,7 @@ namespace {
 struct BorderLine {
   TopoDS_Edge Edge;
   TopoDS_Vertex Start, End;
+  int Number = 0;  // in its wire
   std::vector<gp_XY> Places;
   double Bend = 0;      // how far the edge may lie beside the line, without its tolerance
   double Width = 0;     // with that
@@ -110,10 +112,12 @@ class PlainBorders {
   bool AddLoop(const TopoDS_Shape& iWire) {
     Loop open, loop;
     for (TopoDS_Iterator edge(iWire); edge.More(); edge.Next())
-      if (auto line = Read(TopoDS::Edge(edge.Value())))
+      if (auto line = Read(TopoDS::Edge(edge.Value()))) {
+        line->Number = int(open.size());
         open.push_back(std::move(*line));
-      else
+      } else {
         return false;
+      }
     while (!open.empty()) {
       const auto goesOn = [&](const BorderLine& iLine) { return loop.empty() || iLine.Start.IsSame(loop.back().End); };
       const auto next = std::ranges::find_if(open, goesOn);
@@ -194,30 +198,22 @@ class PlainBorders {
     constexpr int steps = 32;
     constexpr double mostAtEnd = 0.999;  // of the tolerance
     const BRepAdaptor_Curve curve(iEdge);
-    const bool isFlat = _Surface.GetType() == GeomAbs_Plane;
     const double first = curve.FirstParameter(), last = curve.LastParameter();
     const Handle(Geom2d_Curve) image = FindImage(iEdge);
-    if (!isFlat && image.IsNull()) return false;
-    const double tolerance = BRep_Tool::Tolerance(iEdge);
-    const auto findPlace = [&](double iParam, const gp_Pnt& iPoint) -> std::optional<gp_XY> {
+    if (_Surface.GetType() != GeomAbs_Plane && image.IsNull()) return false;
+    const auto findPlace = [&](double iParam) {
       double u = 0, v = 0;
       if (image.IsNull())
-        ElSLib::Parameters(_Surface.Plane(), iPoint, u, v);
+        ElSLib::Parameters(_Surface.Plane(), curve.Value(iParam), u, v);
       else
         image->Value(iParam).Coord(u, v);
-      if (_Surface.Value(u, v).Distance(iPoint) > tolerance) return {};
       return gp_XY(u * _Scales[0], v * _Scales[1]);
     };
     // A spline may turn back in its last micrometre, across its neighbour.
     const auto turnsAtEnd = [&](double iEnd, double iOther) {
       constexpr double near = 1e-6, far = 1e-3, straight = 0.9;  // as shares, as a cosine
-      std::optional<gp_XY> places[3];
-      for (int k = 0; k < 3; ++k) {
-        const double param = iEnd + (k == 0 ? 0 : k == 1 ? near : far) * (iOther - iEnd);
-        places[k] = findPlace(param, curve.Value(param));
-        if (!places[k]) return true;
-      }
-      const gp_XY start = *places[1] - *places[0], rest = *places[2] - *places[0];
+      const gp_XY end = findPlace(iEnd), start = findPlace(std::lerp(iEnd, iOther, near)) - end,
+                  rest = findPlace(std::lerp(iEnd, iOther, far)) - end;
       return !(start * rest > straight * start.Modulus() * rest.Modulus());
     };
     if (curve.GetType() >= GeomAbs_BezierCurve && (turnsAtEnd(first, last) || turnsAtEnd(last, first))) return false;
@@ -229,25 +225,21 @@ class PlainBorders {
         shares.insert(shares.begin() + 1, share);
         shares.insert(shares.end() - 1, 1 - share);
       }
-    for (const double share : shares) {
-      const double param = first + (last - first) * share;
-      const gp_Pnt point = curve.Value(param);
-      const std::optional<gp_XY> place = findPlace(param, point);
-      if (!place) return false;
-      ioLine.Places.push_back(*place);
-      if (share > 0 && share < 1) continue;
-      const TopoDS_Vertex& end = (share == 0) == (iEdge.Orientation() == TopAbs_FORWARD) ? ioLine.Start : ioLine.End;
-      if (BRep_Tool::Pnt(end).Distance(point) > mostAtEnd * BRep_Tool::Tolerance(end)) return false;
+    for (const double share : shares) ioLine.Places.push_back(findPlace(std::lerp(first, last, share)));
+    for (const bool isLast : {false, true}) {
+      const TopoDS_Vertex& end = isLast == (iEdge.Orientation() == TopAbs_REVERSED) ? ioLine.Start : ioLine.End;
+      if (BRep_Tool::Pnt(end).Distance(curve.Value(isLast ? last : first)) > mostAtEnd * BRep_Tool::Tolerance(end)) return false;
     }
     return LiesOnFace(iEdge);
   }
-  // Where the engine looks, as curves may stray from each other at any place.
+  // Where the engine looks, as curves may stray from each other at any place. It also minds edges that end beyond their curves.
   bool LiesOnFace(const TopoDS_Edge& iEdge) const {
     const Handle(BRepCheck_Edge) check = new BRepCheck_Edge(iEdge);
     check->GeometricControls(true);
     check->InContext(_Face);
-    const BRepCheck_ListOfStatus& found = check->StatusOnShape(_Face);
-    return std::all_of(found.begin(), found.end(), [](BRepCheck_Status iStatus) { return iStatus == BRepCheck_NoError; });
+    return std::ranges::all_of(std::array{&check->Status(), &check->StatusOnShape(_Face)}, [](const auto* iFound) {
+      return std::all_of(iFound->begin(), iFound->end(), [](BRepCheck_Status iStatus) { return iStatus == BRepCheck_NoError; });
+    });
   }
 
   bool StayApart() const {
@@ -261,8 +253,11 @@ class PlainBorders {
     return true;
   }
   // Those that touch in a common corner, as a border and a strip's end do, take the engine's closer look, but no others for that.
+  // What it finds there may depend on which of them comes first.
   bool MeetInCorner(const BorderLine& iLine, const BorderLine& iOther) const {
-    return iLine.End.IsSame(iOther.Start) != iLine.Start.IsSame(iOther.End) && !Cross({iLine.Edge, iOther.Edge});
+    const bool isFirst = iLine.Number < iOther.Number;
+    return iLine.End.IsSame(iOther.Start) != iLine.Start.IsSame(iOther.End) &&
+           !Cross({(isFirst ? iLine : iOther).Edge, (isFirst ? iOther : iLine).Edge});
   }
   // By the engine: edges each other, or one itself.
   bool Cross(std::initializer_list<TopoDS_Edge> iEdges) const {

@@ -22,9 +22,9 @@
 #include "engine/ZorEngineBridge.h"
 #include "engine/ZorShapeParts.h"
 #include "judge/FileCheck.h"
+#include "judge/KnownFaces.h"
 #include "judge/MeshCheck.h"
 #include "judge/SkinComparison.h"
-#include "judge/ValidFaces.h"
 #include "topology/ZorTopTools.h"
 
 namespace {
@@ -91,7 +91,7 @@ bool DoShellsClose(const TopoDS_Shape& iShape) {
 
 // New faces with borders that are open or cross, and curves that don't lie on their surfaces. Where no single face is to blame,
 // all together are.
-std::vector<ZorFace*> FindNewInvalidFaces(const ZorBody& iBefore, const ZorBody& iAfter, ValidFaces& ioValid) {
+std::vector<ZorFace*> FindNewInvalidFaces(const ZorBody& iBefore, const ZorBody& iAfter, KnownFaces& ioKnown) {
   std::vector<ZorFace*> added, faulty;
   for (ZorFace* const face : iAfter.GetCells<ZorFace>())
     if (!iBefore.Contains(face)) added.push_back(face);
@@ -101,7 +101,7 @@ std::vector<ZorFace*> FindNewInvalidFaces(const ZorBody& iBefore, const ZorBody&
     TopExp::MapShapes(ShapeOf(&iAfter), TopAbs_FACE, inBody);
     std::vector<TopoDS_Shape> shapes;
     for (const ZorFace* const face : added) shapes.push_back(inBody(inBody.FindIndex(ShapeOf(face))));
-    const std::vector<TopoDS_Shape> invalid = ioValid.FindInvalidFaces(shapes);
+    const std::vector<TopoDS_Shape> invalid = ioKnown.FindInvalidFaces(shapes);
     for (std::size_t k = 0; k < added.size(); ++k)
       if (std::ranges::find(invalid, shapes[k]) != invalid.end()) faulty.push_back(added[k]);
     if (faulty.empty() && !DoShellsClose(ShapeOf(&iAfter)) && DoShellsClose(ShapeOf(&iBefore))) faulty = added;
@@ -216,19 +216,21 @@ ZorSkinFault FindNewFaces(const ZorBody& iBody, const ZorBody& iOther, const cha
 }
 
 // Those that the engine's mesher leaves bare. What it covers is kept: it comes again with the next body.
-ZorSkinFault FindBareFaces(const ZorBody& iBody, const ZorBody& iOther, double iSize, TopTools_MapOfShape& ioCovered) {
+ZorSkinFault FindBareFaces(const ZorBody& iBody, const ZorBody& iOther, double iSize, TopTools_MapOfShape& ioCovered,
+                           KnownFaces& ioKnown) {
   constexpr double nearest = 0.01, nearestOnPlane = 0.04;  // on planes it also fails on wider strips
   return FindNewFaces(iBody, iOther, "a face can't be meshed", [&](const TopoDS_Face& iFace) {
     if (ioCovered.Contains(iFace)) return false;
     const bool isPlane = BRepAdaptor_Surface(iFace, false).GetType() == GeomAbs_Plane;
-    if (!CanBeMeshed(iFace, iSize, (isPlane ? nearestOnPlane : nearest) * iSize)) return true;
+    if (!CanBeMeshed(iFace, iSize, (isPlane ? nearestOnPlane : nearest) * iSize, {}, &ioKnown)) return true;
     ioCovered.Add(iFace);
     return false;
   });
 }
 
 // Those that come back from a file as others, as their edges hide gaps. What it keeps comes again with the next body, too.
-ZorSkinFault FindFacesThatFilesChange(const ZorBody& iBody, const ZorBody& iOther, double iSize, TopTools_MapOfShape& ioKept) {
+ZorSkinFault FindFacesThatFilesChange(const ZorBody& iBody, const ZorBody& iOther, double iSize, TopTools_MapOfShape& ioKept,
+                                      KnownFaces& ioKnown) {
   constexpr double widestGap = 5e-3;
   TopTools_MapOfShape old;
   CallEngine("check of a result", [&] {
@@ -236,8 +238,8 @@ ZorSkinFault FindFacesThatFilesChange(const ZorBody& iBody, const ZorBody& iOthe
   });
   return FindNewFacesBy(iBody, iOther, "a file doesn't keep a face", [&](const TopoDS_Face& iFace) {
     if (ioKept.Contains(iFace)) return std::vector<TopoDS_Shape>();
-    const std::vector<TopoDS_Shape> gaps =
-        FindGapsHiddenFromFile(iFace, widestGap * iSize, [&](const TopoDS_Edge& iEdge) { return old.Contains(iEdge); });
+    const auto isOld = [&](const TopoDS_Edge& iEdge) { return old.Contains(iEdge); };
+    const std::vector<TopoDS_Shape> gaps = FindGapsHiddenFromFile(iFace, widestGap * iSize, isOld, &ioKnown);
     if (gaps.empty()) ioKept.Add(iFace);
     return gaps;
   });
@@ -285,7 +287,7 @@ struct ZorSkinJudge::Before {
   double Unit = 0;
   std::optional<MeshedSkin> Skin = std::nullopt;
   TopTools_MapOfShape Covered = {}, Kept = {};  // faces of bodies that were judged
-  ValidFaces Valid = {};
+  std::shared_ptr<KnownFaces> Known = std::make_shared<KnownFaces>();
   FilletMemory Rounded = {};
   const MeshedSkin& GetSkin() {
     if (!Skin) {
@@ -304,9 +306,11 @@ struct ZorSkinJudge::Before {
 ZorSkinJudge::ZorSkinJudge(const ZorBody& iBefore, Asked iAsked) : _Before(new Before{iBefore, std::move(iAsked)}) {}
 ZorSkinJudge::~ZorSkinJudge() = default;
 
+const std::shared_ptr<KnownFaces>& ZorSkinJudge::GetKnownFaces() const { return _Before->Known; }
+
 std::vector<ZorSkinFault> ZorSkinJudge::FindFaults(const ZorBody& iAfter, bool iIsChecked, ZorSkinFindings* oMore) const {
   if (!iIsChecked)
-    if (const std::vector<ZorFace*> faces = FindNewInvalidFaces(_Before->Body, iAfter, _Before->Valid); !faces.empty()) {
+    if (const std::vector<ZorFace*> faces = FindNewInvalidFaces(_Before->Body, iAfter, *_Before->Known); !faces.empty()) {
       std::vector<ZorMathPoint> places;
       for (const ZorFace* const face : faces)
         for (const ZorCell* const vertex : face->GetBoundary(0))
@@ -324,11 +328,13 @@ std::vector<ZorSkinFault> ZorSkinJudge::FindFaults(const ZorBody& iAfter, bool i
       gaping.Amount > 0 && gaping.Amount > 1.01 * FindGapingFaces(_Before->Body, nullptr, widest).Amount)
     return {std::move(gaping)};
   if (std::holds_alternative<ZorAskedFillet>(_Before->What))
-    if (ZorSkinFault bare = FindBareFaces(iAfter, _Before->Body, _Before->Unit, _Before->Covered); !bare.Faces.empty())
+    if (ZorSkinFault bare = FindBareFaces(iAfter, _Before->Body, _Before->Unit, _Before->Covered, *_Before->Known);
+        !bare.Faces.empty())
       return {std::move(bare)};
   const bool isDraft = std::holds_alternative<ZorAskedDraft>(_Before->What);
-  if (ZorSkinFault changing = isDraft ? FindFacesSpoiltInFiles(iAfter, _Before->Body, _Before->Unit, _Before->Kept)
-                                      : FindFacesThatFilesChange(iAfter, _Before->Body, _Before->Unit, _Before->Kept);
+  if (ZorSkinFault changing =
+          isDraft ? FindFacesSpoiltInFiles(iAfter, _Before->Body, _Before->Unit, _Before->Kept)
+                  : FindFacesThatFilesChange(iAfter, _Before->Body, _Before->Unit, _Before->Kept, *_Before->Known);
       !changing.Faces.empty())
     return {std::move(changing)};
   SkinComparison comparison(skin, _Before->Body, iAfter, _Before->Unit);

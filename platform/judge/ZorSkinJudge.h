@@ -9,6 +9,7 @@
 #include "math/ZorMathPoint.h"
 #include "topology/ZorCell.h"
 
+class KnownFaces;
 class ZorBody;
 
 // What an operator was asked for, so that the judge knows what geometry allows.
@@ -88,6 +89,9 @@ class ZorPlatformAPI ZorSkinJudge {
   bool IsValidInFile(const ZorBody& iAfter) const;
   // The faces of the body before where something is wrong; none for a sound result, and never none for another one.
   ZorListPtr<ZorFace> FindFacesToBlame(const ZorBody& iAfter, bool iIsChecked = false, ZorSkinFindings* oMore = nullptr) const;
+
+  // What is known of faces, for those who make results: then the judge needn't find it out again.
+  const std::shared_ptr<KnownFaces>& GetKnownFaces() const;
 
  private:
   struct Before;

@@ -20,7 +20,8 @@ void EdgeDivider::Rejoin() {
 bool EdgeDivider::Exchange(const TrimSewResult& iResult) {
   if (iResult.Images.IsEmpty()) return false;
   const double radius = _View.Task.SmallestRadius();
-  if (!SettleNewFaces(FindFacesOnlyIn(iResult.Shape, _Progress.Shape), _Progress.Shape, 2e-2 * radius).empty()) return false;
+  const std::vector<TopoDS_Shape> added = FindFacesOnlyIn(iResult.Shape, _Progress.Shape);
+  if (!SettleNewFaces(added, _Progress.Shape, 2e-2 * radius, _View.Task.Known.get()).empty()) return false;
   _Sewing.Accept(iResult);
   return true;
 }

@@ -10,6 +10,7 @@
 enum class RoundingOrder { Usual, OddLast, ConvexLast, ConcaveLast, SmallLast, Unheld, Coarse, Steep };
 
 struct RoundedValleys;
+class KnownFaces;
 
 // What a run is asked for.
 struct RoundingTask {
@@ -19,6 +20,7 @@ struct RoundingTask {
   std::vector<TopoDS_Edge> PastHoles = {};  // valleys that come first, see HoledValleys.h; without any there is nothing to do
   TopTools_MapOfShape Late = {};            // edges asked for whose stretches wait until those of all others are rounded
   std::shared_ptr<RoundedValleys> KnownValleys = nullptr;  // of the last run on the same solid, whatever its order
+  std::shared_ptr<KnownFaces> Known = nullptr;             // none: nobody else asks for them
 
   bool IsOneKindLast() const {
     return Order == RoundingOrder::OddLast || Order == RoundingOrder::ConvexLast || Order == RoundingOrder::ConcaveLast;

@@ -355,7 +355,8 @@ bool SewnJudge::IsSound(const TrimSewResult& iResult, const TopoDS_Shape& iTarge
   const double leastGap = 6.5e-3 * largest;
   const auto isPrecise = [&](const TopoDS_Edge& iEdge) { return 3 * BRep_Tool::Tolerance(iEdge) < leastGap; };
   const double mostGap = std::clamp(2 * FindLargestGap(gone, isPrecise), leastGap, 2e-2 * largest);  // about as it was there
-  const std::vector<TopoDS_Shape> invalid = SettleNewFaces(added, iTarget, mostGap);
+  KnownFaces* const known = _View.Task.Known.get();
+  const std::vector<TopoDS_Shape> invalid = SettleNewFaces(added, iTarget, mostGap, known);
   if (!invalid.empty()) {
     const std::vector<Bnd_Box> crossings = FindCrossings(invalid, _Solid.Net().GetDeflection());
     oBadPlaces.insert(oBadPlaces.end(), crossings.begin(), crossings.end());
@@ -366,7 +367,7 @@ bool SewnJudge::IsSound(const TrimSewResult& iResult, const TopoDS_Shape& iTarge
   const auto isOld = [&](const TopoDS_Edge& iEdge) { return _Solid.Net().FindEdge(iEdge) >= 0; };
   const auto isBroken = [&](const TopoDS_Shape& iFace) {
     return HasBrokenLoop(iFace) || HasVanishedEdge(iFace, _Solid.Net()) || HasNoArea(iFace, _Solid.Net().GetDeflection()) ||
-           FindLargestGap({iFace}, isOld) > openGap * largest || HidesGapsFromFile(iFace, widestGap * largest, isOld);
+           FindLargestGap({iFace}, isOld) > openGap * largest || HidesGapsFromFile(iFace, widestGap * largest, isOld, known);
   };
   if (const auto broken = std::ranges::find_if(added, isBroken); broken != added.end()) return blame({*broken});
   // Also where they touched before: once they have changed elsewhere, a file may no longer keep them apart.
@@ -379,7 +380,7 @@ bool SewnJudge::IsSound(const TrimSewResult& iResult, const TopoDS_Shape& iTarge
   if (!(std::abs(_Volumes.FindChange(gone, added, missing) - change) <= slack)) return false;
   const auto hasNoMesh = [&](const TopoDS_Shape& iFace) {
     constexpr double nearest = 0.01;  // in radii
-    return !CanBeMeshed(TopoDS::Face(iFace), largest, nearest * largest, isOld);
+    return !CanBeMeshed(TopoDS::Face(iFace), largest, nearest * largest, isOld, known);
   };
   if (const auto bare = std::ranges::find_if(added, hasNoMesh); bare != added.end()) return blame({*bare});
   const std::vector<TopoDS_Shape> wound = FindWound(added, largest);

@@ -21,27 +21,36 @@ static std::unique_ptr<SolidRounderRun> RunPastHoles(const TopoDS_Shape& iSolid,
   return gain > iTask.SmallestRadius() ? std::move(run) : nullptr;
 }
 
-// Strips that spoil the skin are taken back, and what is left of edges beyond obstacles gets strips of its own.
+// What is left of edges beyond obstacles gets strips of its own, and strips that spoil the skin are taken back. Few do: the skin
+// is looked at when all are there, and as it was before the stretches only if something is wrong then.
+static RoundedSolid Finish(const TopoDS_Shape& iSolid, SolidRounderRun& ioRun, const SkinCheck& iFindFaults) {
+  const auto makeResult = [&](bool iIsSound) {
+    RoundedSolid result = MakeResult(ioRun.GetView());
+    result.IsSound = iIsSound;
+    return result;
+  };
+  RoundedSolid former = makeResult(iFindFaults && ioRun.GetView().Progress.Shape.IsSame(iSolid));
+  bool isStretched = ioRun.RoundStretches();
+  if (iFindFaults && !(isStretched ? ioRun.IsSound(iFindFaults) : former.IsSound)) {
+    if (!isStretched || ioRun.GoBackIfSpoiltBefore()) {
+      if (!ioRun.TakeBackFaults(iFindFaults)) return makeResult(false);
+      const TopoDS_Shape before = std::exchange(former, makeResult(true)).Shape;
+      isStretched = !former.Shape.IsSame(before) && ioRun.RoundStretches();
+    }
+    former.IsSound = true;
+    isStretched = isStretched && ioRun.TakeBackFaults(iFindFaults);
+  }
+  if (!isStretched) return former;
+  RoundedSolid result = makeResult(iFindFaults != nullptr);
+  result.Former = std::make_shared<const RoundedSolid>(std::move(former));
+  return result;
+}
+
 static RoundedSolid Finish(const TopoDS_Shape& iSolid, const RoundingTask& iTask, SolidRounderRun& ioRun,
                            const SkinCheck& iFindFaults) {
   const std::unique_ptr<SolidRounderRun> pastHoles = iTask.HasVarying ? nullptr : RunPastHoles(iSolid, iTask, ioRun);
-  SolidRounderRun* run = pastHoles ? pastHoles.get() : &ioRun;
-  const auto isSoundRun = [&] {
-    return !iFindFaults || run->GetView().Progress.Shape.IsSame(iSolid) || run->TakeBackFaults(iFindFaults);
-  };
-  bool isSound = isSoundRun();
-  if (!isSound && pastHoles) {
-    run = &ioRun;
-    isSound = isSoundRun();
-  }
-  RoundedSolid former = MakeResult(run->GetView());
-  former.IsSound = isSound && iFindFaults;
-  if (!isSound) return former;
-  if (!run->RoundStretches() || (iFindFaults && !run->TakeBackFaults(iFindFaults))) return former;
-  RoundedSolid result = MakeResult(run->GetView());
-  result.IsSound = former.IsSound;
-  result.Former = std::make_shared<const RoundedSolid>(std::move(former));
-  return result;
+  const bool isPastHoles = pastHoles && (!iFindFaults || pastHoles->TakeBackFaults(iFindFaults));
+  return Finish(iSolid, isPastHoles ? *pastHoles : ioRun, iFindFaults);
 }
 
 // Which order does better where edges of both kinds meet isn't known beforehand: what the usual one leaves sharp is worth a look
@@ -76,7 +85,7 @@ static std::vector<RoundingTask> FindOtherTasks(const RoundingTask& iTask, const
        {RoundingOrder::ConvexLast, RoundingOrder::Unheld, RoundingOrder::OddLast, RoundingOrder::ConcaveLast})
     if (std::ranges::find(orders, order) != orders.end()) others.emplace_back(iTask).Order = order;
   if (!std::ranges::equal(iAsked, iTask.Asked, {}, &EdgeToRound::Radius, &EdgeToRound::Radius))
-    others.push_back({iAsked, iTask.HasVarying, iTask.IsGainWanted});
+    others.push_back({.Asked = iAsked, .HasVarying = iTask.HasVarying, .IsGainWanted = iTask.IsGainWanted, .Known = iTask.Known});
   return others;
 }
 
@@ -150,11 +159,14 @@ static RoundedSolid FinishInBestOrder(const TopoDS_Shape& iSolid, RoundingTask i
 }
 
 RoundedSolid RoundEdges(const TopoDS_Shape& iSolid, const std::vector<EdgeToRound>& iEdges, bool iIsGainWanted,
-                        const SkinCheck& iFindFaults) {
+                        const SkinCheck& iFindFaults, const std::shared_ptr<KnownFaces>& ioKnown) {
   constexpr std::size_t fewEdges = 48;
   const bool hasVarying = std::ranges::any_of(iEdges, [](const EdgeToRound& iEdge) { return iEdge.Varying != nullptr; });
   const bool mayFit = iIsGainWanted && !hasVarying && !iEdges.empty();
-  const RoundingTask task{mayFit ? FitRadii(iSolid, iEdges) : iEdges, hasVarying, iIsGainWanted};
+  const RoundingTask task{.Asked = mayFit ? FitRadii(iSolid, iEdges) : iEdges,
+                          .HasVarying = hasVarying,
+                          .IsGainWanted = iIsGainWanted,
+                          .Known = ioKnown};
   auto run = std::make_unique<SolidRounderRun>(iSolid, task);
   run->Run();
   if (!iIsGainWanted) return MakeResult(run->GetView());

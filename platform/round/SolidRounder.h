@@ -11,6 +11,8 @@
 
 #include "system/ZorExport.h"
 
+class KnownFaces;
+
 // A radius that changes along a chain of edges, through what it is at some vertices.
 struct VaryingRadius {
   struct Place {
@@ -56,7 +58,8 @@ using SkinCheck = std::function<std::optional<std::vector<gp_Pnt>>(const TopoDS_
 // are sharp: on request ribbons are left out that would take away less sharp edge than they bring, and odd edges go last
 // where that leaves less sharp. Then a ball that is too large by a hair gives way to the largest one that fits, too.
 // A skin is rounded in the same way: where it has a border, ribbons end as far out as the ball touches both of their walls.
-// Ribbons that spoil the skin in the eyes of a check are taken back, and the others go on without them. Former is checked, what
-// came after it isn't.
+// Ribbons that spoil the skin in the eyes of a check are taken back, and the others go on without them. What is found out about
+// faces helps the check, too, if it shares them.
 ZorPlatformAPI RoundedSolid RoundEdges(const TopoDS_Shape& iSolid, const std::vector<EdgeToRound>& iEdges,
-                                       bool iIsGainWanted = false, const SkinCheck& iFindFaults = {});
+                                       bool iIsGainWanted = false, const SkinCheck& iFindFaults = {},
+                                       const std::shared_ptr<KnownFaces>& ioKnown = nullptr);

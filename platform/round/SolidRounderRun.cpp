@@ -403,13 +403,14 @@ bool SolidRounderRun::RoundHoledValleys() {
   const bool isDone = Attempt([&] {
     const HoledValleys::FilledSolid filled = valleys.Fill();
     if (filled.Valleys.empty()) return false;
-    SolidRounderRun run(filled.Shape, {filled.Valleys});
+    SolidRounderRun run(filled.Shape, {.Asked = filled.Valleys, .Known = _Task.Known});
     run.Run();
     if (FindAskedRest(run._View) > _Task.SmallestRadius() * double(filled.Valleys.size())) return false;
     const HoledValleys::AddedMatter added = valleys.Add(filled.Shape, run._Progress.Shape);
     if (added.Result.Shape.IsNull()) return false;
     const double most = 2e-2 * _Task.SmallestRadius();
-    if (!SettleNewFaces(FindFacesOnlyIn(added.Result.Shape, _Progress.Shape), _Progress.Shape, most).empty()) return false;
+    const std::vector<TopoDS_Shape> faces = FindFacesOnlyIn(added.Result.Shape, _Progress.Shape);
+    if (!SettleNewFaces(faces, _Progress.Shape, most, _Task.Known.get()).empty()) return false;
     _Sewing.Accept(added.Result, {added.Strips});
     _Progress.Strips.back().Edges = origins;
     _Sewing.ForgetFormer();
@@ -424,12 +425,34 @@ bool SolidRounderRun::RoundHoledValleys() {
 bool SolidRounderRun::RoundStretches() {
   if (!_Kind->IsRolled() || _Task.HasVarying) return false;
   const std::size_t strips = _Progress.Strips.size();
+  _BeforeStretches = {_Progress, _Task};
   _Task.Order = RoundingOrder::Usual;
   _Task.IsGainWanted = false;
-  _Sewing.ForgetFormer();
+  _Sewing.ForgetTries();
   _Progress.ForgetGuessedStops();
   GoOnWithStretches(RoundingPhase::StretchesToCorners);
-  return _Progress.Strips.size() > strips;
+  if (_Progress.Strips.size() > strips) return true;
+  GoBackBeforeStretches();
+  return false;
+}
+
+void SolidRounderRun::GoBackBeforeStretches() {
+  _Task = _BeforeStretches->Task;
+  _Sewing.GoBackTo(_BeforeStretches->Progress);
+  _Divider.ForgetStretches();
+  _Sewing.Read();
+  _BeforeStretches.reset();
+  _Faults.reset();
+}
+
+bool SolidRounderRun::GoBackIfSpoiltBefore() {
+  const TopoDS_Shape& before = _BeforeStretches->Progress.Shape;
+  if (before.IsSame(_Given) || before.IsSame(_Sound)) return false;
+  const std::optional<std::vector<gp_Pnt>> faults = _FindFaults(before);
+  if (!faults) return false;
+  GoBackBeforeStretches();
+  _Faults = Mend(*faults);
+  return true;
 }
 
 // Up to corners first, as far as the ball has room then. Beside new strips it may have room that these left.
@@ -453,6 +476,7 @@ bool SolidRounderRun::TakeBackFaults(const SkinCheck& iFindFaults) {
   constexpr int mostTimes = 12;
   constexpr int fewTimes = 1;  // are worth the chance that some faults don't come again: each takes as long as many a fillet
   _FindFaults = iFindFaults;
+  if (_BeforeStretches) _Sewing.Ways().ForgetBefore(_BeforeStretches->Progress);
   for (int time = 0;; ++time) {
     const std::optional<std::vector<gp_Pnt>> faults = _Faults ? std::exchange(_Faults, {}) : FindFaults();
     if (!faults) return true;
@@ -466,16 +490,28 @@ bool SolidRounderRun::IsSpoiltAgain() {
   return _Faults.has_value();
 }
 
+bool SolidRounderRun::IsSound(const SkinCheck& iFindFaults) {
+  _FindFaults = iFindFaults;
+  _Faults = FindFaults();
+  return !_Faults;
+}
+
 // As the solid is now.
 std::optional<std::vector<gp_Pnt>> SolidRounderRun::FindFaults() {
   if (_Progress.Shape.IsSame(_Sound)) return {};
   std::optional<std::vector<gp_Pnt>> faults = _FindFaults(_Progress.Shape);
-  if (faults) {
-    const std::vector<TopoDS_Shape> faces = FindNewFacesAt(*faults);
-    const bool isDivided = _Divider.Exchange(DivideTouchingEdges(_Progress.Shape, faces));
-    if (isDivided) _Divider.Exchange(JoinTouchingVertices(_Progress.Shape, FindFacesOnlyIn(_Progress.Shape, _Given)));
-    if (isDivided || TurnPlanes(faces)) faults = _FindFaults(_Progress.Shape);
-  }
+  if (faults) return Mend(*faults);
+  _Sound = _Progress.Shape;
+  return {};
+}
+
+// What is left of them.
+std::optional<std::vector<gp_Pnt>> SolidRounderRun::Mend(const std::vector<gp_Pnt>& iFaults) {
+  const std::vector<TopoDS_Shape> faces = FindNewFacesAt(iFaults);
+  const bool isDivided = _Divider.Exchange(DivideTouchingEdges(_Progress.Shape, faces));
+  if (isDivided) _Divider.Exchange(JoinTouchingVertices(_Progress.Shape, FindFacesOnlyIn(_Progress.Shape, _Given)));
+  if (!isDivided && !TurnPlanes(faces)) return iFaults;
+  std::optional<std::vector<gp_Pnt>> faults = _FindFaults(_Progress.Shape);
   if (!faults) _Sound = _Progress.Shape;
   return faults;
 }

@@ -13,6 +13,9 @@ class SolidRounderRun {
   void Run();
   bool TakeBackFaults(const SkinCheck& iFindFaults);  // after that; false where the skin stays spoilt
   bool RoundStretches();                              // in the end, beyond what is in the ball's way; false: none
+  // Stretches may be rounded before that is known of the rest. They alone are taken back then, unless the solid goes back.
+  bool IsSound(const SkinCheck& iFindFaults);  // as it is now
+  bool GoBackIfSpoiltBefore();                 // the stretches; false where it was sound
   const RoundingView& GetView() const { return _View; }
   const RoundingNotes& GetNotes() const { return _Notes; }
 
@@ -48,7 +51,9 @@ class SolidRounderRun {
   bool GoBackBefore(const std::vector<gp_Pnt>& iFaults, bool iAreAllBlamed);
   void GoOnAfterFaults(RoundingPhase iPhase);
   bool IsSpoiltAgain();
+  void GoBackBeforeStretches();
   std::optional<std::vector<gp_Pnt>> FindFaults();
+  std::optional<std::vector<gp_Pnt>> Mend(const std::vector<gp_Pnt>& iFaults);
   std::vector<TopoDS_Shape> FindNewFacesAt(const std::vector<gp_Pnt>& iPlaces) const;
   bool TurnPlanes(const std::vector<TopoDS_Shape>& iFaces);
 
@@ -69,4 +74,9 @@ class SolidRounderRun {
   SkinCheck _FindFaults;                       // once the first rounds are done
   std::optional<std::vector<gp_Pnt>> _Faults;  // that ended the rounds
   TopoDS_Shape _Given, _Sound;                 // the last one without any
+  struct Former {
+    RoundingProgress Progress;
+    RoundingTask Task;
+  };
+  std::optional<Former> _BeforeStretches;
 };

@@ -205,8 +205,11 @@ void SolidSewing::GoBackTo(const RoundingProgress& iProgress) {
   _WaysBack.ForgetBeyond(iProgress);
 }
 
-void SolidSewing::ForgetFormer() {
+void SolidSewing::ForgetTries() {
   _Failed.Clear();
   _Rolled.Clear();
+}
+void SolidSewing::ForgetFormer() {
+  ForgetTries();
   _WaysBack.Clear();
 }

@@ -29,7 +29,8 @@ class SolidSewing {
   // Another solid in its place, with the clusters that were sewn in.
   void Accept(const TrimSewResult& iResult, const std::vector<StripCluster>& iClusters = {});
   void GoBackTo(const RoundingProgress& iProgress);
-  void ForgetFormer();  // strips: with no way back before this
+  void ForgetTries();   // which strips couldn't be sewn, and how others rolled
+  void ForgetFormer();  // strips as well: with no way back before this
 
   FailedClusters& Failed() { return _Failed; }
   WaysBack& Ways() { return _WaysBack; }

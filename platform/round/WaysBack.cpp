@@ -157,3 +157,8 @@ void WaysBack::ForgetBeyond(const RoundingProgress& iProgress) {
   std::erase_if(_Sewn, [&](const Sewing& iSewing) { return iSewing.Before.Strips.size() >= iProgress.Strips.size(); });
   _Known = std::min(_Known, _Sewn.size());
 }
+
+void WaysBack::ForgetBefore(const RoundingProgress& iProgress) {
+  const auto isBefore = [&](const Sewing& iSewing) { return iSewing.Before.Strips.size() < iProgress.Strips.size(); };
+  _Known -= std::min(_Known, std::erase_if(_Sewn, isBefore));
+}

@@ -19,6 +19,7 @@ class WaysBack {
   // Whether strips came near places where others had spoilt the skin before, since this was asked last.
   bool IsSewnAtFaults();
   void ForgetBeyond(const RoundingProgress& iProgress);
+  void ForgetBefore(const RoundingProgress& iProgress);
   void Clear() {
     _Sewn.clear();
     _Known = 0;

@@ -113,7 +113,8 @@ ZorBody* ZorDynSolidFilletQel::RoundBody() {
     }
     return places;
   };
-  RoundedSolid rounded = RoundEdges(ShapeOf(body), asked, _IsPartial, _FindFaults && _IsPartial ? findFaults : SkinCheck());
+  RoundedSolid rounded =
+      RoundEdges(ShapeOf(body), asked, _IsPartial, _FindFaults && _IsPartial ? findFaults : SkinCheck(), _Known);
   if (_IsPartial) rounded.Left.clear();
   const auto import = [&] {
     ZorBody* const result = ImportRounded(body, rounded, edges, _HasSupportInfo, GetTopData());
@@ -127,6 +128,7 @@ ZorBody* ZorDynSolidFilletQel::RoundBody() {
     } catch (const ZorXHContext&) {  // it can't be made with them
     }
     rounded = *former;
+    _IsSound = rounded.IsSound;
     rounded.Left.clear();
   }
   return import();

@@ -27,9 +27,12 @@ class ZorPlatformAPI ZorDynSolidFilletQel : public ZorDynSolidXQel {
   void SetHelpPoint(const ZorMathPoint& iPoint) { SetBestInInSelectionPoint(iPoint); }
   // Of a body, edges that can't be rounded stay sharp; it is an error only when all do.
   void SetPartialMode(bool iIsPartial) { _IsPartial = iIsPartial; }
-  // Then strips that spoil a body are left out, also those that would go on beyond what is in the ball's way.
-  void SetBodyCheck(std::function<std::vector<ZorSkinFault>(const ZorBody&)> iFindFaults) {
+  // Then strips that spoil a body are left out, also those that would go on beyond what is in the ball's way. What is known of
+  // faces may be shared with who checks.
+  void SetBodyCheck(std::function<std::vector<ZorSkinFault>(const ZorBody&)> iFindFaults,
+                    std::shared_ptr<KnownFaces> ioKnown = nullptr) {
     _FindFaults = std::move(iFindFaults);
+    _Known = std::move(ioKnown);
   }
   bool IsResultSound() const { return _IsSound; }  // as the check has said
 
@@ -97,6 +100,7 @@ class ZorPlatformAPI ZorDynSolidFilletQel : public ZorDynSolidXQel {
   ZorFilletVariousParameters* _VariousParameters = nullptr;
   bool _IsMultiRibbonSafe = false, _IsPartial = false;
   std::function<std::vector<ZorSkinFault>(const ZorBody&)> _FindFaults;
+  std::shared_ptr<KnownFaces> _Known;
   bool _IsSound = false;
   int _RadiusLawMode = 0;
   Modes _Modes;

@@ -10,6 +10,7 @@ class ZorAutoBaseAtomicOperation;
 class ZorAutoBaseObjectBuilder;
 class ZorAutoTool;
 class ZorAutoWorkBodyCreator;
+class KnownFaces;
 
 using ZorListPtrZorAutoBaseAtomicOperation = ZorListPtr<ZorAutoBaseAtomicOperation>;
 
@@ -63,7 +64,7 @@ class ZorBrindleTested ZorAutoBaseOperation : public ZorOracleObject {
   void FixSharpEdges(ZorPersistentCellsJournal* iJournal);
   void RemoveFatVertices();
   // That the input doesn't have, where the result stays right.
-  void CloseSlivers(const std::function<bool(const ZorBody&)>& iIsRight);
+  void CloseSlivers(const std::function<bool(const ZorBody&)>& iIsRight, KnownFaces* ioKnown);
   // Joins what was created, and the other cells of the result, unless what comes of that isn't right.
   void Simplify(const ZorPersistentCellsJournal* iJournal, const ZorListPtrZorCell& iOthers = {},
                 const std::function<bool(const ZorBody&)>& iIsRight = {});

@@ -51,7 +51,11 @@ class ZorBrindleTested ZorAutoConstantFilletTool : public ZorAutoTool {
   bool DividesInTheEnd() const { return _DividesInTheEnd; }
   // What is wrong with a body that shall become the result: it is left out on the way. None: nobody asks.
   using ResultCheck = std::function<std::vector<ZorSkinFault>(const ZorBody&)>;
-  void SetResultCheck(ResultCheck iCheck) { _ResultCheck = std::move(iCheck); }
+  void SetResultCheck(ResultCheck iCheck, std::shared_ptr<KnownFaces> ioKnown = nullptr) {
+    _ResultCheck = std::move(iCheck);
+    _KnownFaces = std::move(ioKnown);
+  }
+  const std::shared_ptr<KnownFaces>& GetKnownFaces() const { return _KnownFaces; }  // that it shares with who makes results
   std::vector<ZorSkinFault> FindFaults(const ZorBody& iBody) const {
     return _ResultCheck ? _ResultCheck(iBody) : std::vector<ZorSkinFault>();
   }
@@ -117,4 +121,5 @@ class ZorBrindleTested ZorAutoConstantFilletTool : public ZorAutoTool {
   ZorListPtrZorAutoFilletParting _Partings;
   bool _NoExtrapolation = false, _DividesInTheEnd = false, _ChecksEachRound = false;
   ResultCheck _ResultCheck;
+  std::shared_ptr<KnownFaces> _KnownFaces;
 };

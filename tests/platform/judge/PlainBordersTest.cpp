@@ -5,6 +5,7 @@
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
+#include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
@@ -12,6 +13,7 @@
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Geom2d_BSplineCurve.hxx>
+#include <GeomConvert.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BezierCurve.hxx>
 #include <Geom_SphericalSurface.hxx>
@@ -32,7 +34,7 @@
 #include <numbers>
 #include <vector>
 
-#include "judge/ValidFaces.h"
+#include "judge/KnownFaces.h"
 
 namespace {
 
@@ -101,6 +103,66 @@ TEST(PlainBorders, MayTouchInATip) {
                                             .Wire());
     EXPECT_EQ(HasPlainBorders(face), height == 0);
     EXPECT_EQ(BRepCheck_Analyzer(face).IsValid(), height == 0);
+  }
+}
+
+// They leave it side by side. One that dips under the other one before it rises crosses it there.
+TEST(PlainBorders, SeeSidesOfATipThatCrossFartherOn) {
+  const gp_Pnt tip(0, 0, 0), corner(10, 0, 0), top(10, 10, 0);
+  for (const double height : {0.5, -0.1, -0.5}) {
+    TColgp_Array1OfPnt poles(1, 5);
+    poles(1) = tip, poles(2) = {2, 0, 0}, poles(3) = {5, height, 0}, poles(4) = {8, 2, 0}, poles(5) = top;
+    const TopoDS_Face face = FaceWithin(BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(tip, corner).Edge(),
+                                                                BRepBuilderAPI_MakeEdge(corner, top).Edge(),
+                                                                BRepBuilderAPI_MakeEdge(new Geom_BezierCurve(poles)).Edge())
+                                            .Wire());
+    EXPECT_EQ(HasPlainBorders(face), height > 0) << height;
+    EXPECT_EQ(BRepCheck_Analyzer(face).IsValid(), height > 0) << height;
+  }
+}
+
+// What the engine finds at a narrow tip may depend on the edge that comes first there.
+TEST(PlainBorders, AreSoundFromWhicheverEdge) {
+  const struct {
+    gp_Pnt Way, WayBack;
+    double Width, Gap;
+  } tips[] = {
+      {{9, 0.4, 0}, {3, 0.1, 0}, 1.5, 1e-5}, {{8, 0.3, 0}, {3, 0.1, 0}, 0.9, 1e-3}, {{3, 0.4, 0}, {4, 0.5, 0}, 1.9, 1e-2}};
+  for (const auto& [way, wayBack, width, gap] : tips) {
+    const BRep_Builder make;
+    const TopoDS_Vertex tip = BRepBuilderAPI_MakeVertex(gp_Pnt(0, 0, 0)), corner = BRepBuilderAPI_MakeVertex(gp_Pnt(10, 0, 0)),
+                        top = BRepBuilderAPI_MakeVertex(gp_Pnt(10, width, 0));
+    make.UpdateVertex(tip, gap);
+    const auto bend = [](const TopoDS_Vertex& iFrom, const gp_Pnt& iOver, const TopoDS_Vertex& iTo) {
+      TColgp_Array1OfPnt poles(1, 3);
+      poles(1) = BRep_Tool::Pnt(iFrom), poles(2) = iOver, poles(3) = BRep_Tool::Pnt(iTo);
+      return BRepBuilderAPI_MakeEdge(new Geom_BezierCurve(poles), iFrom, iTo).Edge();
+    };
+    const TopoDS_Edge edges[] = {bend(tip, way, corner), BRepBuilderAPI_MakeEdge(corner, top), bend(top, wayBack, tip)};
+    for (int first = 0; first < 3; ++first) {
+      TopoDS_Wire border;
+      make.MakeWire(border);
+      for (int k = 0; k < 3; ++k) make.Add(border, edges[(first + k) % 3]);
+      border.Closed(true);
+      const TopoDS_Face face = FaceWithin(border);
+      EXPECT_TRUE(!HasPlainBorders(face) || BRepCheck_Analyzer(face).IsValid()) << gap << " from " << first;
+    }
+  }
+}
+
+// If only by a trifle, which the engine doesn't let pass.
+TEST(PlainBorders, SeeEdgesThatEndBeyondTheirCurves) {
+  TColgp_Array1OfPnt poles(1, 3);
+  poles(1) = {0, 0, 0}, poles(2) = {5, -1, 0}, poles(3) = {10, 0, 0};
+  const TopoDS_Edge bent = BRepBuilderAPI_MakeEdge(new Geom_BezierCurve(poles));
+  const gp_Pnt top(5, 10, 0);
+  const TopoDS_Face face = FaceWithin(
+      BRepBuilderAPI_MakeWire(bent, BRepBuilderAPI_MakeEdge(poles(3), top).Edge(), BRepBuilderAPI_MakeEdge(top, poles(1)).Edge())
+          .Wire());
+  for (const double beyond : {0., 1e-8}) {
+    BRep_Builder().Range(bent, 0, 1 + beyond);
+    EXPECT_EQ(HasPlainBorders(face), beyond == 0);
+    EXPECT_EQ(BRepCheck_Analyzer(face).IsValid(), beyond == 0);
   }
 }
 
@@ -227,8 +289,8 @@ TEST(PlainBorders, SeeLoopsOfRoughEdges) {
   }
 }
 
-// In a corner, and a border that bends over the opposite one in its place.
-TEST(ValidFaces, ChangesAreSeenOnFacesThatWereValid) {
+// In a corner, and borders that bend over the opposite ones in their places.
+TEST(KnownFaces, ChangesAreSeenOnFacesThatWereValid) {
   std::vector<TopoDS_Shape> faces;
   for (TopExp_Explorer face(BRepPrimAPI_MakeBox(1, 1, 1).Solid(), TopAbs_FACE); face.More(); face.Next())
     faces.push_back(face.Current());
@@ -236,14 +298,22 @@ TEST(ValidFaces, ChangesAreSeenOnFacesThatWereValid) {
   TColgp_Array1OfPnt poles(1, 3);
   poles(1) = corners[0], poles(2) = {0.5, 0.2, 0}, poles(3) = corners[1];
   const Handle(Geom_BezierCurve) bent = new Geom_BezierCurve(poles);
-  BRepBuilderAPI_MakeWire border(BRepBuilderAPI_MakeEdge(bent).Edge());
-  for (int k = 1; k < 4; ++k) border.Add(BRepBuilderAPI_MakeEdge(corners[k], corners[(k + 1) % 4]).Edge());
-  faces.push_back(BRepBuilderAPI_MakeFace(gp_Pln(), border.Wire()).Face());
-  ValidFaces valid;
-  for (int time = 0; time < 2; ++time) EXPECT_TRUE(valid.FindInvalidFaces(faces).empty());
+  const Handle(Geom_BSplineCurve) spline = GeomConvert::CurveToBSplineCurve(bent);
+  for (const Handle(Geom_Curve) & curve : {Handle(Geom_Curve)(bent), Handle(Geom_Curve)(spline)}) {
+    BRepBuilderAPI_MakeWire border(BRepBuilderAPI_MakeEdge(curve).Edge());
+    for (int k = 1; k < 4; ++k) border.Add(BRepBuilderAPI_MakeEdge(corners[k], corners[(k + 1) % 4]).Edge());
+    faces.push_back(BRepBuilderAPI_MakeFace(gp_Pln(), border.Wire()).Face());
+  }
+  KnownFaces known;
+  const auto expectInvalid = [&](std::size_t iCount) {
+    for (int time = 0; time < 2; ++time) EXPECT_EQ(known.FindInvalidFaces(faces).size(), iCount);
+  };
+  expectInvalid(0);
   const TopoDS_Vertex corner = TopoDS::Vertex(TopExp_Explorer(faces[0], TopAbs_VERTEX).Current());
   BRep_Builder().UpdateVertex(corner, BRep_Tool::Pnt(corner).Translated(gp_Vec(0.1, 0.1, 0.1)), 1e-7);
-  for (int time = 0; time < 2; ++time) EXPECT_EQ(valid.FindInvalidFaces(faces).size(), 3U);
+  expectInvalid(3);
   bent->SetPole(2, {0.5, 3, 0});
-  for (int time = 0; time < 2; ++time) EXPECT_EQ(valid.FindInvalidFaces(faces).size(), 4U);
+  expectInvalid(4);
+  spline->SetPole(2, {0.5, 3, 0});
+  expectInvalid(5);
 }

@@ -802,14 +802,16 @@ TEST(SolidRounder, GoesOnBeyondWhatIsInTheWay) {
 }
 
 // Two blocks leave the ball half a radius between them: that piece is rounded as well, but for a skin that it would spoil. The
-// others don't go with it, and reach the ends of the edge.
+// others don't go with it, and reach the ends of the edge. A sound skin is looked at once, when all is done.
 TEST(SolidRounder, RoundsShortStretchesUnlessTheySpoilTheSkin) {
   const double radius = 2, change = (1 - M_PI / 4) * radius * radius, leaning = 0.27;  // a stop adds that
   const TopoDS_Shape corner = Fuse(MakeBox({0, 0, 0}, {60, 20, 5}), MakeBox({0, -5, 0}, {60, 0, 20}));
   const TopoDS_Shape solid = Divide(Fuse(Fuse(corner, MakeBox({20, 0.5, 5}, {28, 10, 12})), MakeBox({33, 0.5, 5}, {41, 10, 12})));
   const gp_Pnt between(30.5, 0.2, 5.2);
   for (const bool isSpoiling : {false, true}) {
+    int checks = 0;
     const SkinCheck check = [&](const TopoDS_Shape& iShape) -> std::optional<std::vector<gp_Pnt>> {
+      ++checks;
       const bool isFilled = BRepExtrema_DistShapeShape(BRepBuilderAPI_MakeVertex(between), iShape).Value() == 0;
       return isSpoiling && isFilled ? std::optional(std::vector{between}) : std::nullopt;
     };
@@ -821,6 +823,7 @@ TEST(SolidRounder, RoundsShortStretchesUnlessTheySpoilTheSkin) {
         true, check);
     EXPECT_TRUE(IsValid(rounded.Shape) && rounded.IsSound);
     EXPECT_NEAR((VolumeOf(rounded.Shape) - VolumeOf(solid)) / change, isSpoiling ? 35 + 2 * leaning : 36 + 4 * leaning, 0.2);
+    EXPECT_EQ(checks == 1, !isSpoiling);
   }
 }
 

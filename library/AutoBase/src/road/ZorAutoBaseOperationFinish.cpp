@@ -148,7 +148,7 @@ void Operation::RemoveFatVertices() {
     SetResultBody(better);
 }
 
-void Operation::CloseSlivers(const std::function<bool(const ZorBody&)>& iIsRight) {
+void Operation::CloseSlivers(const std::function<bool(const ZorBody&)>& iIsRight, KnownFaces* ioKnown) {
   if (!_ResultBody) return;
   ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
   const auto change = [&](const char* iName, auto iChange) {
@@ -162,7 +162,9 @@ void Operation::CloseSlivers(const std::function<bool(const ZorBody&)>& iIsRight
   };
   try {
     while (change("ZorCloseSlivers", ZorCloseSlivers)) continue;
-    change("ZorPartCrossingBorders", ZorPartCrossingBorders);
+    change("ZorPartCrossingBorders", [&](ZorTopData* iTopData, ZorBody* iSolid, const ZorBody* iOrigin) {
+      return ZorPartCrossingBorders(iTopData, iSolid, iOrigin, ioKnown);
+    });
   } catch (ZorXHContext& caught) {
     Trace(caught.what());
   }

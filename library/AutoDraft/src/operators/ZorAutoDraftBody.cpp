@@ -634,7 +634,7 @@ void Body::SimplifyDraft(const ZorPersistentCellsJournal& iJournal, const ZorLis
 // for a trifle, a face without width is left between them, which files don't keep.
 bool Body::SettleResult() {
   ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
-  CloseSlivers([this](const ZorBody& iClosed) { return GetJudge().IsSound(iClosed); });
+  CloseSlivers([this](const ZorBody& iClosed) { return GetJudge().IsSound(iClosed); }, GetJudge().GetKnownFaces().get());
   ZorPersistentBody* const result = GetResultBody();
   if (!result) return false;
   const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(Oracle()->GetSoftwareConfiguration()));

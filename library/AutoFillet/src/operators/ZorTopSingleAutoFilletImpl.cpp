@@ -177,7 +177,7 @@ void ZorTopSingleAutoFilletImpl::Run::SetUpTool() {
   if (_Impl._PersistentOnlyFaces.Size() > 0) faces.Only = _Impl._PersistentOnlyFaces;
   if (!_Attempt.MayFacesVanish) faces.Remove.Empty();
   _Impl.SetUpTool(_Tool, _Oracle, faces);
-  _Tool.SetResultCheck([this](const ZorBody& iBody) { return _Judge.FindFaults(iBody); });
+  _Tool.SetResultCheck([this](const ZorBody& iBody) { return _Judge.FindFaults(iBody); }, _Judge.GetKnownFaces());
   _Tool.SetChecksEachRound(_Attempt.IsCareful);
   _Tool.SetDivideInTheEnd(!_Options._PreviewOnly);  // where both sides are rounded as one, no fillet fails at the parting
   if (_Options._CurvatureCheck)
@@ -276,11 +276,12 @@ void ZorTopSingleAutoFilletImpl::Run::Finish() {
 std::vector<ZorSkinFault> ZorTopSingleAutoFilletImpl::Run::FinishSkin() {
   const auto close = [&]() -> std::vector<ZorSkinFault> {
     const ZorBody* sound = nullptr;  // without slivers
-    _Body.CloseSlivers([&](const ZorBody& iBody) {
-      const bool isSound = _Judge.IsSound(iBody);
-      if (isSound) sound = &iBody;
-      return isSound;
-    });
+    const auto isSound = [&](const ZorBody& iBody) {
+      if (!_Judge.IsSound(iBody)) return false;
+      sound = &iBody;
+      return true;
+    };
+    _Body.CloseSlivers(isSound, _Judge.GetKnownFaces().get());
     _Body.DivideAtPartings(_Journal);
     if (ZorAUTOOPDEBUG::IsDumpZonesDebugEnabled()) _Body.DumpZones(ZorQelOutput::GetOut());
     const ZorBody* const result = _Body.GetResultBody()->GetBody(_Context);

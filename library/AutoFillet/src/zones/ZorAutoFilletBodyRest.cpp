@@ -200,7 +200,8 @@ ZorPersistentBody* Fillet::RunFillet(ZorPersistentBody* iBody, const std::functi
   auto* const engine = new ZorDynSolidFilletQel(context->GetFactory(), &topData, body);
   engine->SetPartialMode(true);
   const bool isChecked = _Tool->ChecksEachRound() || (oRefusal && !_IsCheckedLater);
-  if (isChecked) engine->SetBodyCheck([this](const ZorBody& iRounded) { return _Tool->FindFaults(iRounded); });
+  if (isChecked)
+    engine->SetBodyCheck([this](const ZorBody& iRounded) { return _Tool->FindFaults(iRounded); }, _Tool->GetKnownFaces());
   ZorDynAdvancedFillet fillet(context->GetFactory(), &topData, engine);
   iAppend(fillet);
   ZorBody* rounded = nullptr;
