@@ -17,7 +17,9 @@ constexpr double FreeFormWeight = 0.05;  // elementary faces meet exactly, free-
 constexpr double LastStep = 1e-11;       // mm
 constexpr double Touching = 0.01;        // way of one end, as a share of the other one's
 constexpr int RoundsOfPlaces = 60;
-constexpr double LongestStep = 5;  // in ways
+constexpr int RoundsToSettle = 24;  // what still goes far by then goes round and round
+constexpr double FarStep = 0.01;    // in ways
+constexpr double LongestStep = 5;   // in ways
 
 gp_XYZ Shorten(const gp_XYZ& iStep, double iLongest) {
   const double length = iStep.Modulus();
@@ -389,6 +391,6 @@ void MovedSkin::Refine(int iVertex) {
     }
     const gp_XYZ step = LeastStep(wishes);
     vertex.Now += Shorten(step, LongestStep * _Reach);
-    if (step.Modulus() < LastStep) break;
+    if (step.Modulus() < LastStep || (round == RoundsToSettle && step.Modulus() > FarStep * _Reach)) break;
   }
 }
