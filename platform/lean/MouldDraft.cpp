@@ -224,6 +224,8 @@ static MouldDraft DraftFilled(const TopoDS_Shape& iSolid, const MouldDraftReques
   const FilledShadows filled =
       FillShadows(iSolid, iRequest.Pull, MakeWideParting(iSolid, iRequest.Parting), iRequest.IsAdding, iAreFeet);
   if (filled.Shape.IsNull()) return {};
+  // What is wrong without rounds at the feet stays so once walls lean.
+  if (iAreFeet && MouldSkin(iSolid, iRequest).FindWrongArea(filled.Shape, iSolid) > MostSlivers * AreaOf(filled.Shape)) return {};
   TopTools_MapOfShape kept;
   for (const TopoDS_Face& face : iRequest.Kept) kept.Add(face);
   MouldDraftRequest request = iRequest;

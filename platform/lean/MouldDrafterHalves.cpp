@@ -1,4 +1,3 @@
-#include "engine/TightCorners.h"
 #include "lean/MouldDrafter.h"
 
 #include <BRepAlgoAPI_Fuse.hxx>
@@ -18,6 +17,7 @@
 #include <vector>
 
 #include "engine/EngineProgress.h"
+#include "engine/TightCorners.h"
 #include "lean/DraftCells.h"
 #include "lean/DraftedBody.h"
 #include "lean/LeaningWalls.h"
