@@ -38,7 +38,7 @@ class StopEnd : public OneStripEnd {
   double FindCrossings(const std::vector<StripSpot>& iSpots, const gp_Vec& iVertex, double iBack);
   std::optional<StripPlace> PlaceAt(double iBack) const;
   std::optional<StripPlace> FindFlushPlace(double iBack) const;
-  bool HasRoomBeyond(double iBack) const;
+  bool HasRoomBeyond(const StripPlace& iPlace, double iBack) const;
   std::optional<StripPlace> PlaceBeyond(const StripPlace& iPlace, double iBack, double iWay) const;
   bool IsBeyond(const BallStation& iBall, const StopSection& iStop) const;
   bool IsStop(const StopSection& iStop) const;
@@ -345,18 +345,23 @@ bool StopEnd::EndBehind(double iBack) {
   return place && depthOf(*place) >= noDepth && EndAt(*place, back);
 }
 
-// Whether the ball gets past the place on other faces: then another strip may go on from an upright stop.
-bool StopEnd::HasRoomBeyond(double iBack) const {
+// Whether the ball gets past the place on other faces: then another strip may go on from an upright stop. In a hollow hardly
+// wider than the ball it turns away from the edge instead.
+bool StopEnd::HasRoomBeyond(const StripPlace& iPlace, double iBack) const {
   constexpr double worthIt = 0.1;  // in radii
+  constexpr double straightOn = 0.7;
+  const double back = iBack - worthIt * StepFrom(iBack);
   StripSpot spot;
-  return SpotAt(_Chain.Way, iBack - worthIt * StepFrom(iBack), _End == 1, spot) && IsInside(spot) &&
-         _Solid.IsBallFree(spot.Point, 0.99 * _Chain.Radius);
+  if (!SpotAt(_Chain.Way, back, _End == 1, spot) || !IsInside(spot) || !_Solid.IsBallFree(spot.Point, 0.99 * _Chain.Radius))
+    return false;
+  const std::optional<StripPlace> beyond = PlaceAt(back);
+  return beyond && beyond->Station.Along * iPlace.Station.Along > straightOn;
 }
 
 // So far ahead on the same patch: where the strip goes over to other faces there, or ends, on the surfaces of these.
 std::optional<StripPlace> StopEnd::PlaceBeyond(const StripPlace& iPlace, double iBack, double iWay) const {
   if (const std::optional<StripPlace> beyond = PlaceAt(iBack - iWay); beyond && beyond->Patch == iPlace.Patch) return beyond;
-  if (_View.Task.HasVarying || HasRoomBeyond(iBack)) return {};
+  if (_View.Task.HasVarying || HasRoomBeyond(iPlace, iBack)) return {};
   const std::size_t count = _Chain.Way.Patches[iPlace.Patch].Stations.size();
   StripPlace beyond{iPlace.Patch, _End ? count - 2 : 0, iPlace.Station};
   const gp_Vec way = iPlace.Station.Along * (_End ? iWay : -iWay);

@@ -1066,6 +1066,24 @@ TEST(SolidRounder, StopsLeanRoundPins) {
   }
 }
 
+// A pin stands on a wall just above the fillet at the wall's foot, which is hardly wider than the ball. That can't get under the
+// pin: in the fillet it turns away along it, and no other strip goes on round the pin's foot.
+TEST(SolidRounder, StopsLeanWhereTheBallTurnsAway) {
+  const double radius = 2, hollow = 2.1, pin = 1.1, height = 3.35;
+  const TopoDS_Shape corner =
+      Fuse(Fuse(MakeBox({0, 0, 0}, {5, 20, 12}), MakeBox({0, 0, -3}, {15, 20, 0})), MakeBox({5, 0, 0}, {5 + hollow, 20, hollow}));
+  const TopoDS_Shape filled =
+      Cut(corner, BRepPrimAPI_MakeCylinder(gp_Ax2({5 + hollow, -1, hollow}, gp::DY()), hollow, 22).Shape());
+  const TopoDS_Shape solid = Fuse(filled, BRepPrimAPI_MakeCylinder(gp_Ax2({4, 10, height}, gp::DX()), pin, 5.1).Shape());
+  const auto isAtFoot = [&](const gp_Pnt& iMiddle) {
+    return std::abs(iMiddle.X() - 5) < 1e-6 && std::abs(std::hypot(iMiddle.Y() - 10, iMiddle.Z() - height) - pin) < 1e-3;
+  };
+  const RoundedSolid rounded = Round(Divide(solid), radius, isAtFoot, true);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  const double withoutRoom = pin * 2 * std::acos((height - hollow) / (pin + radius));
+  EXPECT_LT(MeasureEdges(rounded.Shape, isAtFoot), withoutRoom - 0.3 * radius);
+}
+
 // The floor has holes, too, whose corners lie just where the strips stop. There they are narrower than any step along a stop's
 // border. The floor may go on smoothly into the hole on one side of that.
 TEST(SolidRounder, StopsKeepClearOfCornersOfHoles) {
