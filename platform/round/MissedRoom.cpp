@@ -2,14 +2,16 @@
 
 #include <BRepAdaptor_Curve.hxx>
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "round/BallRoller.h"
 #include "round/SharpSolid.h"
 
+static constexpr double leastAngle = 0.17;  // less is hardly seen
+
 MissedRoom::MissedRoom(const TopoDS_Shape& iSolid, const RoundingTask& iTask) {
-  constexpr double step = 0.7;         // in radii
-  constexpr double leastAngle = 0.17;  // less is hardly seen
+  constexpr double step = 0.7;  // in radii
   constexpr int fewest = 4;
   SharpSolid solid;
   solid.Read(iSolid, 1e-3 * iTask.SmallestRadius());
@@ -50,9 +52,14 @@ std::vector<MissedRoom::Place> MissedRoom::FindPlaces(const RoundedSolid& iRound
   if (_Places.empty()) return {};
   SharpSolid solid;
   solid.Read(iRounded.Shape, 1e-3 * _Places[0].Radius);
+  const auto isSeen = [&](int iEdge) {  // free corner faces join others at a small angle
+    return std::ranges::any_of(std::array{0.1, 0.5, 0.9}, [&](double iRatio) {
+      return std::abs(solid.Net().AngleAt(solid.Net().BordersOf(iEdge)[0], iRatio)) >= leastAngle;
+    });
+  };
   std::vector<std::pair<Bnd_Box, int>> sharp;
   for (int edge = 0; edge < solid.Net().GetEdgeCount(); ++edge)
-    if (solid.IsSharp(edge)) sharp.emplace_back(solid.Net().GetBoxOfEdge(edge), edge);
+    if (solid.IsSharp(edge) && isSeen(edge)) sharp.emplace_back(solid.Net().GetBoxOfEdge(edge), edge);
   std::vector<Place> places = _Places;
   std::erase_if(places, [&](const Place& iPlace) {
     Bnd_Box near;
