@@ -31,13 +31,18 @@ TopoDS_Shape ClusterSewer::FindSkinAround(const StripCluster& iCluster) const {
   if (!iCluster.Lids.empty() || _View.Progress.Shape.ShapeType() != TopAbs_SOLID || _View.Progress.Shape.NbChildren() != 1)
     return _View.Progress.Shape;
   std::vector<ZorMathBox> boxes;
-  for (const Bnd_Box& box : FindReach(_View.Plan, iCluster)) boxes.push_back(FromEngine(box));
+  Bnd_Box around;
+  for (const Bnd_Box& box : FindReach(_View.Plan, iCluster)) {
+    boxes.push_back(FromEngine(box));
+    around.Add(box);
+  }
   const ZorBoxTree reach(boxes);
   TopoDS_Shell skin;
   BRep_Builder().MakeShell(skin);
   int count = 0, near = 0;
   for (TopExp_Explorer face(_View.Progress.Shape, TopAbs_FACE); face.More(); face.Next(), ++count) {
-    if (reach.FindMeeting(FromEngine(_Solid.BoxOfFace(face.Current()))).empty()) continue;
+    const Bnd_Box& box = _Solid.BoxOfFace(face.Current());
+    if (box.IsOut(around) || reach.FindMeeting(FromEngine(box)).empty()) continue;
     BRep_Builder().Add(skin, face.Current());
     ++near;
   }

@@ -62,7 +62,8 @@ TopoDS_Shape ExchangeSkin(const TopoDS_Shape& iSolid, const TopoDS_Shape& iOld, 
   for (TopExp_Explorer face(iSolid, TopAbs_FACE); face.More(); face.Next())
     if (!old.Contains(face.Current())) make.Add(shell, face.Current());
   for (TopExp_Explorer face(iNew, TopAbs_FACE); face.More(); face.Next()) make.Add(shell, face.Current());
-  if (!HangsTogether(shell)) return {};
+  // Most new skins do so themselves, and all others hang on their border.
+  if (!HangsTogether(iNew) && !HangsTogether(shell)) return {};
   shell.Closed(true);
   TopoDS_Solid solid;
   make.MakeSolid(solid);

@@ -94,18 +94,22 @@ static void VisitImages(const TrimSewResult& iResult, const TopoDS_Shape& iOld, 
   for (const TopoDS_Shape& image : *images) iVisit(image);
 }
 
-// What rounds know of edges goes on with what these have become.
+// What rounds know of edges goes on with what these have become: few of them, so that these alone are looked up.
 void SolidSewing::RenewEdges(const TrimSewResult& iResult) {
-  TopTools_DataMapOfShapeReal radii;
-  for (TopTools_DataMapOfShapeReal::Iterator edge(_Progress.Radii); edge.More(); edge.Next())
-    VisitImages(iResult, edge.Key(), [&](const TopoDS_Shape& iImage) { radii.Bind(iImage, edge.Value()); });
-  _Progress.Radii = radii;
-  for (TopTools_MapOfShape* const edges : {&_Progress.Refused, &_Progress.Shut, &_Progress.Failed, &_Progress.EdgesOfSteps}) {
-    TopTools_MapOfShape images;
-    for (TopTools_MapOfShape::Iterator edge(*edges); edge.More(); edge.Next())
-      VisitImages(iResult, edge.Key(), [&](const TopoDS_Shape& iImage) { images.Add(iImage); });
-    *edges = images;
+  std::vector<std::pair<TopoDS_Shape, double>> radii;
+  std::vector<std::pair<TopTools_MapOfShape*, TopoDS_Shape>> marks;
+  for (TopTools_DataMapOfShapeListOfShape::Iterator old(iResult.Images); old.More(); old.Next()) {
+    if (old.Key().ShapeType() != TopAbs_EDGE) continue;
+    if (const double* const radius = _Progress.Radii.Seek(old.Key())) {
+      for (const TopoDS_Shape& image : old.Value()) radii.emplace_back(image, *radius);
+      _Progress.Radii.UnBind(old.Key());
+    }
+    for (TopTools_MapOfShape* const edges : {&_Progress.Refused, &_Progress.Shut, &_Progress.Failed, &_Progress.EdgesOfSteps})
+      if (edges->Remove(old.Key()))
+        for (const TopoDS_Shape& image : old.Value()) marks.emplace_back(edges, image);
   }
+  for (const auto& [image, radius] : radii) _Progress.Radii.Bind(image, radius);
+  for (const auto& [edges, image] : marks) edges->Add(image);
 }
 
 // What is left of an edge beyond a stop stays sharp, and so does the stop's own border.
@@ -163,21 +167,22 @@ void SolidSewing::RenewStrips(const TrimSewResult& iResult, const std::vector<St
 
 void SolidSewing::RenewLinks(const TrimSewResult& iResult, const std::vector<StripCluster>& iClusters) {
   using Link = RoundedSolid::Link;
-  TopTools_IndexedMapOfShape known;  // by place, the links with that image
-  std::vector<std::vector<const Link*>> linksTo;
-  for (const Link& link : _Progress.Links) {
-    const std::size_t place = known.Add(link.Image);
-    linksTo.resize(std::max(linksTo.size(), place));
-    linksTo[place - 1].push_back(&link);
-  }
+  NCollection_DataMap<TopoDS_Shape, std::vector<TopoDS_Shape>, TopTools_ShapeMapHasher> originsOf;  // of cells to follow now
+  for (TopTools_DataMapOfShapeListOfShape::Iterator old(iResult.Images); old.More(); old.Next()) originsOf.Bind(old.Key(), {});
+  for (const StripCluster& cluster : iClusters)
+    for (const StripCell& cell : cluster.New)
+      for (const TopoDS_Shape& support : cell.Supports) originsOf.Bind(support, {});
   std::vector<Link> links;
-  for (const Link& link : _Progress.Links)
-    VisitImages(iResult, link.Image, [&](const TopoDS_Shape& iImage) {
-      links.push_back({link.Origin, iImage, link.IsNew, link.Wall});
-    });
+  for (Link& link : _Progress.Links) {
+    if (std::vector<TopoDS_Shape>* const origins = originsOf.ChangeSeek(link.Image)) origins->push_back(link.Origin);
+    if (const TopTools_ListOfShape* const images = iResult.Images.Seek(link.Image))
+      for (const TopoDS_Shape& image : *images) links.push_back({link.Origin, image, link.IsNew, link.Wall});
+    else
+      links.push_back(std::move(link));
+  }
   for (const TopAbs_ShapeEnum kind : {TopAbs_FACE, TopAbs_EDGE})
     for (TopTools_DataMapOfShapeListOfShape::Iterator old(iResult.Images); old.More(); old.Next())
-      if (old.Key().ShapeType() == kind && !known.Contains(old.Key()) &&
+      if (old.Key().ShapeType() == kind && originsOf.Find(old.Key()).empty() &&
           (kind == TopAbs_FACE ? _Solid.Net().FindFace(old.Key()) : _Solid.Net().FindEdge(old.Key())) >= 0)
         for (const TopoDS_Shape& image : old.Value()) links.push_back({old.Key(), image, false, 0});
   for (const StripCluster& cluster : iClusters)
@@ -188,10 +193,9 @@ void SolidSewing::RenewLinks(const TrimSewResult& iResult, const std::vector<Str
             links.push_back({iOrigin, iImage, true, cell.Wall});
           });
         };
-        if (const int place = known.FindIndex(support); place > 0)
-          for (const Link* const former : linksTo[place - 1]) link(former->Origin);
-        else
-          link(support);  // a cell without links is the original's own
+        const std::vector<TopoDS_Shape>& origins = originsOf.Find(support);
+        std::ranges::for_each(origins, link);
+        if (origins.empty()) link(support);  // a cell without links is the original's own
       }
   _Progress.Links = std::move(links);
 }

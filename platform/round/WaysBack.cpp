@@ -12,7 +12,7 @@
 static constexpr double blameReach = 4;  // in radii
 
 void WaysBack::Keep(const std::vector<StripCluster>& iClusters) {
-  Sewing& sewing = _Sewn.emplace_back(Sewing{_View.Progress, {}});
+  Sewing& sewing = _Sewn.emplace_back(_View.Progress);
   for (const StripCluster& cluster : iClusters) {
     SewnCluster& sewn = sewing.Clusters.emplace_back(SewnCluster{{}, cluster.Faces, 0, {}, {}});
     for (const int index : cluster.Chains) {

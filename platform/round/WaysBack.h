@@ -1,5 +1,7 @@
 #pragma once
 
+#include <deque>
+
 #include "round/RoundingView.h"
 
 // A strip may be sewn in soundly and spoil the skin all the same: it covers a place where a ball has room, for one. Its caller's
@@ -49,7 +51,7 @@ class WaysBack {
 
   const RoundingView _View;
   const SharpSolid& _Solid;
-  std::vector<Sewing> _Sewn;
+  std::deque<Sewing> _Sewn;     // large ones, which stay where they are
   std::vector<gp_Pnt> _Faults;  // that were taken back
   std::size_t _Known = 0;       // sewings that were looked at for these
 };
