@@ -25,17 +25,20 @@ std::vector<Bnd_Box> FindReach(const RoundingPlan& iPlan, const StripCluster& iC
   return reach;
 }
 
-// The faces of the solid that the cluster can change, as a skin: what lies farther away only costs time. The solid itself where
+// The faces of the solid that the clusters can change, as a skin: what lies farther away only costs time. The solid itself where
 // they are most of it, or where it isn't plain that the rest stays.
-TopoDS_Shape ClusterSewer::FindSkinAround(const StripCluster& iCluster) const {
-  if (!iCluster.Lids.empty() || _View.Progress.Shape.ShapeType() != TopAbs_SOLID || _View.Progress.Shape.NbChildren() != 1)
+TopoDS_Shape ClusterSewer::FindSkinAround(const std::vector<StripCluster>& iClusters) const {
+  const auto hasLids = [](const StripCluster& iCluster) { return !iCluster.Lids.empty(); };
+  if (std::ranges::any_of(iClusters, hasLids) || _View.Progress.Shape.ShapeType() != TopAbs_SOLID ||
+      _View.Progress.Shape.NbChildren() != 1)
     return _View.Progress.Shape;
   std::vector<ZorMathBox> boxes;
   Bnd_Box around;
-  for (const Bnd_Box& box : FindReach(_View.Plan, iCluster)) {
-    boxes.push_back(FromEngine(box));
-    around.Add(box);
-  }
+  for (const StripCluster& cluster : iClusters)
+    for (const Bnd_Box& box : FindReach(_View.Plan, cluster)) {
+      boxes.push_back(FromEngine(box));
+      around.Add(box);
+    }
   const ZorBoxTree reach(boxes);
   TopoDS_Shell skin;
   BRep_Builder().MakeShell(skin);
@@ -221,7 +224,7 @@ static void AddOpenPlaces(const TopoDS_Shape& iSkin, std::vector<Bnd_Box>& ioPla
 std::optional<TrimSewResult> ClusterSewer::Sew(const std::vector<StripCluster>& iClusters, std::vector<Bnd_Box>& oBadPlaces) {
   const TopoDS_Shape& solid = _View.Progress.Shape;
   TrimSewResult result;
-  const TopoDS_Shape target = iClusters.size() == 1 ? FindSkinAround(iClusters[0]) : solid;
+  const TopoDS_Shape target = FindSkinAround(iClusters);
   bool isSound = SewInto(target, iClusters, result, oBadPlaces);
   if (isSound && !target.IsSame(solid)) {
     result.Shape = ExchangeSkin(solid, target, result.Shape);

@@ -16,7 +16,7 @@ class ClusterSewer {
   void ForgetCuts() { _Cuts.Clear(); }  // as the solid has changed
 
  private:
-  TopoDS_Shape FindSkinAround(const StripCluster& iCluster) const;
+  TopoDS_Shape FindSkinAround(const std::vector<StripCluster>& iClusters) const;
   double FindShortestEdge(const StripCluster& iCluster) const;  // that its strips pass
   bool SewInto(const TopoDS_Shape& iTarget, const std::vector<StripCluster>& iClusters, TrimSewResult& oResult,
                std::vector<Bnd_Box>& oBadPlaces);
