@@ -74,7 +74,8 @@ std::vector<TopoDS_Edge> WaysBack::FindEdgesToBlame(const SewnCluster& iCluster,
 }
 
 // The sewing that brought the first of these faults, of which those stay that came with it; without any place, the first with
-// which something is wrong. A fault stays once it is there, so that few of the solids between have to be looked at.
+// which something is wrong. A fault stays once it is there, so that few of the solids between have to be looked at: those before
+// and after the strip next to it first.
 std::size_t WaysBack::FindSpoiling(std::vector<gp_Pnt>& ioFaults, const SkinCheck& iFindFaults) {
   const double beside = _View.Task.SmallestRadius();
   const auto findAlready = [&](std::size_t iSewing) {
@@ -90,8 +91,10 @@ std::size_t WaysBack::FindSpoiling(std::vector<gp_Pnt>& ioFaults, const SkinChec
   std::size_t sound = 0, spoilt = _Sewn.size();
   for (std::size_t k = 0; k < _Sewn.size(); ++k)
     if (_Sewn[k].IsSoundBefore) sound = k;
+  const std::size_t nearest = ioFaults.empty() ? spoilt : FindBlame(ioFaults[0], sound, spoilt).Sewing;
+  const auto isBetween = [&](std::size_t iSewing) { return iSewing > sound && iSewing < spoilt; };
   while (spoilt > sound + 1) {
-    const std::size_t middle = (sound + spoilt) / 2;
+    const std::size_t middle = isBetween(nearest + 1) ? nearest + 1 : isBetween(nearest) ? nearest : (sound + spoilt) / 2;
     if (std::optional<std::vector<gp_Pnt>> already = findAlready(middle)) {
       spoilt = middle;
       ioFaults = std::move(*already);
