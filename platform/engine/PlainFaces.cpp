@@ -39,6 +39,11 @@ bool Trail(const TopoDS_Edge& iEdge, const Handle(Geom_Surface) & iSurface, doub
   if (trail.IsNull()) return false;
   const double turns = std::round((iMiddle - trail->Value((low + high) / 2).X()) / (2 * M_PI));
   trail->Translate(gp_Vec2d(2 * M_PI * turns, 0));
+  // Readers take one that runs a hair before the place where the surface begins for one at its end, a whole turn away.
+  constexpr double hair = 1e-9;
+  for (const double end : {low, high})
+    if (const double beside = std::remainder(trail->Value(end).X(), 2 * M_PI); std::abs(beside) < hair)
+      trail->Translate(gp_Vec2d(-beside, 0));
   double away = 0;
   for (int k = 0; k <= steps; ++k) {
     const double param = low + (high - low) * k / steps;

@@ -676,7 +676,6 @@ TEST(ShapeImport, TakesMixedShapes) {
   }
 }
 
-// One box in three places of an assembly, a ball beside one of them. They come in their order.
 // A plate with a bore and a cone on top, all drawn as splines, and beside it a face that is free indeed.
 TEST(ShapeImport, SplinesBecomeThePlainSurfacesThatTheyStandFor) {
   const TopoDS_Shape plate = BRepAlgoAPI_Cut(MakeBox({0, 0, 0}, {40, 30, 10}), MakeCylinder({12, 15, -1}, 5, 12)).Shape();
@@ -708,6 +707,7 @@ TEST(ShapeImport, SplinesBecomeThePlainSurfacesThatTheyStandFor) {
   EXPECT_EQ(countPlain(ZorGetShapeOfBody(ZorCreateBodyFromShape(factory.get(), free))), 0);
 }
 
+// One box in three places of an assembly, a ball beside one of them. They come in their order.
 TEST(ShapeImport, PartsOfAnAssemblyComeInPlace) {
   const TopoDS_Shape box = MakeBox({0, 0, 0}, {10, 10, 10});
   gp_Trsf near, far;
