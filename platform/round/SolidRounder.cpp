@@ -46,11 +46,23 @@ static RoundedSolid Finish(const TopoDS_Shape& iSolid, SolidRounderRun& ioRun, c
   return result;
 }
 
-static RoundedSolid Finish(const TopoDS_Shape& iSolid, const RoundingTask& iTask, SolidRounderRun& ioRun,
-                           const SkinCheck& iFindFaults) {
-  const std::unique_ptr<SolidRounderRun> pastHoles = iTask.HasVarying ? nullptr : RunPastHoles(iSolid, iTask, ioRun);
+struct FinishedRun {
+  RoundedSolid Solid;
+  std::vector<TopoDS_Edge> PastHoles;  // the valleys that came first, if any
+  double Rest;                         // of the edges asked for, before it was finished
+  std::size_t Effort;                  // of all that was run for it
+};
+
+static FinishedRun Finish(const TopoDS_Shape& iSolid, const RoundingTask& iTask, SolidRounderRun& ioRun,
+                          const SkinCheck& iFindFaults) {
+  const std::unique_ptr<SolidRounderRun> pastHoles =
+      iTask.HasVarying || !iTask.PastHoles.empty() ? nullptr : RunPastHoles(iSolid, iTask, ioRun);
+  const double rests[] = {FindAskedRest(ioRun.GetView()), pastHoles ? FindAskedRest(pastHoles->GetView()) : 0};
   const bool isPastHoles = pastHoles && (!iFindFaults || pastHoles->TakeBackFaults(iFindFaults));
-  return Finish(iSolid, isPastHoles ? *pastHoles : ioRun, iFindFaults);
+  SolidRounderRun& run = isPastHoles ? *pastHoles : ioRun;
+  RoundedSolid solid = Finish(iSolid, run, iFindFaults);
+  return {std::move(solid), run.GetView().Task.PastHoles, rests[isPastHoles ? 1 : 0],
+          ioRun.GetNotes().Effort + (pastHoles ? pastHoles->GetNotes().Effort : 0)};
 }
 
 // Which order does better where edges of both kinds meet isn't known beforehand: what the usual one leaves sharp is worth a look
@@ -106,14 +118,19 @@ static RoundedSolid FinishInBestOrder(const TopoDS_Shape& iSolid, RoundingTask i
   constexpr std::size_t mostToFinish = 45000;      // before it is finished, but for the one that looks best
   constexpr std::size_t littleEffort = 10000;      // of the best one: it may be tried again
   iTask.KnownValleys = std::make_shared<RoundedValleys>();
-  const std::vector<RoundingTask> tasks = FindOtherTasks(iTask, iAsked, ioUsual.GetNotes());
-  std::vector<double> rests{FindAskedRest(ioUsual.GetView())};  // before anything is finished
-  RoundedSolid result = Finish(iSolid, iTask, ioUsual, iFindFaults);
-  std::size_t effort = ioUsual.GetNotes().Effort;
+  std::vector<RoundingTask> tasks = FindOtherTasks(iTask, iAsked, ioUsual.GetNotes());
+  const FinishedRun usual = Finish(iSolid, iTask, ioUsual, iFindFaults);
+  RoundedSolid result = usual.Solid;
+  std::size_t effort = usual.Effort;
   if (tasks.empty() || iTask.HasVarying || effort > mostEffort) return result;
   const MissedRoom room(iSolid, iTask);
   double missed = room.FindShare(result);
   if (missed < much) return result;
+  // Valleys beside holes that are better first are so in every order.
+  iTask.PastHoles = usual.PastHoles;
+  for (RoundingTask& task : tasks)
+    if (task.KnownValleys) task.PastHoles = usual.PastHoles;
+  std::vector<double> rests{usual.Rest};
   struct Other {
     const RoundingTask* Task;
     std::unique_ptr<SolidRounderRun> Run;
@@ -134,17 +151,17 @@ static RoundedSolid FinishInBestOrder(const TopoDS_Shape& iSolid, RoundingTask i
   }
   std::ranges::stable_sort(others, {}, &Other::Missed);
   RoundingTask best = iTask;
-  std::size_t bestEffort = ioUsual.GetNotes().Effort;
+  std::size_t bestEffort = effort;
   const auto finish = [&](const RoundingTask& iOther, SolidRounderRun& ioRun) {
     const std::size_t before = ioRun.GetNotes().Effort;
-    RoundedSolid finished = Finish(iSolid, iOther, ioRun, iFindFaults);
-    effort += ioRun.GetNotes().Effort - before;
-    const double missedByOther = room.FindShare(finished);
-    if (missedByOther > missed - worthIt || finished.IsSound < result.IsSound) return;
-    result = std::move(finished);
+    const FinishedRun other = Finish(iSolid, iOther, ioRun, iFindFaults);
+    effort += other.Effort - before;
+    const double missedByOther = room.FindShare(other.Solid);
+    if (missedByOther > missed - worthIt || other.Solid.IsSound < result.IsSound) return;
+    result = other.Solid;
     missed = missedByOther;
     best = iOther;
-    bestEffort = ioRun.GetNotes().Effort;
+    bestEffort = other.Effort;
   };
   for (const Other& other : others) {
     if (missed < much || (&other != &others.front() && effort > mostToFinish)) break;
@@ -172,5 +189,5 @@ RoundedSolid RoundEdges(const TopoDS_Shape& iSolid, const std::vector<EdgeToRoun
   if (!iIsGainWanted) return MakeResult(run->GetView());
   if (iEdges.size() > fewEdges) return FinishInBestOrder(iSolid, task, iEdges, *run, iFindFaults);
   run = RunInBestOrder(iSolid, task, std::move(run));
-  return Finish(iSolid, task, *run, iFindFaults);
+  return Finish(iSolid, task, *run, iFindFaults).Solid;
 }
