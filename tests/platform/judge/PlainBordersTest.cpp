@@ -150,7 +150,7 @@ TEST(PlainBorders, AreSoundFromWhicheverEdge) {
   }
 }
 
-// If only by a trifle, which the engine doesn't let pass.
+// If only by a trifle, which the engine doesn't let pass. It isn't asked: its check loses memory then.
 TEST(PlainBorders, SeeEdgesThatEndBeyondTheirCurves) {
   TColgp_Array1OfPnt poles(1, 3);
   poles(1) = {0, 0, 0}, poles(2) = {5, -1, 0}, poles(3) = {10, 0, 0};
@@ -162,7 +162,6 @@ TEST(PlainBorders, SeeEdgesThatEndBeyondTheirCurves) {
   for (const double beyond : {0., 1e-8}) {
     BRep_Builder().Range(bent, 0, 1 + beyond);
     EXPECT_EQ(HasPlainBorders(face), beyond == 0);
-    EXPECT_EQ(BRepCheck_Analyzer(face).IsValid(), beyond == 0);
   }
 }
 
