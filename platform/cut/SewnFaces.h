@@ -25,7 +25,6 @@ Bnd_Box FindBoxOfCell(const TopoDS_Shape& iCell);
 // Between edges and their curves on the faces, in mm. Old edges are left out where the caller tells them.
 double FindLargestGap(const std::vector<TopoDS_Shape>& iFaces, const std::function<bool(const TopoDS_Edge&)>& iIsOld = {});
 // Draws edges that came with the new faces to their vertices, and gives both the tolerance that the faces need, as long as it
-// stays below the most. Answers the cells that are not valid all the same. Valid ones may be
-// known.
+// stays below the most. Answers the cells that are not valid all the same. Valid ones may be known.
 ZorPlatformAPI std::vector<TopoDS_Shape> SettleNewFaces(const std::vector<TopoDS_Shape>& iNew, const TopoDS_Shape& iOld,
                                                         double iMostGap, KnownFaces* ioKnown = nullptr);

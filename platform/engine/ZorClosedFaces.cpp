@@ -118,8 +118,7 @@ PieceFinder PiecesIn(const Handle(ShapeBuild_ReShape) & iContext) {
   };
 }
 
-// The vertex that took in the end of a line together with an old one, which the splitter doesn't tell: none if that is still
-// there.
+// The vertex that took in an old one and the end of a line, which the splitter doesn't tell. None if the old one is still there.
 TopTools_ListOfShape FindMerged(const TopoDS_Vertex& iOld, const TopoDS_Shape& iSplit) {
   TopTools_ListOfShape merged;
   const std::vector<TopoDS_Shape> vertices = PartsOfKind(iSplit, TopAbs_VERTEX);

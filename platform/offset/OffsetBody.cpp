@@ -254,8 +254,7 @@ static MovedFacesResult JudgeRounded(const ZorBody* iBody, const FaceMoves& iMov
   return own;
 }
 
-// Whether two sides of a wall or gap come to lie on each other: faces that went a little less far would leave a skin between
-// them.
+// Whether two sides of a wall or gap come to lie on each other: faces that went a little less far would leave a film there.
 static bool ClosesUp(const ZorBody* iBody, const FaceMoves& iMoves) {
   constexpr double farther = 1.05;
   FaceMoves beyond = iMoves;

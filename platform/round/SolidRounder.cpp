@@ -126,7 +126,7 @@ static RoundedSolid FinishInBestOrder(const TopoDS_Shape& iSolid, RoundingTask i
   const MissedRoom room(iSolid, iTask);
   double missed = room.FindShare(result);
   if (missed < much) return result;
-  // Valleys beside holes that are better first are so in every order.
+  // Valleys beside holes that are better first are so in every order, but not with other radii.
   iTask.PastHoles = usual.PastHoles;
   for (RoundingTask& task : tasks)
     if (task.KnownValleys) task.PastHoles = usual.PastHoles;
