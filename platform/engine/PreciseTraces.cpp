@@ -26,6 +26,7 @@
 #include <Geom_Line.hxx>
 #include <Geom_Plane.hxx>
 #include <IntAna_QuadQuadGeo.hxx>
+#include <NCollection_DataMap.hxx>
 #include <Precision.hxx>
 #include <TColStd_Array1OfReal.hxx>
 #include <TColStd_HArray1OfReal.hxx>
@@ -38,6 +39,7 @@
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopTools_ListOfShape.hxx>
 #include <TopTools_MapOfShape.hxx>
+#include <TopTools_ShapeMapHasher.hxx>
 #include <TopoDS.hxx>
 #include <algorithm>
 #include <array>
@@ -506,18 +508,18 @@ bool DrawConic(const TopoDS_Edge& ioEdge, const TopoDS_Face& iFlat, const TopoDS
 }
 
 // An edge that runs on beyond a corner, or ends before it, by what tolerances hide, ends beside it: there readers of a file let
-// it end, too.
-void EndBesideCorners(const TopoDS_Edge& ioEdge) {
+// it end, too. False where it does so already.
+bool EndBesideCorners(const TopoDS_Edge& ioEdge) {
   constexpr double rough = 1e-5;
   double ends[2];
   const Handle(Geom_Curve) curve = BRep_Tool::Curve(ioEdge, ends[0], ends[1]);
-  if (curve.IsNull() || BRep_Tool::IsClosed(ioEdge)) return;
+  if (curve.IsNull() || BRep_Tool::IsClosed(ioEdge)) return false;
   const bool isLine = curve->IsKind(STANDARD_TYPE(Geom_Line));
   const double from = isLine ? -Precision::Infinite() : ends[0], to = isLine ? Precision::Infinite() : ends[1];
   bool isMoved = false;
   for (const int end : {0, 1}) {
     const TopoDS_Vertex corner = end == 0 ? TopExp::FirstVertex(ioEdge) : TopExp::LastVertex(ioEdge);
-    if (corner.IsNull()) return;
+    if (corner.IsNull()) return false;
     const gp_Pnt point = BRep_Tool::Pnt(corner);
     const double away = point.Distance(curve->Value(ends[end]));
     if (away < rough) continue;
@@ -526,7 +528,9 @@ void EndBesideCorners(const TopoDS_Edge& ioEdge) {
     ends[end] = foot.LowerDistanceParameter();
     isMoved = true;
   }
-  if (isMoved && ends[0] < ends[1]) BRep_Builder().Range(ioEdge, ends[0], ends[1]);
+  if (!isMoved || !(ends[0] < ends[1])) return false;
+  BRep_Builder().Range(ioEdge, ends[0], ends[1]);
+  return true;
 }
 
 // Whether faces lie on one surface. A spline may have grown beyond its ends.
@@ -772,6 +776,37 @@ void TakeBackUnfit(std::vector<OldEdge> iDrawn, const TopTools_IndexedMapOfShape
   WidenForOthers(former, iOld, iFaces, iEdges);
 }
 
+// New edges, but for those of faces that have no closed outline then: the corners of a sliver may cover most of its short sides.
+void EndNewBesideCorners(const TopTools_IndexedMapOfShape& iOld, const TopTools_IndexedDataMapOfShapeListOfShape& iFaces) {
+  struct Range {
+    double From, To;
+  };
+  NCollection_DataMap<TopoDS_Shape, Range, TopTools_ShapeMapHasher> moved;
+  for (int i = 1; i <= iFaces.Extent(); ++i) {
+    const TopoDS_Edge edge = TopoDS::Edge(iFaces.FindKey(i).Oriented(TopAbs_FORWARD));
+    if (iOld.Contains(edge) || !BRep_Tool::SameRange(edge)) continue;
+    Range former{};
+    BRep_Tool::Range(edge, former.From, former.To);
+    if (EndBesideCorners(edge)) moved.Bind(edge, former);
+  }
+  std::vector<TopoDS_Shape> changed;
+  for (decltype(moved)::Iterator edge(moved); edge.More(); edge.Next()) changed.push_back(edge.Key());
+  while (!changed.empty()) {
+    TopTools_MapOfShape checked;
+    std::vector<TopoDS_Shape> unfit;
+    for (const TopoDS_Shape& edge : changed)
+      for (const TopoDS_Shape& face : iFaces.FindFromKey(edge))
+        if (checked.Add(face) && !BRepCheck_Analyzer(face).IsValid())
+          for (const TopoDS_Shape& side : PartsOfKind(face, TopAbs_EDGE))
+            if (const Range* const former = moved.Seek(side)) {
+              BRep_Builder().Range(TopoDS::Edge(side), former->From, former->To);
+              moved.UnBind(side);
+              unfit.push_back(side);
+            }
+    changed = std::move(unfit);
+  }
+}
+
 }  // namespace
 
 TopoDS_Shape DrawTracesPrecisely(const TopoDS_Shape& iShape) {
@@ -854,9 +889,7 @@ void DrawMeetingsPrecisely(const TopoDS_Shape& ioNew, const TopoDS_Shape& iOld, 
       drawn.pop_back();
   }
   TakeBackUnfit(std::move(drawn), old, faces, edges);
-  for (int i = 1; i <= faces.Extent(); ++i)
-    if (const TopoDS_Edge& edge = TopoDS::Edge(faces.FindKey(i)); !old.Contains(edge) && BRep_Tool::SameRange(edge))
-      EndBesideCorners(TopoDS::Edge(edge.Oriented(TopAbs_FORWARD)));
+  EndNewBesideCorners(old, faces);
 }
 
 FormerCells::FormerCells(const TopoDS_Shape& iShape, const TopoDS_Shape& iOther) {

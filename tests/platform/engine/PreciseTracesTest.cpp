@@ -9,6 +9,7 @@
 #include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <BRep_Builder.hxx>
+#include <BRep_TVertex.hxx>
 #include <BRep_Tool.hxx>
 #include <Geom2d_BSplineCurve.hxx>
 #include <Geom2d_Line.hxx>
@@ -17,9 +18,11 @@
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BSplineSurface.hxx>
 #include <Geom_BezierCurve.hxx>
+#include <Geom_BezierSurface.hxx>
 #include <Geom_Line.hxx>
 #include <Geom_Plane.hxx>
 #include <Geom_TrimmedCurve.hxx>
+#include <Precision.hxx>
 #include <TColStd_Array1OfInteger.hxx>
 #include <TColStd_Array1OfReal.hxx>
 #include <TColStd_HArray1OfReal.hxx>
@@ -201,6 +204,28 @@ TEST(PreciseTraces, NewEdgesEndBesideTheirCorners) {
     BRep_Tool::Range(edge, first, last);
     EXPECT_NEAR(first, isOld ? from + beyond : from, 1e-9);
     EXPECT_NEAR(last, isOld ? to + beyond : to, 1e-9);
+  }
+}
+
+// Two borders of a sliver meet beside a precise corner that one of them runs past: without that piece the outline would be open.
+TEST(PreciseTraces, EdgesGoOnPastCornersWhereSliversNeedThat) {
+  constexpr double beside = 2e-4, length = 1, width = 30 * beside;
+  TColgp_Array2OfPnt poles(1, 2, 1, 2);
+  for (const int i : {1, 2})
+    for (const int k : {1, 2}) poles(i, k) = gp_Pnt(i == 1 ? 0 : length, k == 1 ? 0 : width, 0);
+  for (const gp_Pnt& place : {poles(1, 1), poles(1, 2), poles(2, 1), poles(2, 2)}) {
+    const TopoDS_Face face = BRepBuilderAPI_MakeFace(new Geom_BezierSurface(poles), Precision::Confusion());
+    TopTools_IndexedMapOfShape cells;
+    TopExp::MapShapes(face, cells);
+    for (int i = 1; i <= cells.Extent(); ++i)
+      if (const auto corner = Handle(BRep_TVertex)::DownCast(cells(i).TShape()); !corner.IsNull()) {
+        if (corner->Pnt().IsEqual(place, beside)) corner->Pnt(gp_Pnt(place.X(), std::abs(place.Y() - beside), 0));
+      } else if (cells(i).ShapeType() == TopAbs_EDGE) {
+        BRep_Builder().UpdateEdge(TopoDS::Edge(cells(i)), 2 * beside);
+      }
+    ASSERT_TRUE(IsValid(face));
+    DrawMeetingsPrecisely(face, {});
+    EXPECT_TRUE(IsValid(face)) << place.X() << " " << place.Y();
   }
 }
 
