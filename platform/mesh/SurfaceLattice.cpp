@@ -14,6 +14,8 @@ constexpr double PlannedSag = 0.95, PlannedStep = 0.85;
 // Rows lie this many units apart in v, and every second one is moved by half a unit along u: equilateral triangles.
 constexpr double RowHeight = ZorSQRT3 / 2;
 constexpr double MostPoints = 3e7;
+// Parts narrower than this share of the whole belong to their neighbours.
+constexpr double NarrowestPart = 1e-4;
 
 }  // namespace
 
@@ -36,7 +38,7 @@ void SurfaceLattice::ChoosePlaces(int iAxis, double iLow, double iHigh) {
   std::vector<double> breaks;
   if (!_Surface.IsFlat()) _Surface.FindBreaks(iAxis, iLow, iHigh, breaks);
   // Files have knots so near to each other that the surface turns between them at once: no lattice is fine enough for that.
-  const double shortest = 1e-4 * (iHigh - iLow);
+  const double shortest = NarrowestPart * (iHigh - iLow);
   double last = iLow;
   std::erase_if(breaks, [&](double iBreak) {
     if (iBreak - last < shortest || iHigh - iBreak < shortest) return true;
@@ -62,11 +64,12 @@ void SurfaceLattice::ChoosePlaces(int iAxis, double iLow, double iHigh) {
 
 // Finds the bends of each part, and the sides that step and angle want there.
 void SurfaceLattice::Measure() {
-  // In the middle of each part, but at the outer ends of the first and last one: there curvature is often greatest.
+  // In the middle of each part, but at the outer ends of the first and last one: there curvature is often greatest. Not in a
+  // narrow part that was left out there: an extended surface may go on straight in it.
   const auto choose = [&](int axis, std::size_t part) {
     const std::vector<double>& places = _Places[axis];
-    if (places.size() > 2 && part == 0) return places.front() + 1e-6 * ExtentAlong(axis);
-    if (places.size() > 2 && part + 2 == places.size()) return places.back() - 1e-6 * ExtentAlong(axis);
+    if (places.size() > 2 && part == 0) return places.front() + NarrowestPart * ExtentAlong(axis);
+    if (places.size() > 2 && part + 2 == places.size()) return places.back() - NarrowestPart * ExtentAlong(axis);
     return (places[part] + places[part + 1]) / 2;
   };
   for (std::size_t u = 0; u < PartsAlong(0); u++)

@@ -26,6 +26,7 @@
 #include <Geom_CylindricalSurface.hxx>
 #include <Geom_Line.hxx>
 #include <Geom_Plane.hxx>
+#include <Geom_SurfaceOfRevolution.hxx>
 #include <TColStd_Array1OfInteger.hxx>
 #include <TColStd_Array1OfReal.hxx>
 #include <TColgp_Array1OfPnt.hxx>
@@ -503,6 +504,23 @@ TEST_F(Tessellation, IsNoFinerWhereKnotsNearlyMeet) {
   const Handle(Geom_BSplineSurface) strip = new Geom_BSplineSurface(poles, across, along, ends, knots, 2, 2);
   ASSERT_EQ(Mesh(BodyOf(BRepBuilderAPI_MakeFace(strip, 1e-7)), {0.05, ZorMathInfinite, 0.8}), 0);
   EXPECT_LT(_Mesh->GetNumberOfTriangles(), 1000);
+}
+
+// A barrel that goes on straight for a few micrometres, as extended faces do: the barrel still tells how fine it has to be.
+TEST_F(Tessellation, IsNoFinerWhereABarrelEndsStraight) {
+  constexpr double whole = 24, bent = whole - 1e-3, slope = -0.6;  // at the end of the bend
+  TColgp_Array1OfPnt poles(1, 4);
+  poles(1) = {8, 0, 0}, poles(2) = {8 - slope * bent / 2, 0, bent / 2}, poles(3) = {8, 0, bent};
+  poles(4) = {8 + slope * (whole - bent), 0, whole};
+  TColStd_Array1OfReal knots(1, 3);
+  knots(1) = 0, knots(2) = bent, knots(3) = whole;
+  TColStd_Array1OfInteger times(1, 3);
+  times(1) = times(3) = 3, times(2) = 1;
+  const Handle(Geom_Surface) barrel = new Geom_SurfaceOfRevolution(new Geom_BSplineCurve(poles, knots, times, 2), gp::OZ());
+  const TopoDS_Shape face = BRepBuilderAPI_MakeFace(barrel, 0, ZorPI, 0, whole, 1e-7);
+  const TopoDS_Shape holed = BRepAlgoAPI_Cut(face, BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(0, 0, 20), gp::DY()), 2, 30));
+  ASSERT_EQ(Mesh(BodyOf(holed), {0.002, ZorMathInfinite, 1}), 0);
+  EXPECT_LT(_Mesh->GetNumberOfTriangles(), 20000);
 }
 
 TEST_F(Tessellation, LeavesOutFacesWhoseBordersCross) {
