@@ -125,6 +125,9 @@ static MouldDraft TryRest(const TopoDS_Shape& iSolid, const MouldDraftRequest& i
   const bool isWrong = !iRequest.IsAdding && !best.Shape.IsSame(sound.Shape) &&
                        AreaOfLeaning(sound) > few * AreaOfLeaning(best) && iRequest.IsRight &&
                        !iRequest.IsRight(best.Shape, iSolid);
+  // Nor are faces cut for crumbs.
+  constexpr double crumbs = 1e-3;
+  if (!plain.Shape.IsNull() && AreaOfLeaning(best) < (1 + crumbs) * AreaOfLeaning(plain)) return plain;
   return isWrong ? sound : best;
 }
 

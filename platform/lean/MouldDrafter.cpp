@@ -112,7 +112,10 @@ void MouldDrafter::LeanWaitingWalls() {
     if (_Waiting.Contains(each.Current())) waiting.push_back(TopoDS::Face(each.Current()));
   if (waiting.empty()) return;
   _Walls.clear();
-  AddThinWalls(waiting);
+  if (_Request.IsAdding)
+    _Walls = waiting;  // nothing opens behind them
+  else
+    AddThinWalls(waiting);
   FacesAlong solid(_Shape, _Request.Pull, *_FacesForLines);
   if (_Parting.IsNull()) LeaveWallsWithoutGround(solid);
   if (_Walls.empty()) return;

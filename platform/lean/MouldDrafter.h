@@ -219,8 +219,10 @@ class MouldDrafter {
   // Walls lean above the parting alone. To add matter, what lies above stands on a floor of its own meanwhile: there they grow
   // over what lies below. So it does on a parting with steps, as a wall begins to lean at the lowest one.
   void LeanJoinedWalls();
-  // Those that have stayed for the sake of walls behind them which couldn't lean.
+  // Those that have stayed for the sake of walls behind them which couldn't lean, and what others have left beside them.
   void LeanWaitingWalls();
+  // Pieces that were cut off from walls that lean, and upright steps at the ends of wedges.
+  void AddLeftBeside(const TopoDS_Shape& iBefore, const LeaningWalls& iLeaning);
   // Pieces of one surface lean as one: where a seam between them ends, more faces meet than can go on to one place. Answers the
   // seams, at which what hasn't leaned is divided again.
   std::vector<TopoDS_Edge> JoinWalls();

@@ -1,5 +1,6 @@
 #include "lean/MouldDrafter.h"
 
+#include <BRepAdaptor_Surface.hxx>
 #include <BRepAlgoAPI_Fuse.hxx>
 #include <BRepBndLib.hxx>
 #include <BRep_Builder.hxx>
@@ -52,7 +53,32 @@ void MouldDrafter::LeanJoinedWalls() {
     else if (ReachBelowParting(leaning))
       leaning = FindHalves().HasBoth() ? LeanOnFloor(FindHalves()) : LeaningWalls();
   }
-  if (!leaning.Leaning.IsEmpty()) Follow(leaning.Shape, leaning.Images, leaning.Leaning, leaning.Rounds);
+  if (leaning.Leaning.IsEmpty()) return;
+  const TopoDS_Shape before = _Shape;
+  Follow(leaning.Shape, leaning.Images, leaning.Leaning, leaning.Rounds);
+  AddLeftBeside(before, leaning);
+}
+
+void MouldDrafter::AddLeftBeside(const TopoDS_Shape& iBefore, const LeaningWalls& iLeaning) {
+  constexpr double crumbs = 1e-3;  // of what leans
+  const double least = crumbs * SumAreas(iLeaning.Leaning);
+  const auto isStep = [&](const TopoDS_Face& iFace) {
+    return !_Leaning.Contains(iFace) && !_Rounds.Contains(iFace) && IsAboveParting(iFace) &&
+           BRepAdaptor_Surface(iFace, false).GetType() == GeomAbs_Plane && std::abs(FindRise(iFace, _Way.Pull)) < LeastRise;
+  };
+  TopTools_MapOfShape former;
+  for (TopExp_Explorer face(iBefore, TopAbs_FACE); face.More(); face.Next()) {
+    former.Add(face.Current());
+    const TopTools_ListOfShape* const pieces = iLeaning.Images.Seek(face.Current());
+    if (!pieces || std::ranges::none_of(*pieces, [&](const TopoDS_Shape& iPiece) { return iLeaning.Leaning.Contains(iPiece); }))
+      continue;
+    for (const TopoDS_Shape& piece : *pieces)
+      if (_AllWalls.Contains(piece) && AreaOf(piece) > least) _Waiting.Add(piece);
+  }
+  former = ImagesOf(former, iLeaning.Images);
+  for (TopExp_Explorer face(_Shape, TopAbs_FACE); face.More(); face.Next())
+    if (!former.Contains(face.Current()) && AreaOf(face.Current()) > least && isStep(TopoDS::Face(face.Current())))
+      _Waiting.Add(face.Current());
 }
 
 bool MouldDrafter::ReachBelowParting(const LeaningWalls& iLeaning) const {
