@@ -24,6 +24,7 @@
 #include "lean/LeaningWalls.h"
 #include "lean/MouldSkin.h"
 #include "lean/SoundSplitter.h"
+#include "lean/WedgeBlock.h"
 
 const MouldDrafter::CutSolid& MouldDrafter::FindHalves() {
   if (std::exchange(_Cut->IsKnown, true)) return *_Cut;
@@ -92,10 +93,12 @@ bool MouldDrafter::ReachBelowParting(const LeaningWalls& iLeaning) const {
 }
 
 void MouldDrafter::CutOffBelow(LeaningWalls& ioLeaning) const {
-  TopTools_IndexedMapOfShape corners;
-  TopExp::MapShapes(ioLeaning.Shape, TopAbs_VERTEX, corners);
-  if (std::none_of(corners.cbegin(), corners.cend(), [this](const TopoDS_Shape& iCorner) {
-        return HeightOverParting(BRep_Tool::Pnt(TopoDS::Vertex(iCorner))) < -Apart;
+  // A cone may do so between its corners.
+  const auto isBelow = [this](const gp_Pnt& iPoint) { return HeightOverParting(iPoint) < -Apart; };
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(ioLeaning.Shape, TopAbs_EDGE, edges);
+  if (std::none_of(edges.cbegin(), edges.cend(), [&](const TopoDS_Shape& iEdge) {
+        return !BRep_Tool::Degenerated(TopoDS::Edge(iEdge)) && std::ranges::any_of(PointsOn(TopoDS::Edge(iEdge)), isBelow);
       }))
     return;
   TopTools_ListOfShape drafted, parting, above;

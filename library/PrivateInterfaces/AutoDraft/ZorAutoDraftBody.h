@@ -53,6 +53,8 @@ class ZorBrindleTested ZorAutoDraftBody : public ZorAutoBaseOperation {
   bool HasTrimmingSkin() const;
   bool HasSlimCones() const;
   ZorPersistentBody* DraftWalls(ZorPersistentBody* iStart, ZorPersistentCellsJournal* ioJournal) const;
+  // Null when nothing of the solid can be brought back.
+  ZorTemporary<ZorBody> BringBackCells(ZorTopData& ioTopData, ZorBody* iDrafted, ZorBody* iSolid) const;
   ZorPersistentBody* TakeDraft(ZorTemporary<ZorBody> iDrafted, ZorPersistentBody* iStart, ZorQelJournalList* ioDone,
                                ZorPersistentCellsJournal* ioJournal) const;
   const ZorSkinJudge& GetJudge() const;

@@ -220,6 +220,41 @@ TEST_F(AutoDraft, HalvesOfGroovesMayBeOffByAHair) {
   EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(measure(1e-6), exact, 1e-3); }), "");
 }
 
+// As in files, where a round hole comes as a spline. The face keeps its borders there: files would spoil new ones.
+TEST_F(AutoDraft, HolesMayTouchLedges) {
+  constexpr double radius = 1.3, level = 7;
+  constexpr int steps = 24;
+  BRepBuilderAPI_MakePolygon outline;
+  for (const gp_Pnt& corner : {gp_Pnt(0, 0, 0), gp_Pnt(0, 20, 0), gp_Pnt(0, 20, 14), gp_Pnt(0, 6, 14)}) outline.Add(corner);
+  outline.Close();
+  const TopoDS_Shape ramp = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire()).Face(), gp_Vec(20, 0, 0)).Shape();
+  const Handle(TColgp_HArray1OfPnt) points = new TColgp_HArray1OfPnt(1, steps);
+  for (int k = 0; k < steps; ++k) {
+    const double turn = 2 * M_PI * k / steps;
+    points->SetValue(k + 1, {10 - radius * std::sin(turn), 0, level + radius - radius * std::cos(turn)});
+  }
+  GeomAPI_Interpolate ring(points, true, 1e-7);
+  ring.Perform();
+  const TopoDS_Wire border = BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(ring.Curve()).Edge()).Wire();
+  const TopoDS_Shape part = Cut(Fuse(ramp, MakeBox({9, -5, 0}, {11, 10, level})),
+                                BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(border, true).Face(), gp_Vec(0, 15, 0)).Shape());
+  const auto draft = Create(part, 1, Draft::Add);
+  draft->SetPartingBody(MakePlane(level - 0.05));
+  EXPECT_EQ(ErrorOf([&] { EXPECT_GT(Measure(*draft, part), 22.5); }), "");  // all walls lean
+}
+
+// The wall grows down to the parting, and the round face widens with it. It touches the parting in one place.
+TEST_F(AutoDraft, NothingGrowsThroughAPartingUnderARoundFoot) {
+  constexpr double radius = 11.5;
+  const TopoDS_Shape part = BRepPrimAPI_MakeCone(gp_Ax2({0, 0, 0}, gp::DX(), gp::DY()), radius, radius - 1, 10).Shape();
+  const auto draft = Create(part, 5, Draft::Add);
+  draft->SetPartingBody(MakePlane(-radius));
+  EXPECT_EQ(ErrorOf([&] { EXPECT_GT(Measure(*draft, part), 100); }), "");
+  Bnd_Box box;
+  BRepBndLib::AddOptimal(ZorGetShapeOfBody(draft->GetResult()), box, false, false);
+  EXPECT_NEAR(box.CornerMin().Z(), -radius, 1e-5);
+}
+
 // The bevel would become so wide if the walls beside it leaned without it that it would cut the bore.
 TEST_F(AutoDraft, NarrowBevelsLeanWithTheWallsBesideThem) {
   const auto sweep = [](std::initializer_list<gp_Pnt> iCorners, const gp_Vec& iWay) {

@@ -350,6 +350,16 @@ ZorPersistentBody* Body::DraftWalls(ZorPersistentBody* iStart, ZorPersistentCell
           faults = std::move(left);
         }
       }
+    // Where borders touch in the solid itself, that is wrong only as long as the draft has renewed them.
+    if (!faults.empty())
+      if (ZorTemporary<ZorBody> settled = BringBackCells(topData, drafted.get(), solid)) {
+        ZorSkinFindings others;
+        if (GetJudge().FindFaults(*settled, false, &others).empty()) {
+          drafted = std::move(settled);
+          findings = others;
+          faults.clear();
+        }
+      }
     if (filled) {
       constexpr double few = 3e-2;  // of the skin
       return faults.empty() && findings.Held < filled->Held + few ? TakeDraft(std::move(drafted), iStart, journal, ioJournal)
@@ -630,6 +640,17 @@ void Body::SimplifyDraft(const ZorPersistentCellsJournal& iJournal, const ZorLis
   Simplify(&iJournal, iOthers, [this](const ZorBody& simplified) { return GetJudge().IsSound(simplified); });
 }
 
+ZorTemporary<ZorBody> Body::BringBackCells(ZorTopData& ioTopData, ZorBody* iDrafted, ZorBody* iSolid) const {
+  ZorTemporary<ZorBody> kept;
+  try {
+    const ZorAutoOpCall call("ZorBringBackCells");
+    kept.reset(ZorBringBackCells(&ioTopData, iDrafted, iSolid));
+  } catch (ZorXHContext& caught) {
+    Trace(caught.what());
+  }
+  return kept;
+}
+
 // What lies beside a draft has got a new border, often in the old place. Where a wall's new place meets that of a neighbour but
 // for a trifle, a face without width is left between them, which files don't keep.
 bool Body::SettleResult() {
@@ -639,13 +660,7 @@ bool Body::SettleResult() {
   if (!result) return false;
   const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(Oracle()->GetSoftwareConfiguration()));
   ZorTopData topData(Oracle()->GetSoftwareConfiguration(), journal);
-  ZorTemporary<ZorBody> kept;
-  try {
-    const ZorAutoOpCall call("ZorBringBackCells");
-    kept.reset(ZorBringBackCells(&topData, result->GetBody(context), GetInputBody(false)->GetBody(context)));
-  } catch (ZorXHContext& caught) {
-    Trace(caught.what());
-  }
+  ZorTemporary<ZorBody> kept = BringBackCells(topData, result->GetBody(context), GetInputBody(false)->GetBody(context));
   if (!kept || !IsSound(*kept)) return IsSound(*result->GetBody(context));
   SetResultBody(Follow(std::move(kept), result, journal));
   return true;
