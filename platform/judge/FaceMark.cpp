@@ -63,10 +63,23 @@ class Marker : public std::streambuf {
 class FaceReader {
  public:
   explicit FaceReader(const TopoDS_Face& iFace) : _Surface(BRep_Tool::Surface(iFace, _Place)) {
-    TopExp::MapShapes(iFace, _Cells);
     AddSurface();
     AddPlace(_Place);
+  }
+  void AddCells(const TopoDS_Face& iFace) {
+    TopExp::MapShapes(iFace, _Cells);
     AddCell(iFace);
+  }
+  // Also where it lies on other faces: it has to have the same parameters there.
+  void AddEdgeAlone(const TopoDS_Edge& iEdge) {
+    _Marker.Add(std::uint64_t(iEdge.Orientation()));
+    AddPlace(iEdge.Location());
+    AddEdge(iEdge);
+    for (const Handle(BRep_CurveRepresentation) & curve : static_cast<const BRep_TEdge*>(iEdge.TShape().get())->Curves())
+      if (const auto* const line = dynamic_cast<const BRep_GCurve*>(curve.get())) {
+        Add(line->First());
+        Add(line->Last());
+      }
   }
   const FaceMark& Get() const { return _Marker.Get(); }
 
@@ -162,4 +175,14 @@ class FaceReader {
 
 }  // namespace
 
-FaceMark MarkFace(const TopoDS_Face& iFace) { return FaceReader(iFace).Get(); }
+FaceMark MarkFace(const TopoDS_Face& iFace) {
+  FaceReader reader(iFace);
+  reader.AddCells(iFace);
+  return reader.Get();
+}
+
+FaceMark MarkEdgeOn(const TopoDS_Face& iFace, const TopoDS_Edge& iEdge) {
+  FaceReader reader(iFace);
+  reader.AddEdgeAlone(iEdge);
+  return reader.Get();
+}

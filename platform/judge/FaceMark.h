@@ -1,5 +1,6 @@
 #pragma once
 
+#include <TopoDS_Edge.hxx>
 #include <TopoDS_Face.hxx>
 #include <cstddef>
 #include <cstdint>
@@ -14,3 +15,5 @@ struct FaceMark {
   };
 };
 FaceMark MarkFace(const TopoDS_Face& iFace);
+// The same of an edge as it lies on the face, whatever its ends are.
+FaceMark MarkEdgeOn(const TopoDS_Face& iFace, const TopoDS_Edge& iEdge);

@@ -7,7 +7,6 @@
 
 #include "judge/FileCheck.h"
 #include "judge/MeshCheck.h"
-#include "judge/PlainBorders.h"
 
 template <class Marks, class Check>
 static bool IsSound(const FaceMark& iMark, Marks& ioKnown, const Check& iCheck) {
@@ -20,13 +19,13 @@ static bool IsSound(const FaceMark& iMark, Marks& ioKnown, const Check& iCheck) 
 std::vector<TopoDS_Shape> KnownFaces::FindInvalidFaces(const std::vector<TopoDS_Shape>& iFaces) {
   std::vector<TopoDS_Shape> invalid;
   std::ranges::copy_if(iFaces, std::back_inserter(invalid), [&](const TopoDS_Shape& iFace) {
-    return !IsSound(MarkFace(TopoDS::Face(iFace)), _Valid, [&] { return ::FindInvalidFaces({iFace}).empty(); });
+    return !IsSound(MarkFace(TopoDS::Face(iFace)), _Valid, [&] { return ::FindInvalidFaces({iFace}, &_Borders).empty(); });
   });
   return invalid;
 }
 
 bool KnownFaces::IsPlain(const TopoDS_Shape& iFace) {
-  return IsSound(MarkFace(TopoDS::Face(iFace)), _Valid, [&] { return HasPlainBorders(TopoDS::Face(iFace)); });
+  return IsSound(MarkFace(TopoDS::Face(iFace)), _Valid, [&] { return HasPlainBorders(TopoDS::Face(iFace), &_Borders); });
 }
 
 bool KnownFaces::StaysInFile(const TopoDS_Shape& iFace) {

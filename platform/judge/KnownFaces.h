@@ -4,7 +4,7 @@
 #include <unordered_set>
 #include <vector>
 
-#include "judge/FaceMark.h"
+#include "judge/PlainBorders.h"
 #include "system/ZorExport.h"
 
 // Remembers what was found out about sound faces: those that are sewn in come again and again on their way to the result, and
@@ -19,4 +19,5 @@ class ZorPlatformAPI KnownFaces {
  private:
   using Marks = std::unordered_set<FaceMark, FaceMark::Hash>;
   Marks _Valid, _Kept, _Covered;
+  KnownBorders _Borders;
 };

@@ -18,7 +18,6 @@
 #include <TopoDS_Vertex.hxx>
 #include <TopoDS_Wire.hxx>
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <initializer_list>
 #include <iterator>
@@ -34,9 +33,10 @@ struct BorderLine {
   TopoDS_Vertex Start, End;
   int Number = 0;  // in its wire
   std::vector<gp_XY> Places;
-  double Bend = 0;      // how far the edge may lie beside the line, without its tolerance
-  double Width = 0;     // with that
-  double MostTurn = 0;  // from one piece to the next
+  std::size_t Ending = 1;  // pieces at each end that are short, as parts of one
+  double Bend = 0;         // how far the edge may lie beside the line, without its tolerance
+  double Width = 0;        // with that
+  double MostTurn = 0;     // from one piece to the next
   gp_XY Low, High;
 };
 
@@ -57,8 +57,8 @@ double DistanceOfPieces(const gp_XY& iFrom, const gp_XY& iTo, const gp_XY& iOthe
 
 class PlainBorders {
  public:
-  explicit PlainBorders(const TopoDS_Face& iFace)
-      : _Face(TopoDS::Face(iFace.Oriented(TopAbs_FORWARD))), _Surface(BRep_Tool::Surface(iFace)) {}
+  PlainBorders(const TopoDS_Face& iFace, KnownBorders* ioKnown)
+      : _Face(TopoDS::Face(iFace.Oriented(TopAbs_FORWARD))), _Surface(BRep_Tool::Surface(iFace)), _Known(ioKnown) {}
 
   bool AreSound() {
     if (!FindScales()) return false;
@@ -221,7 +221,7 @@ class PlainBorders {
     std::vector<double> shares;
     for (int k = 0; k <= count; ++k) shares.push_back(double(k) / count);
     if (curve.GetType() >= GeomAbs_BezierCurve)  // it may have a hook there
-      for (double share = 0.25 / count; share > 1e-4; share /= 4) {
+      for (double share = 0.25 / count; share > 1e-4; share /= 4, ++ioLine.Ending) {
         shares.insert(shares.begin() + 1, share);
         shares.insert(shares.end() - 1, 1 - share);
       }
@@ -234,12 +234,23 @@ class PlainBorders {
   }
   // Where the engine looks, as curves may stray from each other at any place. It also minds edges that end beyond their curves.
   bool LiesOnFace(const TopoDS_Edge& iEdge) const {
-    const Handle(BRepCheck_Edge) check = new BRepCheck_Edge(iEdge);
-    check->GeometricControls(true);
-    check->InContext(_Face);
-    return std::ranges::all_of(std::array{&check->Status(), &check->StatusOnShape(_Face)}, [](const auto* iFound) {
-      return std::all_of(iFound->begin(), iFound->end(), [](BRepCheck_Status iStatus) { return iStatus == BRepCheck_NoError; });
+    const auto isFree = [](const BRepCheck_ListOfStatus& iFound) {
+      return std::all_of(iFound.begin(), iFound.end(), [](BRepCheck_Status iStatus) { return iStatus == BRepCheck_NoError; });
+    };
+    return IsSound(_Known ? MarkEdgeOn(_Face, iEdge) : FaceMark(), [&] {
+      const Handle(BRepCheck_Edge) check = new BRepCheck_Edge(iEdge);
+      check->GeometricControls(true);
+      check->InContext(_Face);
+      return isFree(check->Status()) && isFree(check->StatusOnShape(_Face));
     });
+  }
+  template <class Check>
+  bool IsSound(const FaceMark& iMark, const Check& iCheck) const {
+    if (!_Known) return iCheck();
+    if (_Known->contains(iMark)) return true;
+    if (!iCheck()) return false;
+    _Known->insert(iMark);
+    return true;
   }
 
   bool StayApart() const {
@@ -267,9 +278,11 @@ class PlainBorders {
     for (const TopoDS_Edge& edge : iEdges) make.Add(wire, edge);
     TopoDS_Shape face = _Face.EmptyCopied();
     make.Add(face, wire);
-    TopoDS_Edge first, second;
-    return Handle(BRepCheck_Wire)(new BRepCheck_Wire(wire))->SelfIntersect(TopoDS::Face(face), first, second) !=
-           BRepCheck_NoError;
+    return !IsSound(_Known ? MarkFace(TopoDS::Face(face)) : FaceMark(), [&] {
+      const Handle(BRepCheck_Wire) check = new BRepCheck_Wire(wire);
+      TopoDS_Edge first, second;
+      return check->SelfIntersect(TopoDS::Face(face), first, second) == BRepCheck_NoError;
+    });
   }
   static bool StayApart(const BorderLine& iLine, const BorderLine& iOther) {
     if (iLine.High.X() < iOther.Low.X() || iOther.High.X() < iLine.Low.X() || iLine.High.Y() < iOther.Low.Y() ||
@@ -289,15 +302,16 @@ class PlainBorders {
       for (std::size_t other = 0; other < lastOfOther; ++other) {
         const gp_XY &from = iLine.Places[k], &to = iLine.Places[k + 1], &otherFrom = iOther.Places[other],
                     &otherTo = iOther.Places[other + 1];
-        const bool goesOn = k + 1 == last && other == 0 && iLine.End.IsSame(iOther.Start),
-                   comesFrom = k == 0 && other + 1 == lastOfOther && iLine.Start.IsSame(iOther.End);
+        const bool goesOn = k + iLine.Ending >= last && other < iOther.Ending && iLine.End.IsSame(iOther.Start),
+                   comesFrom = k < iLine.Ending && other + iOther.Ending >= lastOfOther && iLine.Start.IsSame(iOther.End);
         if (goesOn && comesFrom) return false;
         if (goesOn || comesFrom) {  // they only mustn't run back along each other
           const gp_XY before = goesOn ? to - from : otherTo - otherFrom, after = goesOn ? otherTo - otherFrom : to - from;
           const double turn = std::abs(std::atan2(before ^ after, before * after));
           if (turn > std::numbers::pi - narrow - 2 * (iLine.MostTurn + iOther.MostTurn)) return false;
           // Ending beside each other in a sharp corner they may cross farther from it than its tolerance says.
-          const double gap = (goesOn ? to - otherFrom : from - otherTo).Modulus();
+          const double gap =
+              (goesOn ? iLine.Places.back() - iOther.Places.front() : iLine.Places.front() - iOther.Places.back()).Modulus();
           if (turn > std::numbers::pi / 2 && gap > std::sin(turn) * BRep_Tool::Tolerance(goesOn ? iLine.End : iLine.Start) / 2)
             return false;
         } else if (DistanceOfPieces(from, to, otherFrom, otherTo) <= least) {
@@ -340,16 +354,17 @@ class PlainBorders {
   const GeomAdaptor_Surface _Surface;
   double _Scales[2] = {1, 1}, _Most[2] = {1, 1};  // of both parameters, the second as long as they ever get
   std::vector<Loop> _Loops;
+  KnownBorders* const _Known;
 };
 
 }  // namespace
 
-bool HasPlainBorders(const TopoDS_Face& iFace) { return PlainBorders(iFace).AreSound(); }
+bool HasPlainBorders(const TopoDS_Face& iFace, KnownBorders* ioKnown) { return PlainBorders(iFace, ioKnown).AreSound(); }
 
-std::vector<TopoDS_Shape> FindInvalidFaces(const std::vector<TopoDS_Shape>& iFaces) {
+std::vector<TopoDS_Shape> FindInvalidFaces(const std::vector<TopoDS_Shape>& iFaces, KnownBorders* ioKnown) {
   std::vector<TopoDS_Shape> invalid;
-  std::ranges::copy_if(iFaces, std::back_inserter(invalid), [](const TopoDS_Shape& iFace) {
-    return !HasPlainBorders(TopoDS::Face(iFace)) && !BRepCheck_Analyzer(iFace).IsValid();
+  std::ranges::copy_if(iFaces, std::back_inserter(invalid), [&](const TopoDS_Shape& iFace) {
+    return !HasPlainBorders(TopoDS::Face(iFace), ioKnown) && !BRepCheck_Analyzer(iFace).IsValid();
   });
   return invalid;
 }

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <vector>
 
 #include "../zones/ZoneTools.h"
 #include "AutoBase/ZorAUTOOPDEBUG.h"
@@ -148,26 +149,41 @@ void Operation::RemoveFatVertices() {
     SetResultBody(better);
 }
 
+// They are seldom wrong: all changes are judged together, and one by one only where something is.
 void Operation::CloseSlivers(const std::function<bool(const ZorBody&)>& iIsRight, KnownFaces* ioKnown) {
   if (!_ResultBody) return;
-  ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
-  const auto change = [&](const char* iName, auto iChange) {
-    const ZorAutoOpCall call(iName);
-    const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(Oracle()->GetSoftwareConfiguration()));
-    ZorTopData topData(Oracle()->GetSoftwareConfiguration(), journal);
-    ZorTemporary<ZorBody> changed(iChange(&topData, _ResultBody->GetBody(context), GetInputBody(false)->GetBody(context)));
-    if (!changed || !iIsRight(*changed)) return false;
-    ReplaceResult(changed.release(), journal);
-    return true;
+  const ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
+  struct Change {
+    ZorTemporary<ZorBody> Body;
+    ZorHandle<ZorQelJournalList> Journal;
   };
-  try {
-    while (change("ZorCloseSlivers", ZorCloseSlivers)) continue;
-    change("ZorPartCrossingBorders", [&](ZorTopData* iTopData, ZorBody* iSolid, const ZorBody* iOrigin) {
-      return ZorPartCrossingBorders(iTopData, iSolid, iOrigin, ioKnown);
-    });
-  } catch (ZorXHContext& caught) {
-    Trace(caught.what());
+  std::vector<Change> changes;
+  const auto changeAll = [&](const std::function<bool(const ZorBody&)>& iIsWanted) {
+    const auto change = [&](const char* iName, auto iChange) {
+      const ZorAutoOpCall call(iName);
+      const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(Oracle()->GetSoftwareConfiguration()));
+      ZorTopData topData(Oracle()->GetSoftwareConfiguration(), journal);
+      ZorBody* const last = changes.empty() ? _ResultBody->GetBody(context) : changes.back().Body.get();
+      ZorTemporary<ZorBody> changed(iChange(&topData, last, GetInputBody(false)->GetBody(context)));
+      if (!changed || !iIsWanted(*changed)) return false;
+      changes.push_back({std::move(changed), journal});
+      return true;
+    };
+    try {
+      while (change("ZorCloseSlivers", ZorCloseSlivers)) continue;
+      change("ZorPartCrossingBorders", [&](ZorTopData* iTopData, ZorBody* iSolid, const ZorBody* iOrigin) {
+        return ZorPartCrossingBorders(iTopData, iSolid, iOrigin, ioKnown);
+      });
+    } catch (ZorXHContext& caught) {
+      Trace(caught.what());
+    }
+  };
+  changeAll([](const ZorBody&) { return true; });
+  if (!changes.empty() && !iIsRight(*changes.back().Body)) {
+    changes.clear();
+    changeAll(iIsRight);
   }
+  for (Change& change : changes) ReplaceResult(change.Body.release(), change.Journal);
 }
 
 void Operation::Simplify(const ZorPersistentCellsJournal* iJournal, const ZorListPtrZorCell& iOthers,
