@@ -75,8 +75,8 @@ std::vector<TopoDS_Edge> WaysBack::FindEdgesToBlame(const SewnCluster& iCluster,
 
 // The sewing that brought the first of these faults, of which those stay that came with it; without any place, the first with
 // which something is wrong. A fault stays once it is there, so that few of the solids between have to be looked at: those before
-// and after the strip next to it first.
-std::size_t WaysBack::FindSpoiling(std::vector<gp_Pnt>& ioFaults, const SkinCheck& iFindFaults) {
+// and after the strip next to it first. None where they were there before all of them.
+std::optional<std::size_t> WaysBack::FindSpoiling(std::vector<gp_Pnt>& ioFaults, const SkinCheck& iFindFaults) {
   const double beside = _View.Task.SmallestRadius();
   const auto findAlready = [&](std::size_t iSewing) {
     std::optional<std::vector<gp_Pnt>> faults = iFindFaults(_Sewn[iSewing].Before.Shape);
@@ -93,6 +93,8 @@ std::size_t WaysBack::FindSpoiling(std::vector<gp_Pnt>& ioFaults, const SkinChec
     if (_Sewn[k].IsSoundBefore) sound = k;
   const std::size_t nearest = ioFaults.empty() ? spoilt : FindBlame(ioFaults[0], sound, spoilt).Sewing;
   const auto isBetween = [&](std::size_t iSewing) { return iSewing > sound && iSewing < spoilt; };
+  // What balls had rounded before anything that can be taken back may have brought them, too.
+  if (!_Sewn[0].Before.Strips.empty() && sound == 0 && !_Sewn[0].IsSoundBefore && findAlready(0)) return {};
   while (spoilt > sound + 1) {
     const std::size_t middle = isBetween(nearest + 1) ? nearest + 1 : isBetween(nearest) ? nearest : (sound + spoilt) / 2;
     if (std::optional<std::vector<gp_Pnt>> already = findAlready(middle)) {
@@ -109,7 +111,9 @@ std::optional<WaysBack::Way> WaysBack::Take(const std::vector<gp_Pnt>& iFaults, 
                                             bool iAreAllBlamed) {
   if (_Sewn.empty()) return {};
   std::vector<gp_Pnt> faults = iFaults;
-  const std::size_t spoiling = FindSpoiling(faults, iFindFaults);
+  const std::optional<std::size_t> found = FindSpoiling(faults, iFindFaults);
+  if (!found) return {};
+  const std::size_t spoiling = *found;
   std::vector<std::pair<gp_Pnt, Blame>> blames;
   std::size_t first = _Sewn.size();
   for (const gp_Pnt& fault : iAreAllBlamed && !iFaults.empty() ? iFaults : faults) {

@@ -44,7 +44,7 @@ class WaysBack {
     std::size_t Sewing;
     const SewnCluster* Of = nullptr;
   };
-  std::size_t FindSpoiling(std::vector<gp_Pnt>& ioFaults, const SkinCheck& iFindFaults);
+  std::optional<std::size_t> FindSpoiling(std::vector<gp_Pnt>& ioFaults, const SkinCheck& iFindFaults);
   Blame FindBlame(const gp_Pnt& iPlace, std::size_t iFrom, std::size_t iTo);
   static double DistanceTo(SewnCluster& ioCluster, const gp_Pnt& iPlace, double iMost);
   static std::vector<TopoDS_Edge> FindEdgesToBlame(const SewnCluster& iCluster, const gp_Pnt& iPlace);
