@@ -103,8 +103,8 @@ ZorPCurve* ZorEdgeCurve::GetPCurve(const ZorSurface* iSurface, short iSide) cons
   ZorPCurve* found = nullptr;
   for (const Member& member : _Members) {
     auto* pCurve = dynamic_cast<ZorPCurve*>(member.Curve.Get());
-    if (const auto* const nested = dynamic_cast<const ZorEdgeCurve*>(member.Curve.Get()))
-      pCurve = nested->GetPCurve(iSurface, iSide);
+    if (!pCurve && member.Curve->GetTypeCode() == ZorType::SimCurve)  // tells it far sooner than a cast
+      pCurve = static_cast<const ZorEdgeCurve*>(member.Curve.Get())->GetPCurve(iSurface, iSide);
     if (!pCurve || (iSurface && pCurve->GetSurface() != iSurface)) continue;
     // Two on one surface: the second one is that of the right side.
     if (found) return pCurve;

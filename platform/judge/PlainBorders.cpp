@@ -18,6 +18,8 @@
 #include <TopoDS_Vertex.hxx>
 #include <TopoDS_Wire.hxx>
 #include <algorithm>
+#include <array>
+#include <bit>
 #include <cmath>
 #include <initializer_list>
 #include <iterator>
@@ -27,17 +29,11 @@
 
 namespace {
 
-// An edge as a line through places on the face, which is laid flat by its parameters.
-struct BorderLine {
+// As a border runs it.
+struct BorderLine : FlatLine {
   TopoDS_Edge Edge;
   TopoDS_Vertex Start, End;
   int Number = 0;  // in its wire
-  std::vector<gp_XY> Places;
-  std::size_t Ending = 1;  // pieces at each end that are short, as parts of one
-  double Bend = 0;         // how far the edge may lie beside the line, without its tolerance
-  double Width = 0;        // with that
-  double MostTurn = 0;     // from one piece to the next
-  gp_XY Low, High;
 };
 
 double DistanceToPiece(const gp_XY& iPlace, const gp_XY& iFrom, const gp_XY& iTo) {
@@ -139,42 +135,67 @@ class PlainBorders {
 
   // None where the edge doesn't lie on the face, or may meet itself.
   std::optional<BorderLine> Read(const TopoDS_Edge& iEdge) const {
-    constexpr double sharpest = 0.5, rough = 1e-5;  // such a one may have loops between the places
-    const bool isReversed = iEdge.Orientation() == TopAbs_REVERSED;
+    constexpr double rough = 1e-5;       // such a one may have loops between the places
+    constexpr double mostAtEnd = 0.999;  // of the tolerance
     if (iEdge.Orientation() > TopAbs_REVERSED || BRep_Tool::Degenerated(iEdge) || !BRep_Tool::SameParameter(iEdge) ||
         !BRep_Tool::SameRange(iEdge) || !BRep_Tool::IsGeometric(iEdge))
       return {};
     BorderLine line;
     line.Edge = iEdge;
     TopExp::Vertices(iEdge, line.Start, line.End, true);
-    if (line.Start.IsNull() || line.End.IsNull() || line.Start.IsSame(line.End)) return {};
-    if (!ReadPlaces(iEdge, line)) return {};
-    if (isReversed) std::ranges::reverse(line.Places);
-    std::vector<double> turns{0};  // up to each piece
-    for (std::size_t k = 2; k < line.Places.size(); ++k) {
-      const gp_XY before = line.Places[k - 1] - line.Places[k - 2], after = line.Places[k] - line.Places[k - 1];
-      const double turn = std::abs(std::atan2(before ^ after, before * after));
-      turns.push_back(turns.back() + turn);
-      line.MostTurn = std::max(line.MostTurn, turn);
-      // The edge lies four times nearer than a corner does to the line that leaves it out.
-      line.Bend = std::max(line.Bend, DistanceToPiece(line.Places[k - 1], line.Places[k - 2], line.Places[k]) / 2);
-    }
-    if (line.MostTurn > sharpest) return {};
-    line.Width = line.Bend + BRep_Tool::Tolerance(iEdge);
-    if (MeetsItself(line, turns) || (BRep_Tool::Tolerance(iEdge) > rough && Cross({iEdge}))) return {};
-    line.Low = line.High = line.Places.front();
-    for (const gp_XY& place : line.Places) {
-      line.Low = {std::min(line.Low.X(), place.X()), std::min(line.Low.Y(), place.Y())};
-      line.High = {std::max(line.High.X(), place.X()), std::max(line.High.Y(), place.Y())};
-    }
-    const gp_XY margin(line.Width, line.Width);
-    line.Low -= margin;
-    line.High += margin;
+    if (line.Start.IsNull() || line.End.IsNull() || line.Start.IsSame(line.End) || !Draw(iEdge, line)) return {};
+    for (const bool isLast : {false, true})
+      if (const TopoDS_Vertex& end = isLast ? line.End : line.Start;
+          BRep_Tool::Pnt(end).Distance(line.Ends[isLast ? 1 : 0]) > mostAtEnd * BRep_Tool::Tolerance(end))
+        return {};
+    if (BRep_Tool::Tolerance(iEdge) > rough && Cross({iEdge})) return {};
     return line;
   }
 
+  bool Draw(const TopoDS_Edge& iEdge, FlatLine& oLine) const {
+    if (!_Known) return DrawAnew(iEdge, oLine);
+    FaceMark mark = MarkEdgeOn(_Face, iEdge);
+    for (const double scale : _Scales) mark.First = std::rotl(mark.First, 1) ^ std::bit_cast<std::uint64_t>(scale);
+    if (const auto known = _Known->Lines.find(mark); known != _Known->Lines.end()) {
+      oLine = known->second;
+      return true;
+    }
+    if (!DrawAnew(iEdge, oLine)) return false;
+    _Known->Lines.emplace(mark, oLine);
+    return true;
+  }
+  bool DrawAnew(const TopoDS_Edge& iEdge, FlatLine& oLine) const {
+    constexpr double sharpest = 0.5;
+    if (!ReadPlaces(iEdge, oLine)) return false;
+    if (iEdge.Orientation() == TopAbs_REVERSED) {
+      std::ranges::reverse(oLine.Places);
+      std::swap(oLine.Ends[0], oLine.Ends[1]);
+    }
+    std::vector<double> turns{0};  // up to each piece
+    for (std::size_t k = 2; k < oLine.Places.size(); ++k) {
+      const gp_XY before = oLine.Places[k - 1] - oLine.Places[k - 2], after = oLine.Places[k] - oLine.Places[k - 1];
+      const double turn = std::abs(std::atan2(before ^ after, before * after));
+      turns.push_back(turns.back() + turn);
+      oLine.MostTurn = std::max(oLine.MostTurn, turn);
+      // The edge lies four times nearer than a corner does to the line that leaves it out.
+      oLine.Bend = std::max(oLine.Bend, DistanceToPiece(oLine.Places[k - 1], oLine.Places[k - 2], oLine.Places[k]) / 2);
+    }
+    if (oLine.MostTurn > sharpest) return false;
+    oLine.Width = oLine.Bend + BRep_Tool::Tolerance(iEdge);
+    if (MeetsItself(oLine, turns)) return false;
+    oLine.Low = oLine.High = oLine.Places.front();
+    for (const gp_XY& place : oLine.Places) {
+      oLine.Low = {std::min(oLine.Low.X(), place.X()), std::min(oLine.Low.Y(), place.Y())};
+      oLine.High = {std::max(oLine.High.X(), place.X()), std::max(oLine.High.Y(), place.Y())};
+    }
+    const gp_XY margin(oLine.Width, oLine.Width);
+    oLine.Low -= margin;
+    oLine.High += margin;
+    return true;
+  }
+
   // Only what has turned far can come back.
-  static bool MeetsItself(const BorderLine& iLine, const std::vector<double>& iTurns) {
+  static bool MeetsItself(const FlatLine& iLine, const std::vector<double>& iTurns) {
     constexpr double far = 0.75 * std::numbers::pi;
     for (std::size_t first = 0; first < iTurns.size(); ++first)
       for (std::size_t other = iTurns.size(); --other > first && iTurns[other] - iTurns[first] > far;)
@@ -194,9 +215,8 @@ class PlainBorders {
     return {};
   }
 
-  bool ReadPlaces(const TopoDS_Edge& iEdge, BorderLine& ioLine) const {
+  bool ReadPlaces(const TopoDS_Edge& iEdge, FlatLine& ioLine) const {
     constexpr int steps = 32;
-    constexpr double mostAtEnd = 0.999;  // of the tolerance
     const BRepAdaptor_Curve curve(iEdge);
     const double first = curve.FirstParameter(), last = curve.LastParameter();
     const Handle(Geom2d_Curve) image = FindImage(iEdge);
@@ -226,31 +246,18 @@ class PlainBorders {
         shares.insert(shares.end() - 1, 1 - share);
       }
     for (const double share : shares) ioLine.Places.push_back(findPlace(std::lerp(first, last, share)));
-    for (const bool isLast : {false, true}) {
-      const TopoDS_Vertex& end = isLast == (iEdge.Orientation() == TopAbs_REVERSED) ? ioLine.Start : ioLine.End;
-      if (BRep_Tool::Pnt(end).Distance(curve.Value(isLast ? last : first)) > mostAtEnd * BRep_Tool::Tolerance(end)) return false;
-    }
+    ioLine.Ends[0] = curve.Value(first);
+    ioLine.Ends[1] = curve.Value(last);
     return LiesOnFace(iEdge);
   }
   // Where the engine looks, as curves may stray from each other at any place. It also minds edges that end beyond their curves.
   bool LiesOnFace(const TopoDS_Edge& iEdge) const {
-    const auto isFree = [](const BRepCheck_ListOfStatus& iFound) {
-      return std::all_of(iFound.begin(), iFound.end(), [](BRepCheck_Status iStatus) { return iStatus == BRepCheck_NoError; });
-    };
-    return IsSound(_Known ? MarkEdgeOn(_Face, iEdge) : FaceMark(), [&] {
-      const Handle(BRepCheck_Edge) check = new BRepCheck_Edge(iEdge);
-      check->GeometricControls(true);
-      check->InContext(_Face);
-      return isFree(check->Status()) && isFree(check->StatusOnShape(_Face));
+    const Handle(BRepCheck_Edge) check = new BRepCheck_Edge(iEdge);
+    check->GeometricControls(true);
+    check->InContext(_Face);
+    return std::ranges::all_of(std::array{&check->Status(), &check->StatusOnShape(_Face)}, [](const auto* iFound) {
+      return std::all_of(iFound->begin(), iFound->end(), [](BRepCheck_Status iStatus) { return iStatus == BRepCheck_NoError; });
     });
-  }
-  template <class Check>
-  bool IsSound(const FaceMark& iMark, const Check& iCheck) const {
-    if (!_Known) return iCheck();
-    if (_Known->contains(iMark)) return true;
-    if (!iCheck()) return false;
-    _Known->insert(iMark);
-    return true;
   }
 
   bool StayApart() const {
@@ -278,11 +285,13 @@ class PlainBorders {
     for (const TopoDS_Edge& edge : iEdges) make.Add(wire, edge);
     TopoDS_Shape face = _Face.EmptyCopied();
     make.Add(face, wire);
-    return !IsSound(_Known ? MarkFace(TopoDS::Face(face)) : FaceMark(), [&] {
-      const Handle(BRepCheck_Wire) check = new BRepCheck_Wire(wire);
-      TopoDS_Edge first, second;
-      return check->SelfIntersect(TopoDS::Face(face), first, second) == BRepCheck_NoError;
-    });
+    const FaceMark mark = _Known ? MarkFace(TopoDS::Face(face)) : FaceMark();
+    if (_Known && _Known->Corners.contains(mark)) return false;
+    TopoDS_Edge first, second;
+    const Handle(BRepCheck_Wire) check = new BRepCheck_Wire(wire);
+    if (check->SelfIntersect(TopoDS::Face(face), first, second) != BRepCheck_NoError) return true;
+    if (_Known) _Known->Corners.insert(mark);
+    return false;
   }
   static bool StayApart(const BorderLine& iLine, const BorderLine& iOther) {
     if (iLine.High.X() < iOther.Low.X() || iOther.High.X() < iLine.Low.X() || iLine.High.Y() < iOther.Low.Y() ||
