@@ -248,8 +248,15 @@ class Meeting {
     double Gap;  // to these
   };
 
-  // In the plane across the edge there.
+  // In the plane across the edge there. None at poles, where some surfaces have no derivatives and say so by an exception.
   std::optional<Place> Find(double iParameter, Kind iKind) const {
+    try {
+      return FindCrossing(iParameter, iKind);
+    } catch (const Standard_Failure&) {
+      return {};
+    }
+  }
+  std::optional<Place> FindCrossing(double iParameter, Kind iKind) const {
     gp_Pnt rough;
     gp_Vec along;
     _Edge.D1(iParameter, rough, along);

@@ -157,6 +157,20 @@ void MovedEdgeShape::SettleEnds() {
   const std::size_t last = _Samples.size() - 1;
   if (Touches(_Samples[0])) SlopeFromNext(_Samples[0], _Samples[1], _Samples[2]);
   if (Touches(_Samples[last])) SlopeFromNext(_Samples[last], _Samples[last - 1], _Samples[last - 2]);
+  LeavePole(_Samples[0], _Samples[1], _Samples[2]);
+  LeavePole(_Samples[last], _Samples[last - 1], _Samples[last - 2]);
+}
+
+// At the pole of a free-form surface any parameter gives the same point: there the edge starts as it goes on.
+void MovedEdgeShape::LeavePole(Sample& ioEnd, const Sample& iNext, const Sample& iSecond) const {
+  for (const int side : {0, 1}) {
+    if (_Edge.Sides[side].Face < 0 || SheetOf(side).IsElementary()) continue;
+    const int free = SheetOf(side).FreeParameterAt(ioEnd.Places[side]);
+    if (free == 0) continue;
+    const gp_XY slope = (iSecond.Places[side] - iNext.Places[side]) / (iSecond.Param - iNext.Param);
+    ioEnd.Places[side].SetCoord(free, iNext.Places[side].Coord(free) + slope.Coord(free) * (ioEnd.Param - iNext.Param));
+    ioEnd.PlaceSlopes[side].SetCoord(free, slope.Coord(free));
+  }
 }
 
 // Divides the pieces that lie too far from the faces, and no others: curves of many pieces take the engine long ever after. Short

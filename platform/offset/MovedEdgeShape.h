@@ -38,6 +38,7 @@ class MovedEdgeShape {
   void AppendSample(double iParam);
   void TakeSamples();
   void SettleEnds();
+  void LeavePole(Sample& ioEnd, const Sample& iNext, const Sample& iSecond) const;
   bool FitPieces(bool iFitsCurve, double iMostGap);  // or follows it
   bool IsRough(std::size_t iPiece, double iAllowed) const;
   bool Touches(const Sample& iSample) const;

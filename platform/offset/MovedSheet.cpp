@@ -179,6 +179,15 @@ bool MovedSheet::IsPoint(const gp_XY& iFirst, const gp_XY& iSecond) const {
                              [&](double iRatio) { return Value(iFirst + way * iRatio).IsEqual(Value(iFirst), PoleDistance); });
 }
 
+int MovedSheet::FreeParameterAt(const gp_XY& iPlace) const {
+  gp_Pnt point;
+  gp_Vec du, dv;
+  constexpr double slow = 1e-4;  // of the other's speed
+  _Adaptor.D1(iPlace.X(), iPlace.Y(), point, du, dv);
+  const double alongU = du.Magnitude(), alongV = dv.Magnitude();
+  return alongU < slow * alongV ? 1 : alongV < slow * alongU ? 2 : 0;
+}
+
 gp_XYZ MovedSheet::Normal(gp_XY iPlace) const {
   if (Type() == GeomAbs_Cone) {  // the same nappe's normal, also beyond the apex
     const gp_Cone cone = _Adaptor.Cone();

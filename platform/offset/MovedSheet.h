@@ -31,6 +31,7 @@ class MovedSheet {
   bool IsPole(const gp_XYZ& iPoint) const;  // of an elementary surface
   // Whether a free-form surface is one point from there to there, far apart as these places are.
   bool IsPoint(const gp_XY& iFirst, const gp_XY& iSecond) const;
+  int FreeParameterAt(const gp_XY& iPlace) const;  // 1 or 2: means nothing there, at a pole; else 0
   // Of a moved cone, or of a torus that grows over its axis: where it ends on the side of the middle.
   bool HasTip() const;
   gp_XYZ Tip() const;

@@ -1028,3 +1028,31 @@ TEST_F(Thick, ARefusalNamesTheSidesOfAThinWall) {
     for (const ZorFace* face : faces) EXPECT_NEAR(face->GetArea(), 100, 1e-6);
   }
 }
+
+// Three round edges meet in a face with three sides. Files let it end just beside the pole of its surface, where no parameter and
+// no derivative tells much.
+TEST_F(Thick, RoundCornersMayEndBesideTheirPole) {
+  const TopoDS_Shape rounded = RoundEdges(MakeBox({0, 0, 0}, {20, 20, 20}), 3, [](const gp_Pnt& iMiddle) {
+    return iMiddle.X() + iMiddle.Y() + iMiddle.Z() < 11;  // at the origin
+  });
+  gp_GTrsf stretch;
+  stretch.SetValue(1, 1, 1.3);
+  stretch.SetValue(3, 3, 0.8);
+  for (const double beside : {2e-7, 3e-7, 1e-6}) {
+    const TopoDS_Shape solid =
+        BRepBuilderAPI_GTransform(BRepBuilderAPI_NurbsConvert(rounded, true).Shape(), stretch, true).Shape();
+    int corners = 0;
+    for (TopExp_Explorer faces(solid, TopAbs_FACE); faces.More(); faces.Next()) {
+      const auto surface = Handle(Geom_BSplineSurface)::DownCast(BRep_Tool::Surface(TopoDS::Face(faces.Current())));
+      if (surface.IsNull() || !surface->Pole(1, 1).IsEqual(surface->Pole(2, 1), 1e-9)) continue;
+      corners++;
+      for (int u = 1; u <= surface->NbUPoles(); u++) {
+        const gp_Pnt pole = surface->Pole(u, 1);
+        surface->SetPole(u, 1, pole.Translated(gp_Vec(pole, surface->Pole(u, 2)) * beside));
+      }
+    }
+    ASSERT_EQ(corners, 1);
+    const double swept = ZorBodyFigures(*Enter(solid)).Area * 0.2;
+    EXPECT_NEAR(VolumeOf(Enter(solid)) - VolumeOf(Offset(Enter(solid), -0.2)), swept, 0.03 * swept) << beside;
+  }
+}
