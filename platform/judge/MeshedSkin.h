@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <span>
@@ -29,6 +30,8 @@ class MeshedSkin {
   bool IsWhole() const { return _IsWhole; }  // all faces have a mesh
   double GetSag() const { return _Sag; }
   std::span<ZorFace* const> GetMissingFaces() const { return _Layer.GetMissingFaces(); }
+
+  std::map<const ZorFace*, double> MeasureAreas() const;  // of the triangles of each face
 
   // Places all over the skin, one for each square of the spacing, but on each face at least the number given, and at most.
   struct Place {

@@ -314,13 +314,13 @@ std::vector<SkinTracer::OldPlace> SkinTracer::SpreadMovedPlaces(const MeshedSkin
   const double way = _Free.GetLongestWay();
   double shortest = way, area = 0;
   std::map<const ZorFace*, int> numbers;
-  std::map<const ZorFace*, double> areas;
+  std::map<const ZorFace*, double> areas = iOld.MeasureAreas();
   for (int face = 0; face < std::ssize(_Skin.Faces); face++) {
     const ZorFace* const cell = _Free.GetCell(face);
     if (!cell) continue;
     numbers[cell] = face;
     shortest = std::min(shortest, std::abs(_Skin.Faces[face].Sheet.Move));
-    area += areas[cell] = cell->GetArea();
+    area += areas[cell];
   }
   // Large faces would take long. Small ones, as those of letters, are looked at more closely.
   const double spacing = std::max(inWays * way, std::sqrt(area / most));
