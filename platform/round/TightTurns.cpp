@@ -1,8 +1,6 @@
 #include "round/TightTurns.h"
 
 #include <BRepAdaptor_Curve.hxx>
-#include <BRep_Tool.hxx>
-#include <ShapeAnalysis_Surface.hxx>
 #include <TopExp.hxx>
 #include <algorithm>
 #include <cmath>
@@ -132,9 +130,9 @@ static bool FitTurn(const SharpSolid& iSolid, TightTurn& ioTurn, const std::set<
     if (!iSolid.Net().IsInside(contact.Face, contact.Params, 1e-2 * radius)) return false;
   ioTurn.Deepest = FindDeepest(iSolid, ioTurn);
   ioTurn.IsExact = std::ranges::any_of(ioTurn.Faces, [&](int iFace) {
-    ShapeAnalysis_Surface surface(BRep_Tool::Surface(iSolid.Net().GetFace(iFace).Face));
-    surface.ValueOfUV(gp_Pnt(ioTurn.Deepest.XYZ()), 1e-7);
-    return surface.Gap() < (iSolid.IsFreeForm(iFace) ? 4e-3 : 1e-3) * radius;
+    const gp_Pnt2d foot = iSolid.Net().FindFoot(iFace, ioTurn.Deepest);
+    const double gap = (iSolid.Net().Evaluate(iFace, foot).Point - ioTurn.Deepest).Magnitude();
+    return gap < (iSolid.IsFreeForm(iFace) ? 4e-3 : 1e-3) * radius;
   });
   return true;
 }
