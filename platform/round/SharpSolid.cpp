@@ -111,7 +111,8 @@ bool SharpSolid::FaceBalls::ReachesInto(const gp_Pnt& iCentre, double iRadius,
   const int rows = CountRows(Surface), columns = int(Parts.size()) / rows;
   const double from[2] = {Surface.FirstUParameter(), Surface.FirstVParameter()};
   const double step[2] = {(Surface.LastUParameter() - from[0]) / columns, (Surface.LastVParameter() - from[1]) / rows};
-  Extrema_GenLocateExtPS foot(Surface);
+  constexpr double precision = 1e-6;
+  Extrema_GenLocateExtPS foot(Surface, precision, precision);
   for (int k = 0; k < int(Parts.size()); ++k) {
     if (Parts[k].LeastDistanceTo(iCentre) >= iRadius) continue;
     foot.Perform(iCentre, from[0] + (k / rows + 0.5) * step[0], from[1] + (k % rows + 0.5) * step[1]);
