@@ -361,15 +361,35 @@ static MouldDraft WithSharpFoot(const MouldDraft& iBest, const TopoDS_Shape& iSo
   return other.Shape.IsNull() || MeasureStanding(other.Shape, iRequest) > standing - enough ? iBest : other;
 }
 
+static std::optional<MouldDraft> TryPlain(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
+  try {
+    return DraftWalls(iSolid, iRequest);
+  } catch (const DraftFailure&) {
+  } catch (const Standard_Failure&) {
+  }
+  return {};
+}
+
+// Where matter is removed walls mostly lean without filled shadows, too, and the more faces there are the longer it takes to fill
+// these and to empty them again.
+static bool LeavesLittle(const MouldDraft& iPlain, const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
+  if (iPlain.Shape.IsNull() || !iRequest.IsRight) return false;
+  const double standing = MeasureStanding(iPlain.Shape, iRequest);
+  return !Endurance(iSolid, 1).Allows(standing / (standing + AreaOfLeaning(iPlain))) && iRequest.IsRight(iPlain.Shape, iSolid);
+}
+
 static MouldDraft DraftWithShadows(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
   const bool hasParting = TopExp_Explorer(iRequest.Parting, TopAbs_FACE).More();
+  const std::optional<MouldDraft> plain =
+      hasParting && iRequest.FillsShadows && !iRequest.IsAdding ? TryPlain(iSolid, iRequest) : std::nullopt;
+  if (plain && LeavesLittle(*plain, iSolid, iRequest)) return *plain;
   const MouldDraft filled = hasParting && iRequest.FillsShadows ? TryFilled(iSolid, iRequest) : MouldDraft();
   const bool hasFilled = !filled.Shape.IsNull();
   // Walls that still stand may lean without that. Where matter is removed few are left by it, which aren't worth a second draft.
   const double enough = hasFilled ? (iRequest.IsAdding ? 2e-3 : 0.1) * AreaOf(iSolid) : 0,
                standing = hasFilled ? MeasureStanding(filled.Shape, iRequest) : 0;
   if (hasFilled && standing < enough) return filled;
-  MouldDraft draft = DraftWalls(iSolid, iRequest);
+  MouldDraft draft = plain ? *plain : DraftWalls(iSolid, iRequest);
   if (hasFilled && (draft.Shape.IsNull() || MeasureStanding(draft.Shape, iRequest) > standing - enough)) draft = filled;
   if (hasParting && iRequest.IsAdding && iRequest.FillsShadows) draft = WithSharpFoot(draft, iSolid, iRequest);
   if (draft.Shape.IsNull()) draft = DraftPieces(iSolid, iRequest, false);

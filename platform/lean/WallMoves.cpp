@@ -87,7 +87,7 @@ Resurfaced WallMoves::MoveOnWedges(const StandingWalls& iNow, const std::vector<
     return moved;
   };
   return MoveOnce(iNow, MoveKind::OnWedges, iMostSteps, iWalls, 0, [&] {
-    Resurfaced moved = PutOnWedges(iNow.GetSolid(), iNow.GetMaps(), iWalls, _Way, iMostSteps, ioTries);
+    Resurfaced moved = PutOnWedges(iNow.GetSolid(), iNow.GetMaps(), iWalls, _Way, iMostSteps, ioTries, FindKnownReach(iWalls));
     // Those with wide steps get another turn, see LeanWithSteps.
     if (moved.Shape.IsNull() ? moved.HasWideSteps && iMostSteps < WidestSteps : moved.Steps <= FewSteps) return moved;
     Resurfaced bare = MoveBare(iNow.GetSolid(), iNow.GetMaps(), iWalls, _Way.Pull, putOnWedges);
@@ -97,6 +97,16 @@ Resurfaced WallMoves::MoveOnWedges(const StandingWalls& iNow, const std::vector<
     moved.AreFarOff = moved.AreFarOff && bare.AreFarOff;
     return moved;
   });
+}
+
+double WallMoves::FindKnownReach(const std::vector<NewSurface>& iWalls) const {
+  const auto known = std::ranges::find_if(_Known, [&](const KnownMove& iKnown) {
+    return iKnown.Kind == MoveKind::OnWedges && !iKnown.Moved.Shape.IsNull() && iKnown.Moved.Reach > WedgeBlock::Near &&
+           std::ranges::is_permutation(iKnown.Walls, iWalls, [](const NewSurface& iFirst, const NewSurface& iSecond) {
+             return AreSameSurface(iFirst.Surface, iSecond.Surface);
+           });
+  });
+  return known == _Known.end() ? 0 : known->Moved.Reach;
 }
 
 Resurfaced WallMoves::MoveOnStraightWedges(const StandingWalls& iNow, const std::vector<NewSurface>& iWalls, double iMostSteps,

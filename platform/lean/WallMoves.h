@@ -41,6 +41,8 @@ class WallMoves {
   Resurfaced MoveOnce(const StandingWalls& iNow, MoveKind iKind, double iLimit, const std::vector<NewSurface>& iWalls,
                       std::size_t iBorders, const Attempt& iAttempt);
   static bool FailsWith(double iMostSteps, const KnownMove& iKnown);
+  // With which wedges at the same walls have served before, if it was more than the nearest; else 0.
+  double FindKnownReach(const std::vector<NewSurface>& iWalls) const;
   Bnd_Box FindPlaceOfWedges(const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls) const;
   // Whether the solid is another one than before where wedges at these walls lie. Faces there may have got other borders
   // farther away.

@@ -74,8 +74,14 @@ namespace {
 class WallsOnWedges {
  public:
   WallsOnWedges(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls, const DraftWay& iWay,
-                double iMostSteps, WedgeTries& ioTries)
-      : _Shape(iShape), _Maps(iMaps), _Walls(iWalls), _Way(iWay), _MostSteps(iMostSteps), _Tries(ioTries) {}
+                double iMostSteps, WedgeTries& ioTries, double iKnownReach = 0)
+      : _Shape(iShape),
+        _Maps(iMaps),
+        _Walls(iWalls),
+        _Way(iWay),
+        _MostSteps(iMostSteps),
+        _KnownReach(iKnownReach),
+        _Tries(ioTries) {}
 
   Resurfaced Run() {
     constexpr double same = 1e-6;
@@ -87,7 +93,8 @@ class WallsOnWedges {
       double Steps;
     };
     const auto put = [&](WedgeEnding iEnding, double iReach) {
-      const Resurfaced moved = TryWedges(iEnding, iReach);
+      Resurfaced moved = TryWedges(iEnding, iReach);
+      if (iEnding == WedgeEnding::OnNeighbours) moved.Reach = iReach;
       hasWideSteps = hasWideSteps || moved.HasWideSteps;
       areFarOff = areFarOff && (moved.AreFarOff || (iEnding == WedgeEnding::Straight && !moved.HasWideSteps));
       if (!moved.Shape.IsNull() && (best.Shape.IsNull() || moved.Steps < best.Steps)) best = moved;
@@ -96,6 +103,7 @@ class WallsOnWedges {
     };
     // That is quick.
     if (_Way.IsAdding() && put(WedgeEnding::Straight, WedgeBlock::Near).IsRight) return best;
+    if (_KnownReach > WedgeBlock::Near && put(WedgeEnding::OnNeighbours, _KnownReach).IsRight) return best;
     // Neighbours that are nearly as steep as the wall, or sharpen to an edge, meet its new place far beyond the border.
     for (const WedgeEnding ending : {WedgeEnding::OnNeighbours, WedgeEnding::BelowNarrowFeatures}) {
       if (ending == WedgeEnding::BelowNarrowFeatures && (_NarrowFeatures.IsEmpty() || !_HasComeOff)) continue;
@@ -104,12 +112,12 @@ class WallsOnWedges {
         const Outcome outcome = put(ending, reach);
         if (outcome.IsRight && outcome.IsOpen && outcome.HasRoof) continue;
         if (outcome.IsRight) return best;
-        if (_HasFeatures && !std::exchange(hasEndedAtFeatures, true) && put(WedgeEnding::AtFeatures, WedgeBlock::Near).IsRight)
-          return best;
         if (!outcome.IsOpen || !outcome.IsNearlyRight || _HasFreeEnds || std::abs(outcome.Steps - steps) <= same * steps) break;
         steps = outcome.Steps;
       }
       if (!best.Shape.IsNull() && best.Steps <= FewSteps) return best;
+      if (_HasFeatures && !std::exchange(hasEndedAtFeatures, true) && put(WedgeEnding::AtFeatures, WedgeBlock::Near).IsRight)
+        return best;
     }
     best.HasWideSteps = hasWideSteps;
     best.AreFarOff = areFarOff;
@@ -156,6 +164,11 @@ class WallsOnWedges {
       return Take(*known);
     }
     if (!MakeWedges(iEnding, iReach)) return {};
+    if (_PassesFoot) {
+      Resurfaced failed;
+      failed.AreFarOff = true;
+      return failed;
+    }
     const NearCombination made = Combine();
     _Tries.Known.push_back({iEnding, iReach, _Blocks, _NarrowFeatures, _HasFeatures, _HasFreeEnds, _AreOpen, made});
     return Take(_Tries.Known.back());
@@ -163,6 +176,7 @@ class WallsOnWedges {
   bool MakeWedges(WedgeEnding iEnding, double iReach) {
     _Wedges.Clear();
     _Blocks.clear();
+    _PassesFoot = false;
     const double side = _Way.IsAdding() ? 1 : -1;
     // What lies between the pieces of a plane, such as a round that passes a gap, ends as they do.
     for (const NewSurface& wall : _Walls) {
@@ -437,10 +451,16 @@ class WallsOnWedges {
     return cut;
   }
 
+  // That a wedge reaches. Nothing ends what is added below the whole solid.
+  void NoteFarSide(const TopoDS_Shape& iSide) {
+    _AreOpen = true;
+    _PassesFoot = _PassesFoot || (_Way.IsAdding() && !_Floor && FindHeights(iSide).High < FindHeights(_Solid).Low);
+  }
+
   // Takes the pieces that lie at the wall.
   bool CutBlock(const std::vector<TopoDS_Face>& iPieces, const WedgeBlock& iBlock, const TopTools_ListOfShape& iEnds) {
     if (iEnds.IsEmpty()) {
-      _AreOpen = true;
+      for (const TopoDS_Shape& side : iBlock.GetFarSides()) NoteFarSide(side);
       _Wedges.Append(iBlock.GetShape());
       return true;
     }
@@ -460,7 +480,8 @@ class WallsOnWedges {
           (std::ranges::none_of(cut.Backs, isOfPiece) || !HasAnyWithin(piece.Current(), behind)))
         continue;
       pieces.Append(piece.Current());
-      _AreOpen = _AreOpen || std::ranges::any_of(cut.FarSides, isOfPiece);
+      for (const TopoDS_Shape& side : cut.FarSides)
+        if (isOfPiece(side)) NoteFarSide(side);
     }
     return !pieces.IsEmpty() && Join(pieces);
   }
@@ -913,7 +934,7 @@ class WallsOnWedges {
   const FaceMaps& _Maps;
   const std::vector<NewSurface>& _Walls;
   const DraftWay& _Way;
-  const double _MostSteps;
+  const double _MostSteps, _KnownReach;
   WedgeTries& _Tries;
   TopoDS_Shape _Solid;
   std::optional<double> _Floor;  // to which wedges may go down
@@ -925,6 +946,7 @@ class WallsOnWedges {
   bool _HasComeOff = false;                                          // any of the solid, as such a feature does
   bool _HasOpened = false;                                           // a hollow
   bool _AreOpen = false;                                             // some go on to the far end of their block
+  bool _PassesFoot = false;                                          // one of these goes on below the solid
   bool _IsNearlyRight = false;                                       // but for narrow steps
   double _Steps = 0;                                                 // their area
   bool _HasRoof = false;                                             // over a wall that has gone back: its block ends too soon
@@ -950,8 +972,8 @@ Resurfaced PutOnWedges(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const 
   return PutOnWedges(iShape, iMaps, iWalls, iWay, iMostSteps, *CreateWedgeTries());
 }
 Resurfaced PutOnWedges(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls,
-                       const DraftWay& iWay, double iMostSteps, WedgeTries& ioTries) {
-  return RunUnlessFailing({iShape, iMaps, iWalls, iWay, iMostSteps, ioTries}, &WallsOnWedges::Run);
+                       const DraftWay& iWay, double iMostSteps, WedgeTries& ioTries, double iKnownReach) {
+  return RunUnlessFailing({iShape, iMaps, iWalls, iWay, iMostSteps, ioTries, iKnownReach}, &WallsOnWedges::Run);
 }
 
 Resurfaced PutOnStraightWedges(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls,

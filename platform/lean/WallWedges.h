@@ -20,8 +20,9 @@ struct WedgeTries;
 struct WedgeCuts;  // of the blocks that wedges are cut from: solids that differ elsewhere can share them
 ZorPlatformAPI std::shared_ptr<WedgeCuts> CreateWedgeCuts();
 ZorPlatformAPI std::shared_ptr<WedgeTries> CreateWedgeTries(const std::shared_ptr<WedgeCuts>& iCuts = CreateWedgeCuts());
+// A reach that has served the same walls of a former solid is tried first.
 ZorPlatformAPI Resurfaced PutOnWedges(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls,
-                                      const DraftWay& iWay, double iMostSteps, WedgeTries& ioTries);
+                                      const DraftWay& iWay, double iMostSteps, WedgeTries& ioTries, double iKnownReach = 0);
 
 // Where nothing else serves above a parting: straight out of flat walls that come forward, with sides that may lean, and look
 // down where what lies beside the wall does.

@@ -51,6 +51,7 @@ struct Resurfaced {
   bool AreFarOff = false;                     // such wedges end with steps far wider than may do
   bool OpensHollows = false;                  // some wedge has; whether it may decides on what comes of them
   double Steps = 0;                           // of wedges: the share of the leaning walls that such steps have
+  double Reach = 0;                           // of wedges: how much further than the walls their blocks went, see WedgeBlock.h
 };
 // The longest way of a border must be told, and how many rings of faces round the given ones may change.
 Resurfaced Resurface(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iSurfaces, double iReach,
