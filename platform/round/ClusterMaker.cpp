@@ -158,7 +158,10 @@ bool ClusterMaker::IsGain(const StripChain& iChain, const std::vector<TopoDS_Fac
     return endings.size() == 3 && std::ranges::count_if(endings, isOfOtherKind) == 2;
   };
   const auto isNeeded = [&](const StripTip& iTip) { return iTip.IsHalfway || iTip.How == StripFinish::Ball || isAwaited(iTip); };
-  if (length - left >= rims || std::ranges::any_of(iChain.Tips, isNeeded)) return true;
+  // Without a long one that runs past openings its parts would get strips of their own in the end, with more stops.
+  constexpr double longest = 5;  // in radii
+  const double least = iChain.Way.Openings.empty() ? rims : std::min(rims, longest * iChain.Radius);
+  if (length - left >= least || std::ranges::any_of(iChain.Tips, isNeeded)) return true;
   // Between two stops a short one takes more of the edges beside it than it brings, if these come later.
   constexpr double shortest = 0.5;  // in radii
   const auto isStop = [](const StripTip& iTip) { return iTip.How == StripFinish::Stop; };

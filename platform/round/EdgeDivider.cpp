@@ -151,7 +151,8 @@ const std::vector<Stretch>& EdgeDivider::FindStretchesOf(int iEdge, double iRadi
   const auto withoutBall = known && known->Radius == iRadius ? known->WithoutBall : std::make_shared<std::set<double>>();
   _Known.UnBind(edge);
   std::vector<Stretch> stretches =
-      FindStretches(_Solid, iEdge, iRadius, iCorners, {.MayGoOn = true, .WithoutBall = withoutBall.get()});
+      FindStretches(_Solid, iEdge, iRadius, iCorners,
+                    {.MayGoOn = true, .IsPastOpenings = !_Progress.Shut.Contains(edge), .WithoutBall = withoutBall.get()});
   if (_Progress.Phase == RoundingPhase::Stretches)  // before that others would lose their place
     AddPastGrooves(_Solid, iEdge, iRadius, FindCorners(iEdge), *withoutBall, stretches);
   return _Known.Bound(edge, {iRadius, iCorners, stretches, withoutBall})->Stretches;

@@ -14,8 +14,9 @@
 #include "engine/ZorShapeParts.h"
 
 // Others may not come back from a file.
-static bool GoesOnAsPlaneOrCylinder(const BRepAdaptor_Surface& iWall, const TopoDS_Edge& iRim) {
+static bool GoesOnStraight(const BRepAdaptor_Surface& iWall, const TopoDS_Edge& iRim) {
   const GeomAbs_CurveType rim = BRepAdaptor_Curve(iRim).GetType();
+  if (iWall.GetType() == GeomAbs_SurfaceOfExtrusion) return true;
   return iWall.GetType() == GeomAbs_Plane ? rim == GeomAbs_Line : iWall.GetType() == GeomAbs_Cylinder && rim == GeomAbs_Circle;
 }
 
@@ -24,7 +25,7 @@ bool CanGoOn(const FaceNet& iNet, int iRim, double iSign) {
   const int mate = iNet.GetBorder(iRim).Mate;
   return mate >= 0 && iNet.GetFace(iNet.GetBorder(iRim).Face).Surface->GetType() == GeomAbs_Plane &&
          iNet.KindOf(iNet.GetBorder(iRim).Edge) * iSign > 0 &&
-         GoesOnAsPlaneOrCylinder(*iNet.GetFace(iNet.GetBorder(mate).Face).Surface, iNet.GetEdge(iNet.GetBorder(iRim).Edge)) &&
+         GoesOnStraight(*iNet.GetFace(iNet.GetBorder(mate).Face).Surface, iNet.GetEdge(iNet.GetBorder(iRim).Edge)) &&
          std::abs(iNet.AngleAt(iRim, 0.5) * iSign - M_PI / 2) < mostLean;
 }
 
@@ -39,7 +40,7 @@ struct StraightWall {
 static StraightWall WallAt(const FaceNet& iNet, int iRim) {
   const BRepAdaptor_Surface& wall = *iNet.GetFace(iNet.GetBorder(iNet.GetBorder(iRim).Mate).Face).Surface;
   if (wall.GetType() == GeomAbs_Plane) return {{}, wall.Plane().Axis().Direction()};
-  return {wall.Cylinder().Axis().Direction(), {}};
+  return {wall.GetType() == GeomAbs_Cylinder ? wall.Cylinder().Axis().Direction() : wall.Direction(), {}};
 }
 
 // The way to the ball's side that most of these walls have in common, so long that it leads away from the support by 1. Walls

@@ -4,7 +4,7 @@
 
 // A strip leaves its supports on its way from one to the other. Walls that end at a support below it then have to go on up to it:
 // those of a hole at the foot of a wall that is filled, or of what stands beside an edge that is cut back. They can on flat
-// supports where they are flat, or cylinders, and steep. The sign is that of the ball: 1 outside of the matter.
+// supports where they are flat, cylinders or extruded, and steep. The sign is that of the ball: 1 outside of the matter.
 
 struct LongerWall {
   TopoDS_Face Face;  // from the rim on to beyond the strip, its normal as that of the wall

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "round/BallRoller.h"
+#include "round/StripSpots.h"
 
 // Where an opening lies between two contacts of balls on one face: as a share of the way, in its middle.
 static std::optional<double> FindOpeningBetween(const FaceNet& iNet, const BallContact& iFrom, const BallContact& iTo) {
@@ -28,6 +29,19 @@ static std::optional<double> FindOpeningBetween(const FaceNet& iNet, const BallC
     }
   });
   return first < last ? std::optional((first + last) / 2) : std::nullopt;
+}
+
+static bool RollsPastOpenings(BallRoller iRoller, const BallStation& iFrom, const BallStation& iTo) {
+  const double radius = iRoller.GetRadius(), away = (iTo.Centre - iFrom.Centre).Magnitude();
+  iRoller.LongestOpening = BallRoller::UsualOpening * radius;
+  if (!iFrom.IsGood() || !iTo.IsGood() || away > iRoller.LongestOpening) return false;
+  iRoller.IsPastAnyWall = true;
+  iRoller.StaysOpen = true;
+  iRoller.LongestWay = 2 * away + radius;
+  const BallStrip way = iRoller.Roll(iFrom);
+  const std::vector<StripSpot> spots = SpotsNear(way, iTo.Centre, radius);
+  StripSpot there;
+  return !way.Openings.empty() && !spots.empty() && NearestSpot(spots, iTo.Centre, radius, there) < 0.01 * radius;
 }
 
 std::vector<Stretch> FindStretches(const SharpSolid& iSolid, int iEdge, double iRadius, const EdgeCorners& iCorners,
@@ -83,6 +97,12 @@ std::vector<Stretch> FindStretches(const SharpSolid& iSolid, int iEdge, double i
     if (!hasRoom && isOpen) stretches.back().To = findLimit(before, ratio);
     isOpen = hasRoom;
     before = ratio;
+  }
+  const auto ballAt = [&](double iRatio) { return fits(iRatio) ? ball : BallStation(); };
+  for (std::size_t k = stretches.size(); iRoom.IsPastOpenings && k-- > 1;) {
+    if (!RollsPastOpenings(roller, ballAt(stretches[k - 1].To), ballAt(stretches[k].From))) continue;
+    stretches[k - 1].To = stretches[k].To;
+    stretches.erase(stretches.begin() + std::ptrdiff_t(k));
   }
   if (!stretches.empty()) {
     if (iCorners.IsAtStart && stretches.front().From * length < corner) stretches.front().From = 0;

@@ -23,6 +23,8 @@ struct BallRoom {
   bool MayGoOn = false;  // beyond the edge: then a short stretch counts at its ends
   bool IsInThinWall = false;
   bool IsPastGrooves = false;  // also where it rests on what goes on beyond them
+  // Where one strip gets past what interrupts a support, as a letter does, both sides are one stretch.
+  bool IsPastOpenings = false;
   // Shares of the edge at which no ball grows from it, found by one call for the next ones.
   std::set<double>* WithoutBall = nullptr;
 };

@@ -42,6 +42,7 @@
 #include <TopoDS.hxx>
 #include <TopoDS_Shell.hxx>
 #include <TopoDS_Solid.hxx>
+#include <gp_Elips.hxx>
 
 #include <array>
 #include <functional>
@@ -2781,4 +2782,35 @@ TEST(SolidRounder, StepsLeavePinsBesideThem) {
   EXPECT_TRUE(IsValid(rounded));
   BRepClass3d_SolidClassifier place(rounded, {length / 2, -6, ledge + 1}, 1e-6);
   EXPECT_EQ(place.State(), TopAbs_IN);
+}
+
+// What stands beside a rim, lower than the ball's strip, gets walls up to that: here straight ones where the ball passes, with a
+// bow towards the rim.
+TEST(SolidRounder, RimsRunPastLettersWithBows) {
+  const auto isOnRim = [](const gp_Pnt& iMiddle) { return std::hypot(iMiddle.Y(), iMiddle.Z() - 10) < 1e-6; };
+  TopoDS_Shape solid = MakeBox({0, 0, 0}, {30, 20, 10});
+  for (const double x : {10, 18}) {
+    const gp_Pnt left(x - 1.5, 1.8, 9), right(x + 1.5, 1.8, 9), top(x, 4, 9);
+    const gp_Elips outline(gp_Ax2({x, 1.8, 9}, gp::DZ()), 1.5, 0.8);
+    const TopoDS_Wire wire =
+        BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(outline, left, right).Edge(), BRepBuilderAPI_MakeEdge(right, top).Edge(),
+                                BRepBuilderAPI_MakeEdge(top, left).Edge())
+            .Wire();
+    solid = Fuse(solid, BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(wire).Face(), gp_Vec(0, 0, 1.4)).Shape());
+  }
+  const RoundedSolid rounded = Round(Divide(solid), 2, isOnRim, true);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  EXPECT_EQ(MeasureEdges(rounded.Shape, isOnRim), 0);
+}
+
+// Pockets below both ends of a rim leave the ball no room there. Between them one strip runs past a pit, instead of two that stop
+// beside it.
+TEST(SolidRounder, RimsRunPastPitsBetweenTheirStops) {
+  const auto isOnRim = [](const gp_Pnt& iMiddle) { return std::hypot(iMiddle.Y(), iMiddle.Z() - 10) < 1e-6; };
+  TopoDS_Shape solid = Cut(MakeBox({0, 0, 0}, {30, 20, 10}), MakeCylinder({15, 2.2, 9.5}, 0.8, 1));
+  for (const double x : {-1, 22}) solid = Cut(solid, MakeBox({x, -1, 8}, {x + 9, 1, 9.5}));
+  const RoundedSolid rounded = Round(Divide(solid), 2, isOnRim, true);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  EXPECT_EQ(
+      MeasureEdges(rounded.Shape, [&](const gp_Pnt& iMiddle) { return isOnRim(iMiddle) && std::abs(iMiddle.X() - 15) < 4; }), 0);
 }
