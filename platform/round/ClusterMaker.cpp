@@ -160,7 +160,8 @@ bool ClusterMaker::IsGain(const StripChain& iChain, const std::vector<TopoDS_Fac
   const auto isNeeded = [&](const StripTip& iTip) { return iTip.IsHalfway || iTip.How == StripFinish::Ball || isAwaited(iTip); };
   // Without a long one that runs past openings its parts would get strips of their own in the end, with more stops.
   constexpr double longest = 5;  // in radii
-  const double least = iChain.Way.Openings.empty() ? rims : std::min(rims, longest * iChain.Radius);
+  const double most = _View.Task.Order == RoundingOrder::Eager ? rims / 2 : rims;
+  const double least = iChain.Way.Openings.empty() ? most : std::min(most, longest * iChain.Radius);
   if (length - left >= least || std::ranges::any_of(iChain.Tips, isNeeded)) return true;
   // Between two stops a short one takes more of the edges beside it than it brings, if these come later.
   constexpr double shortest = 0.5;  // in radii

@@ -98,6 +98,7 @@ static std::vector<RoundingTask> FindOtherTasks(const RoundingTask& iTask, const
     if (std::ranges::find(orders, order) != orders.end()) others.emplace_back(iTask).Order = order;
   if (!std::ranges::equal(iAsked, iTask.Asked, {}, &EdgeToRound::Radius, &EdgeToRound::Radius))
     others.push_back({.Asked = iAsked, .HasVarying = iTask.HasVarying, .IsGainWanted = iTask.IsGainWanted, .Known = iTask.Known});
+  others.emplace_back(iTask).Order = RoundingOrder::Eager;
   return others;
 }
 
@@ -113,19 +114,21 @@ static RoundingTask PutFirst(const TopTools_MapOfShape& iMissed, RoundingTask iT
 // tells which of them is worth it.
 static RoundedSolid FinishInBestOrder(const TopoDS_Shape& iSolid, RoundingTask iTask, const std::vector<EdgeToRound>& iAsked,
                                       SolidRounderRun& ioUsual, const SkinCheck& iFindFaults) {
-  constexpr double much = 0.035, worthIt = 0.002;  // shares of the length on which the ball has room
-  constexpr std::size_t mostEffort = 30000;        // before another one is tried
-  constexpr std::size_t mostToFinish = 45000;      // before it is finished, but for the one that looks best
-  constexpr std::size_t littleEffort = 10000;      // of the best one: it may be tried again
+  constexpr double much = 0.035, some = 0.025, worthIt = 0.002;  // shares of the length on which the ball has room
+  constexpr std::size_t mostEffort = 30000;                      // before another one is tried
+  constexpr std::size_t mostToFinish = 45000;                    // before it is finished, but for the one that looks best
+  constexpr std::size_t littleEffort = 10000;                    // of the best one: it may be tried again
   iTask.KnownValleys = std::make_shared<RoundedValleys>();
   std::vector<RoundingTask> tasks = FindOtherTasks(iTask, iAsked, ioUsual.GetNotes());
   const FinishedRun usual = Finish(iSolid, iTask, ioUsual, iFindFaults);
   RoundedSolid result = usual.Solid;
   std::size_t effort = usual.Effort;
-  if (tasks.empty() || iTask.HasVarying || effort > mostEffort) return result;
+  if (iTask.HasVarying || effort > mostEffort) return result;
   const MissedRoom room(iSolid, iTask);
   double missed = room.FindShare(result);
-  if (missed < much) return result;
+  const double enough = missed < much ? some : much;
+  if (missed < enough) return result;
+  if (missed < much) tasks.resize(1);  // the likeliest alone
   // Valleys beside holes that are better first are so in every order, but not with other radii.
   iTask.PastHoles = usual.PastHoles;
   for (RoundingTask& task : tasks)
@@ -164,7 +167,7 @@ static RoundedSolid FinishInBestOrder(const TopoDS_Shape& iSolid, RoundingTask i
     bestEffort = other.Effort;
   };
   for (const Other& other : others) {
-    if (missed < much || (&other != &others.front() && effort > mostToFinish)) break;
+    if (missed < enough || (&other != &others.front() && effort > mostToFinish)) break;
     finish(*other.Task, *other.Run);
   }
   if (missed < much || bestEffort > littleEffort) return result;

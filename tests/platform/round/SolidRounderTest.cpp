@@ -1557,6 +1557,21 @@ TEST(SolidRounder, StripsAtManyLedgesDontWaitInVain) {
   EXPECT_LT(MissedRoom(solid, {edges, false, true}).FindShare(rounded), 0.03);
 }
 
+// Crowded pins, pockets and blocks take each other's place. In the usual order a little more than here stays sharp.
+TEST(SolidRounder, TriesAnotherOrderWhereLittleStaysSharp) {
+  TopoDS_Shape solid = Cut(MakeBox({0, 0, 0}, {30, 20, 8}), MakeBox({12, 14, 5}, {16, 21, 30}));
+  for (const auto& [y, top] : {std::pair(6, 14), {9, 12}}) solid = Fuse(solid, MakeCylinder({7, double(y), 4}, 2, top - 4));
+  solid = Fuse(Cut(solid, MakeBox({18, 12, 3}, {22, 19, 30})), MakeBox({21, 11, 0}, {25, 18, 12}));
+  solid = Divide(Fuse(Cut(solid, MakeCylinder({1, 5, -1}, 2.5, 40)), MakeBox({18, 5, 0}, {21, 13, 14})));
+  std::vector<EdgeToRound> edges;
+  const FaceNet net(solid, 1e-3);
+  for (int edge = 0; edge < net.GetEdgeCount(); ++edge)
+    if (net.KindOf(edge) != 0) edges.push_back({net.GetEdge(edge), 2});
+  const RoundedSolid rounded = RoundEdges(solid, edges, true);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  EXPECT_LT(MissedRoom(solid, {edges, false, true}).FindShare(rounded), 0.025);
+}
+
 // Between its stops the ball goes almost from end to end, also of an edge that isn't much longer than the ball.
 TEST(SolidRounder, StopsAreNearTheEndsOfShortEdges) {
   const double length = 20, radius = 2, half = std::acos(1.0 / 3) / 2;
