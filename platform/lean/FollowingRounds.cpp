@@ -1,9 +1,11 @@
 #include "lean/FollowingRounds.h"
 
+#include <BRepAdaptor_Curve.hxx>
 #include <BRepTools.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <ElCLib.hxx>
+#include <GCPnts_AbscissaPoint.hxx>
 #include <Geom2d_Curve.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_Circle.hxx>
@@ -25,6 +27,7 @@
 
 #include "engine/CubicThrough.h"
 #include "lean/DraftStrip.h"
+#include "lean/Isocline.h"
 #include "offset/MovedSheet.h"
 #include "round/BallStrip.h"
 
@@ -536,5 +539,71 @@ FollowingRounds LeanBetweenPlanes(const FaceMaps& iFaces, const TopoDS_Face& iRo
         }
       },
       rough);
+  return leaning;
+}
+
+// In the edge's own sense.
+static EdgeGuide AlongLine(const TopoDS_Edge& iEdge, const TopoDS_Edge& iLine) {
+  double first, last;
+  const Handle(Geom_Curve) curve = BRep_Tool::Curve(iLine, first, last);
+  const gp_Pnt from = BRep_Tool::Pnt(TopExp::FirstVertex(iEdge)), to = BRep_Tool::Pnt(TopExp::LastVertex(iEdge));
+  if (gp_Vec(from, to) * gp_Vec(curve->Value(first), curve->Value(last)) > 0) return {curve, first, last};
+  return {curve->Reversed(), curve->ReversedParameter(last), curve->ReversedParameter(first)};
+}
+
+FollowingRounds HangFromRim(const FaceMaps& iFaces, const TopoDS_Face& iWall, const DraftWay& iWay, double iHeight,
+                            bool iTouchesRounds) {
+  constexpr double least = 0.3, more = 1.2, most = 0.2;  // the last one of the rim, which something may have cut at its ends
+  TopoDS_Edge rim;
+  TopoDS_Face above;
+  std::vector<TopoDS_Edge> sides;  // at which the wall goes on smoothly
+  double longest = 0, all = 0;
+  for (const TopoDS_Edge& edge : EdgesIn(iWall))
+    for (const TopoDS_Shape& next : iFaces.OfEdge.FindFromKey(edge)) {
+      const auto border = next.IsSame(iWall) ? std::nullopt : BorderAt(edge, iWall, 0.5);
+      if (!border) continue;
+      const bool isSmooth = IsSmooth(edge, iWall, TopoDS::Face(next));
+      if (border->Inward * iWay.Along < least) {
+        if (isSmooth) sides.push_back(edge);
+      } else if (isSmooth || !iTouchesRounds) {
+        const double length = GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(edge));
+        all += length;
+        if (length <= longest) continue;
+        longest = length;
+        rim = edge;
+        above = TopoDS::Face(next);
+      }
+    }
+  if (longest <= (1 - most) * all) return {};
+  TopoDS_Edge line = rim;
+  TopoDS_Face carrier = iWall;  // of the line, which has it as a border
+  if (iTouchesRounds) {
+    const IsoclineCut cut = CutAtIsoclines(above, {above}, iWay.Pull, iWay.Angle);
+    const TopTools_ListOfShape* const pieces = cut.Images.Seek(above);
+    if (cut.Lines.size() != 1 || !pieces) return {};
+    carrier.Nullify();
+    for (const TopoDS_Shape& piece : *pieces)
+      for (const TopoDS_Edge& edge : EdgesIn(piece))
+        if (edge.IsSame(cut.Lines[0].Edge) && FindRise(TopoDS::Face(piece), iWay.Pull) < iWay.Sine) {
+          carrier = TopoDS::Face(piece);
+          line = edge;
+        }
+    if (carrier.IsNull()) return {};
+  }
+  const DraftStrip hanging = HangStrip(iWay, line, carrier, more * iHeight / iWay.Cosine);
+  FollowingRounds leaning;
+  leaning.Rounds.push_back({iWall, hanging.Surface});
+  leaning.Borders.push_back({rim, AlongLine(TopoDS::Edge(rim.Oriented(TopAbs_FORWARD)), line)});
+  for (const TopoDS_Edge& side : sides) {
+    const TopoDS_Edge edge = TopoDS::Edge(side.Oriented(TopAbs_FORWARD));
+    const gp_Pnt first = BRep_Tool::Pnt(TopExp::FirstVertex(edge)), last = BRep_Tool::Pnt(TopExp::LastVertex(edge));
+    const gp_Pnt ends[] = {BRep_Tool::Pnt(hanging.Ends[0]), BRep_Tool::Pnt(hanging.Ends[1])};
+    const auto distanceTo = [&](const gp_Pnt& iEnd) { return std::min(first.Distance(iEnd), last.Distance(iEnd)); };
+    const int end = distanceTo(ends[0]) < distanceTo(ends[1]) ? 0 : 1;
+    gp_Vec way = hanging.Ruling[end];
+    if (way * gp_Vec(first, last) < 0) way.Reverse();
+    const gp_Lin ruling(ends[end], gp_Dir(way));
+    leaning.Borders.push_back({side, {new Geom_Line(ruling), ElCLib::Parameter(ruling, first), ElCLib::Parameter(ruling, last)}});
+  }
   return leaning;
 }

@@ -316,6 +316,18 @@ bool StandingWalls::SlidePast(int iWall, double iPivot, int iOther) const {
          turn * (width.High - width.Low);
 }
 
+bool StandingWalls::GoesOnAbove(int iWall, const TopoDS_Shape& iOther) const {
+  constexpr double least = 0.3;
+  const TopoDS_Face& wall = TopoDS::Face(_Walls[iWall].Face);
+  bool lies = false;
+  VisitEdges(wall, [&](const TopoDS_Edge& iEdge) {
+    const auto border = BorderAt(iEdge, wall, 0.5);
+    lies = lies || (border && border->Inward * _Way->Along > least && _Maps.OfEdge.FindFromKey(iEdge).Contains(iOther) &&
+                    IsSmooth(iEdge, wall, TopoDS::Face(iOther)));
+  });
+  return lies;
+}
+
 bool StandingWalls::PassesAny(int iWall, double iPivot, const std::vector<int>& iOthers) const {
   constexpr double same = 1e-3;
   const auto& [face, profile] = _Walls[iWall];

@@ -83,6 +83,8 @@ class StandingWalls {
 
   // Whether two flat walls meet along an upright edge at which one would slide past the other, as beside a narrow bevel.
   bool SlidePast(int iWall, double iPivot, int iOther) const;
+  // Whether a wall goes on smoothly into another face over its rim.
+  bool GoesOnAbove(int iWall, const TopoDS_Shape& iOther) const;
   // Whether a flat wall would go past any of these, which lies a low step away.
   bool PassesAny(int iWall, double iPivot, const std::vector<int>& iOthers) const;
   // Whether a wall would go back through a face behind it that isn't changing.

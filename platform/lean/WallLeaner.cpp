@@ -1,5 +1,6 @@
 #include "lean/WallLeaner.h"
 
+#include <Standard_Failure.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <algorithm>
@@ -276,6 +277,8 @@ void WallLeaner::LeanOrDivide(std::span<const Group> iGroups) {
   } else if (LeanWithSteppedWalls(iGroups[0]) ||
              (!(_Walls.HasRounds(iGroups[0]) && _Walls.HasPlanes(iGroups[0])) && LeanOnWedges(iGroups[0]))) {
     return;
+  } else if (HangFromRims(iGroups[0], true) || HangFromRims(iGroups[0], false)) {
+    return;
   } else if (const std::vector<int>& walls = iGroups[0].Walls; walls.size() > 1) {
     const Progress before = GetProgress();
     LeanOneByOne(walls);
@@ -323,6 +326,51 @@ void WallLeaner::LeanOneByOne(const std::vector<int>& iGroup) {
     GoBackTo(before);
   }
   _MayWallsFollow = false;
+}
+
+bool WallLeaner::HangFromRims(const Group& iGroup, bool iTouchesRounds) {
+  if (_Sign < 0 || !_Walls.HasRounds(iGroup)) return false;
+  DraftWay::Span heights;
+  for (const int wall : iGroup.Walls) {
+    const auto& [face, profile] = _Walls[wall];
+    if (face.IsNull() || _Wedged.Contains(face) || _WithoutGround.contains(wall)) return false;
+    const DraftWay::Span own = FindSpan(face, [&](const gp_Pnt& iPoint) { return profile.HeightOf(iPoint); });
+    heights = {std::min(heights.Low, own.Low), std::max(heights.High, own.High)};
+  }
+  std::vector<NewSurface> surfaces;
+  FollowingRounds hanging;
+  std::vector<int> below;  // walls that go on from others, on whose strips they lie
+  for (const int wall : iGroup.Walls) {
+    const auto& [face, profile] = _Walls[wall];
+    if (profile.IsPlane()) {
+      const double pivot = _Walls.FindPivot({wall}, !iTouchesRounds);
+      surfaces.push_back({face, profile.LeanFrom(pivot, heights.Low, heights.High, false)});
+      continue;
+    }
+    FollowingRounds own;
+    try {
+      own = HangFromRim(_Walls.GetMaps(), TopoDS::Face(face), _Way, heights.High - heights.Low, iTouchesRounds);
+    } catch (const DraftFailure&) {
+    } catch (const Standard_Failure&) {
+    }
+    if (own.Rounds.empty()) {
+      below.push_back(wall);
+      continue;
+    }
+    surfaces.push_back(own.Rounds[0]);
+    hanging.Borders.insert(hanging.Borders.end(), own.Borders.begin(), own.Borders.end());
+  }
+  if (hanging.Borders.empty()) return false;
+  const auto joinsOther = [&](int iWall) {
+    const auto above =
+        std::ranges::find_if(surfaces, [&](const NewSurface& iOther) { return _Walls.GoesOnAbove(iWall, iOther.Face); });
+    if (above == surfaces.end()) return false;
+    surfaces.push_back({_Walls[iWall].Face, Handle(Geom_Surface)(above->Surface)});  // a copy, as the list grows
+    return true;
+  };
+  while (std::erase_if(below, joinsOther) > 0) {
+  }
+  return below.empty() && Move(surfaces, hanging, (heights.High - heights.Low) * _Way.Sine / _Way.Cosine);
 }
 
 void WallLeaner::LeanFromOwnRim(int iWall, double iPivotInLine) {

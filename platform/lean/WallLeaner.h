@@ -81,6 +81,8 @@ class WallLeaner {
   // Where rounds between them may be cut, or follow the planes, which lean together or one after the other. Those rounds must
   // lean at last, too.
   void LeanOneByOne(const std::vector<int>& iGroup);
+  // Each from its own rim, where these lie at several heights, or from where it touches the rounds over that.
+  bool HangFromRims(const Group& iGroup, bool iTouchesRounds);
   // Not together with those in line, which may hide it then, or it them. Over a bevel rounds get narrower, so that a plane that
   // touches them at one side misses them at the other: it leans from the rim itself.
   void LeanFromOwnRim(int iWall, double iPivotInLine);

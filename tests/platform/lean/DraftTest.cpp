@@ -18,6 +18,7 @@
 #include <BRepExtrema_DistShapeShape.hxx>
 #include <BRepFilletAPI_MakeChamfer.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
+#include <BRepOffsetAPI_ThruSections.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
@@ -26,6 +27,7 @@
 #include <BRepPrimAPI_MakeSphere.hxx>
 #include <BRepPrimAPI_MakeTorus.hxx>
 #include <BRepPrimAPI_MakeWedge.hxx>
+#include <BRepTools.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
@@ -52,6 +54,7 @@
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
 #include <TopoDS_Vertex.hxx>
+#include <TopoDS_Wire.hxx>
 #include <gp_Elips.hxx>
 #include <gp_Pln.hxx>
 
@@ -1814,6 +1817,33 @@ TEST(MouldDraft, WallsLeanBehindArms) {
   for (const TopoDS_Face& side : FindWalls(drafted.Shape, [](const gp_Pnt& iPoint) { return iPoint.Z() > 2; }))
     if (std::abs(FindPointInside(side)->Outwards.Z() - std::sin(Angle)) < 1e-4) leaning += AreaOf(side);
   EXPECT_GT(leaning, 2 * M_PI * 10 * 28);
+}
+
+// Air goes from a wide opening to a narrow one. The walls curve over their rims, which aren't level, into the rounds at the
+// corners.
+TEST(MouldDraft, WallsLeanBelowRimsThatRise) {
+  const auto section = [](double iWidth, double iDepth, double iHeight) {
+    const TopoDS_Shape box = MakeRoundedBox({-iWidth, -iDepth, iHeight}, {iWidth, iDepth, iHeight + 1}, 2);
+    TopoDS_Wire foot;
+    for (TopExp_Explorer face(box, TopAbs_FACE); face.More(); face.Next())
+      if (FindPointInside(TopoDS::Face(face.Current()))->Outwards.Z() < -0.9)
+        foot = BRepTools::OuterWire(TopoDS::Face(face.Current()));
+    return foot;
+  };
+  BRepOffsetAPI_ThruSections sections(true, false);
+  sections.AddWire(section(12, 12, 0));
+  sections.AddWire(section(11, 8, 12));
+  sections.AddWire(section(10, 4, 24));
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), gp::DX()), -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(Divide(sections.Shape()), {gp::DX(), Angle / 5, true, parting, {}, false});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  double upright = 0;
+  for (TopExp_Explorer face(drafted.Shape, TopAbs_FACE); face.More(); face.Next())
+    if (const auto inside = FindPointInside(TopoDS::Face(face.Current()));
+        inside && inside->Point.X() > 0.1 && std::abs(inside->Outwards.X()) < 1e-3)
+      upright += AreaOf(face.Current());
+  EXPECT_LT(upright, 1);
 }
 
 // Towers above the parting come so far forward that they meet over it.
