@@ -2,6 +2,7 @@
 
 #include <BOPTools_AlgoTools3D.hxx>
 #include <BRepAdaptor_Curve.hxx>
+#include <BRepAdaptor_Surface.hxx>
 #include <BRepAlgoAPI_Cut.hxx>
 #include <BRepAlgoAPI_Fuse.hxx>
 #include <BRepBndLib.hxx>
@@ -9,6 +10,7 @@
 #include <BRepExtrema_DistShapeShape.hxx>
 #include <BRepGProp.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
+#include <BRepTools.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <GProp_GProps.hxx>
@@ -313,12 +315,12 @@ HoledValleys::AddedMatter HoledValleys::Add(const TopoDS_Shape& iFilled, const T
   return added;
 }
 
-// The walls beside the nearest valley.
+// The walls beside the valley nearest to the middle of the face.
 std::vector<TopoDS_Shape> HoledValleys::SupportsOf(const TopoDS_Face& iNew) const {
-  const int nearest = *std::ranges::min_element(_Valleys, {}, [&](int iEdge) {
-    const BRepExtrema_DistShapeShape gap(_Solid.Net().GetEdge(iEdge), iNew);
-    return gap.IsDone() ? gap.Value() : 1e300;
-  });
+  double low[2], high[2];
+  BRepTools::UVBounds(iNew, low[0], high[0], low[1], high[1]);
+  const gp_Vec middle(gp::Origin(), BRepAdaptor_Surface(iNew, false).Value((low[0] + high[0]) / 2, (low[1] + high[1]) / 2));
+  const int nearest = *std::ranges::min_element(_Valleys, {}, [&](int iEdge) { return _Solid.Net().GapToLine(iEdge, middle); });
   std::vector<TopoDS_Shape> supports;
   for (const int border : _Solid.Net().BordersOf(nearest)) supports.push_back(_Solid.FaceOf(border));
   return supports;
