@@ -61,14 +61,13 @@ bool BallKind::RollAnew(StripChain& ioChain, const std::vector<RadiusPlace>& iPl
       at = ratio;
     }
   // A long edge may have room elsewhere, between flutes not much. So may a stretch that runs past openings.
-  constexpr double longEdge = 5, longStretch = 2, step = 0.5;  // in radii
-  constexpr int mostTries = 36;
-  const auto& [length, longest] = edges[0];
   const RoundingPhase phase = _View.Progress.Phase;
   const bool isStretch = phase == RoundingPhase::StretchesToCorners || phase == RoundingPhase::Stretches;
-  const bool isLong = -length >= longEdge * size, mayBeElsewhere = isLong || (isStretch && -length >= longStretch * size);
-  const int tries = start.IsGood() || !mayBeElsewhere ? 0 : std::min(mostTries, int(-length / (step * size)));
-  bool isForOpenings = false;
+  const double longEdge = isStretch ? 2 : 5;  // in radii, as the step
+  constexpr double step = 0.5;
+  constexpr int mostTries = 36;
+  const auto& [length, longest] = edges[0];
+  const int tries = start.IsGood() || -length < longEdge * size ? 0 : std::min(mostTries, int(-length / (step * size)));
   for (int k = 0; k < tries && !start.IsGood(); ++k) {
     const double ratio = (k + 0.5) / tries;
     const BallStation ball = roller.StartAtEdge(_Solid.Net().BordersOf(longest)[0], ratio);
@@ -76,7 +75,6 @@ bool BallKind::RollAnew(StripChain& ioChain, const std::vector<RadiusPlace>& iPl
     start = ball;
     ioChain.Start = longest;
     at = ratio;
-    isForOpenings = !isLong;
   }
   if (!start.IsGood()) {
     start = StartAtStep(ioChain);
@@ -113,7 +111,7 @@ bool BallKind::RollAnew(StripChain& ioChain, const std::vector<RadiusPlace>& iPl
     roller.LongestWay = std::min(0.499 * whole, _Solid.LengthOf(ioChain.Of) + roller.Overrun);
     ioChain.Way = roll();
   }
-  return !ioChain.Way.Patches.empty() && !(isForOpenings && ioChain.Way.Openings.empty());
+  return !ioChain.Way.Patches.empty();
 }
 
 // Whether it ends where an edge was divided, the rest of which is refused.
