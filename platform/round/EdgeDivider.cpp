@@ -136,10 +136,12 @@ static void AddPastGrooves(const SharpSolid& iSolid, int iEdge, double iRadius, 
     const std::vector<Stretch> within = findWithin(past, rest);
     if (&past == &found.front() && iCorners.IsAtStart && past.From < corner * least) past.From = 0;
     if (&past == &found.back() && iCorners.IsAtEnd && 1 - past.To < corner * least) past.To = 1;
-    if (rest > least)
-      all.push_back(past);
-    else
-      all.insert(all.end(), within.begin(), within.end());
+    // One past an opening may reach across two of these: then all are one.
+    for (const Stretch& stretch : rest > least ? std::vector<Stretch>{past} : within)
+      if (all.empty() || stretch.From >= all.back().To)
+        all.push_back(stretch);
+      else
+        all.back() = {std::min(stretch.From, all.back().From), std::max(stretch.To, all.back().To)};
   }
   ioStretches = all;
 }

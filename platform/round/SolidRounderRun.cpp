@@ -430,8 +430,11 @@ bool SolidRounderRun::RoundStretches() {
   _Task.IsGainWanted = false;
   _Sewing.ForgetTries();
   _Progress.ForgetGuessedStops();
-  GoOnWithStretches(RoundingPhase::StretchesToCorners);
-  if (_Progress.Strips.size() > strips) return true;
+  const bool isAny = Attempt([&] {
+    GoOnWithStretches(RoundingPhase::StretchesToCorners);
+    return _Progress.Strips.size() > strips;
+  });
+  if (isAny) return true;
   GoBackBeforeStretches();
   return false;
 }
