@@ -208,7 +208,7 @@ std::vector<TopoDS_Face> FindTouchesSpoiltInFile(const TopoDS_Shape& iSolid, con
 
 std::vector<TopoDS_Shape> FindGapsHiddenFromFile(const TopoDS_Shape& iFace, double iWidth,
                                                  const std::function<bool(const TopoDS_Edge&)>& iIsOld, KnownFaces* ioKnown) {
-  constexpr double leastSlimness = 20;  // how many times as long as off
+  constexpr double leastSlimness = 50;  // how many times as long as off
   const auto findNewEdges = [&](const auto& iIsIt) {
     std::vector<TopoDS_Shape> edges;
     for (const TopoDS_Edge& edge : EdgesIn(iFace))
