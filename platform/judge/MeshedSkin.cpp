@@ -107,8 +107,6 @@ void MeshedSkin::Measure() {
   _Figures.Euler = _Mesh->GetNumberOfVertices() - sides / 2 + _Mesh->GetNumberOfTriangles();
 }
 
-// The same places each time: multiples of two numbers that fill a triangle evenly. All triangles of a face vote on where its
-// normal points, since a thin one may be turned over.
 std::map<const ZorFace*, double> MeshedSkin::MeasureAreas() const {
   std::map<const ZorFace*, double> areas;
   for (int triangle = 1; triangle <= _Mesh->GetLargestTriangle(); triangle++)
@@ -116,6 +114,8 @@ std::map<const ZorFace*, double> MeshedSkin::MeasureAreas() const {
   return areas;
 }
 
+// The same places each time: multiples of two numbers that fill a triangle evenly. All triangles of a face vote on where its
+// normal points, since a thin one may be turned over.
 std::vector<MeshedSkin::Place> MeshedSkin::Spread(double iSpacing, int iLeast, int iMost,
                                                   const std::function<bool(const ZorFace*)>& iIsAsked) const {
   constexpr double evenly[2] = {0.7548776662, 0.5698402910}, margin = 0.03;  // places on the sides belong to two faces
