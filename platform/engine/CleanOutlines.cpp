@@ -7,6 +7,7 @@
 #include <BRepTools.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <ElCLib.hxx>
 #include <Extrema_ExtPC.hxx>
 #include <GCPnts_AbscissaPoint.hxx>
 #include <Precision.hxx>
@@ -123,6 +124,25 @@ std::vector<TopoDS_Edge> FindSlits(const TopoDS_Face& iFace) {
   return slits;
 }
 
+// A slit may run over the seam, so that what it leads to lies in the next period. Without the slit it has to come back.
+TopoDS_Edge BringIntoPeriod(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, ShapeBuild_ReShape& ioContext) {
+  const Handle(Geom_Surface) surface = BRep_Tool::Surface(iFace);
+  double from = 0, to = 0, lowU = 0, highU = 0, lowV = 0, highV = 0;
+  const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(iEdge, iFace, from, to);
+  if (curve.IsNull() || BRep_Tool::IsClosed(iEdge, iFace)) return iEdge;
+  surface->Bounds(lowU, highU, lowV, highV);
+  const gp_Pnt2d middle = curve->Value((from + to) / 2);
+  const gp_Vec2d back(surface->IsUPeriodic() ? ElCLib::InPeriod(middle.X(), lowU, highU) - middle.X() : 0,
+                      surface->IsVPeriodic() ? ElCLib::InPeriod(middle.Y(), lowV, highV) - middle.Y() : 0);
+  if (back.Magnitude() < Precision::PConfusion()) return iEdge;
+  const TopoDS_Edge forward = TopoDS::Edge(iEdge.Oriented(TopAbs_FORWARD));
+  TopoDS_Edge moved = TopoDS::Edge(forward.EmptyCopied());
+  for (TopoDS_Iterator vertex(forward); vertex.More(); vertex.Next()) BRep_Builder().Add(moved, vertex.Value());
+  BRep_Builder().UpdateEdge(moved, Handle(Geom2d_Curve)::DownCast(curve->Translated(back)), iFace, BRep_Tool::Tolerance(iEdge));
+  ioContext.Replace(forward, moved);
+  return TopoDS::Edge(moved.Oriented(iEdge.Orientation()));
+}
+
 // Whether the edge between two faces goes on from both of its ends.
 bool IsPieceOfLongerEdge(const TopoDS_Edge& iEdge, const std::vector<TopoDS_Edge>& iOutline,
                          const TopTools_IndexedDataMapOfShapeListOfShape& iFaces) {
@@ -180,7 +200,8 @@ TopoDS_Shape CloseSlits(const TopoDS_Shape& iShape) {
     if (slits.empty()) continue;
     TopTools_ListOfShape rest;
     for (const TopoDS_Edge& edge : OutlineOf(face))
-      if (std::ranges::none_of(slits, [&](const TopoDS_Edge& iSlit) { return iSlit.IsSame(edge); })) rest.Append(edge);
+      if (std::ranges::none_of(slits, [&](const TopoDS_Edge& iSlit) { return iSlit.IsSame(edge); }))
+        rest.Append(BringIntoPeriod(edge, face, *context));
     hasChanged = true;
     if (rest.IsEmpty()) {
       context->Remove(face);

@@ -13,6 +13,7 @@
 #include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepClass3d_SolidClassifier.hxx>
 #include <BRepGProp.hxx>
+#include <BRepLib.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
@@ -23,6 +24,7 @@
 #include <Bnd_Box.hxx>
 #include <GProp_GProps.hxx>
 #include <Geom2d_BSplineCurve.hxx>
+#include <Geom2d_Line.hxx>
 #include <GeomAPI_Interpolate.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BezierCurve.hxx>
@@ -301,6 +303,53 @@ TEST(ShapeImport, ClosesSlits) {
     EXPECT_TRUE(IsValid(ZorGetShapeOfBody(body)));
     EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(body)), volume, 1e-6 * volume);
   }
+}
+
+// Round a drum such a slit may run over the seam. What it leads to lies in the next period then.
+TEST(ShapeImport, ClosesSlitsThatRunOverASeam) {
+  const TopoDS_Shape drum = BRepAlgoAPI_Cut(BRepPrimAPI_MakeCylinder(10, 20).Shape(), MakeBox({8, 3, 8}, {20, 6, 12}));
+  const double volume = VolumeOf(drum);
+  const BRep_Builder builder;
+  TopoDS_Shell shell;
+  builder.MakeShell(shell);
+  for (TopExp_Explorer each(drum, TopAbs_FACE); each.More(); each.Next()) {
+    const TopoDS_Face old = TopoDS::Face(each.Current().Oriented(TopAbs_FORWARD));
+    if (BRepAdaptor_Surface(old).GetType() != GeomAbs_Cylinder) {
+      builder.Add(shell, each.Current());
+      continue;
+    }
+    double from = 0, to = 0;
+    TopoDS_Edge seam, first;  // of the hole
+    TopoDS_Wire outline;
+    builder.MakeWire(outline);
+    for (TopExp_Explorer part(old, TopAbs_EDGE); part.More(); part.Next()) {
+      const TopoDS_Edge edge = TopoDS::Edge(part.Current());
+      builder.Add(outline, edge);
+      if (BRep_Tool::IsClosed(edge, old)) seam = edge;
+      if (BRep_Tool::IsClosed(edge, old) || TopExp::FirstVertex(edge).IsSame(TopExp::LastVertex(edge))) continue;
+      const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(edge, old, from, to);
+      builder.UpdateEdge(edge, Handle(Geom2d_Curve)::DownCast(curve->Translated(gp_Vec2d(2 * M_PI, 0))), old, 1e-7);
+      first = edge;
+    }
+    const gp_Pnt2d start(2 * M_PI, 0);
+    const gp_Vec2d way(start, BRep_Tool::CurveOnSurface(first, old, from, to)->Value(from));
+    const TopoDS_Edge slit = BRepBuilderAPI_MakeEdge(new Geom2d_Line(start, way), BRep_Tool::Surface(old),
+                                                     TopExp::FirstVertex(seam), TopExp::FirstVertex(first), 0, way.Magnitude());
+    BRepLib::BuildCurve3d(slit);
+    for (const TopAbs_Orientation sense : {TopAbs_FORWARD, TopAbs_REVERSED}) builder.Add(outline, slit.Oriented(sense));
+    TopoDS_Face made;
+    builder.MakeFace(made, BRep_Tool::Surface(old), BRep_Tool::Tolerance(old));
+    builder.Add(made, outline);
+    builder.Add(shell, made.Oriented(each.Current().Orientation()));
+  }
+  TopoDS_Solid solid;
+  builder.MakeSolid(solid);
+  builder.Add(solid, shell);
+  const TestFactory factory = MakeFactory();
+  const ZorBody* const body = ZorCreateBodyFromShape(factory.get(), solid);
+  ExpectProperCells(body);
+  EXPECT_TRUE(IsValid(ZorGetShapeOfBody(body)));
+  EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(body)), volume, 1e-6 * volume);
 }
 
 // A hole that touches the outline of its face in a point. Readers of files cut both there, twice, so that each has an edge
