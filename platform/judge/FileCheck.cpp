@@ -4,6 +4,7 @@
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_Copy.hxx>
+#include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepGProp.hxx>
 #include <BRepTools_ReShape.hxx>
@@ -24,6 +25,7 @@
 #include <TopoDS_Face.hxx>
 #include <TopoDS_Iterator.hxx>
 #include <TopoDS_Vertex.hxx>
+#include <TopoDS_Wire.hxx>
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -124,6 +126,20 @@ bool IsShorterThan(const TopoDS_Edge& iEdge, double iLength) {
          GCPnts_AbscissaPoint::Length(curve) < iLength;
 }
 
+// A square on the plane, far round the place.
+TopoDS_Wire MakeFrame(const gp_Pln& iPlane, const Bnd_Box& iPlace) {
+  const double reach = std::sqrt(iPlace.SquareExtent());
+  const gp_Vec x(iPlane.Position().XDirection()), y(iPlane.Position().YDirection());
+  const gp_Pnt middle((iPlace.CornerMin().XYZ() + iPlace.CornerMax().XYZ()) / 2);
+  const gp_Pnt centre = middle.Translated(gp_Vec(middle, iPlane.Location()) * gp_Vec(iPlane.Axis().Direction()) *
+                                          gp_Vec(iPlane.Axis().Direction()));
+  BRepBuilderAPI_MakePolygon frame;
+  for (const auto& [alongX, alongY] : {std::pair(-1, -1), {1, -1}, {1, 1}, {-1, 1}})
+    frame.Add(centre.Translated(reach * (alongX * x + alongY * y)));
+  frame.Close();
+  return frame;
+}
+
 // Whether one of its own corners covers the edge, with a gap beside it: meshes and files go wrong there.
 bool LiesWithinCorner(const TopoDS_Edge& iEdge) {
   if (BRep_Tool::Degenerated(iEdge)) return false;
@@ -134,6 +150,29 @@ bool LiesWithinCorner(const TopoDS_Edge& iEdge) {
 }
 
 }  // namespace
+
+TopoDS_Shape WithLoopsAt(const TopoDS_Shape& iFace, const std::vector<TopoDS_Shape>& iCorners) {
+  const TopoDS_Face forward = TopoDS::Face(iFace.Oriented(TopAbs_FORWARD));
+  const TopoDS_Wire outer = OuterWireOf(forward);
+  const BRepAdaptor_Surface surface(forward, false);
+  const bool isFlat = surface.GetType() == GeomAbs_Plane;
+  TopoDS_Shape reduced = forward.EmptyCopied();
+  Bnd_Box place;
+  bool hasOuter = false;
+  for (TopoDS_Iterator loop(forward); loop.More(); loop.Next()) {
+    TopTools_IndexedMapOfShape own;
+    TopExp::MapShapes(loop.Value(), TopAbs_VERTEX, own);
+    const bool isOuter = loop.Value().IsSame(outer);
+    if ((isFlat || !isOuter) &&
+        std::ranges::none_of(iCorners, [&](const TopoDS_Shape& iCorner) { return own.Contains(iCorner); }))
+      continue;
+    BRep_Builder().Add(reduced, loop.Value());
+    BRepBndLib::Add(loop.Value(), place);
+    hasOuter = hasOuter || isOuter;
+  }
+  if (!hasOuter) BRep_Builder().Add(reduced, MakeFrame(surface.Plane(), place));
+  return reduced.Oriented(iFace.Orientation());
+}
 
 bool IsValidInFile(const TopoDS_Shape& iShape) {
   const TopoDS_Shape healed = HealAsReaders(iShape);
@@ -224,7 +263,12 @@ std::vector<TopoDS_Shape> FindGapsHiddenFromFile(const TopoDS_Shape& iFace, doub
   };
   const std::vector<TopoDS_Shape> wide = findNewEdges(isWide);
   const bool isTurned = BRepAdaptor_Surface(TopoDS::Face(iFace), false).GetType() == GeomAbs_SurfaceOfRevolution;
-  if ((!isTurned && wide.empty()) || (ioKnown ? ioKnown->StaysInFile(iFace) : StaysInFile(iFace))) return {};
+  if (!isTurned && wide.empty()) return {};
+  std::vector<TopoDS_Shape> corners;
+  for (const TopoDS_Shape& edge : wide)
+    for (const TopoDS_Shape& corner : PartsOfKind(edge, TopAbs_VERTEX)) corners.push_back(corner);
+  const TopoDS_Shape concerned = wide.empty() ? iFace : WithLoopsAt(iFace, corners);
+  if (ioKnown ? ioKnown->StaysInFile(concerned) : StaysInFile(concerned)) return {};
   return wide.empty() ? std::vector{iFace} : wide;
 }
 bool HidesGapsFromFile(const TopoDS_Shape& iFace, double iWidth, const std::function<bool(const TopoDS_Edge&)>& iIsOld,

@@ -12,6 +12,9 @@ class KnownFaces;
 
 // Whether the healing of one who reads a file with the face leaves it as it is, or valid at least.
 bool StaysInFile(const TopoDS_Shape& iFace);
+// The face with those of its loops alone that have any of the corners, and the outer one, or a plain frame for that: the others
+// only cost time.
+TopoDS_Shape WithLoopsAt(const TopoDS_Shape& iFace, const std::vector<TopoDS_Shape>& iCorners);
 // Or solid, whose faces may spoil each other, with its volume.
 ZorPlatformAPI bool IsValidInFile(const TopoDS_Shape& iShape);
 // The same of a face whose edges may be off by more than the width, which a file doesn't tell, or that is turned about an axis,

@@ -3,7 +3,6 @@
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepBndLib.hxx>
-#include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepTools_WireExplorer.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
@@ -104,45 +103,6 @@ std::vector<TopoDS_Shape> FindCornersOfLoops(const TopoDS_Shape& iFace) {  // th
       if (!others.Add(own(k))) corners.push_back(own(k));
   }
   return corners;
-}
-
-// A square on the plane, far round the place.
-TopoDS_Wire MakeFrame(const gp_Pln& iPlane, const Bnd_Box& iPlace) {
-  const double reach = std::sqrt(iPlace.SquareExtent());
-  const gp_Vec x(iPlane.Position().XDirection()), y(iPlane.Position().YDirection());
-  const gp_Pnt middle((iPlace.CornerMin().XYZ() + iPlace.CornerMax().XYZ()) / 2);
-  const gp_Pnt centre = middle.Translated(gp_Vec(middle, iPlane.Location()) * gp_Vec(iPlane.Axis().Direction()) *
-                                          gp_Vec(iPlane.Axis().Direction()));
-  BRepBuilderAPI_MakePolygon frame;
-  for (const auto& [alongX, alongY] : {std::pair(-1, -1), {1, -1}, {1, 1}, {-1, 1}})
-    frame.Add(centre.Translated(reach * (alongX * x + alongY * y)));
-  frame.Close();
-  return frame;
-}
-
-// The face with those of its loops alone that have any of the corners, and the outer one, or a plain frame for that: the others
-// only cost time.
-TopoDS_Shape WithLoopsAt(const TopoDS_Shape& iFace, const std::vector<TopoDS_Shape>& iCorners) {
-  const TopoDS_Face forward = TopoDS::Face(iFace.Oriented(TopAbs_FORWARD));
-  const TopoDS_Wire outer = OuterWireOf(forward);
-  const BRepAdaptor_Surface surface(forward, false);
-  const bool isFlat = surface.GetType() == GeomAbs_Plane;
-  TopoDS_Shape reduced = forward.EmptyCopied();
-  Bnd_Box place;
-  bool hasOuter = false;
-  for (TopoDS_Iterator loop(forward); loop.More(); loop.Next()) {
-    TopTools_IndexedMapOfShape own;
-    TopExp::MapShapes(loop.Value(), TopAbs_VERTEX, own);
-    const bool isOuter = loop.Value().IsSame(outer);
-    if ((isFlat || !isOuter) &&
-        std::ranges::none_of(iCorners, [&](const TopoDS_Shape& iCorner) { return own.Contains(iCorner); }))
-      continue;
-    BRep_Builder().Add(reduced, loop.Value());
-    BRepBndLib::Add(loop.Value(), place);
-    hasOuter = hasOuter || isOuter;
-  }
-  if (!hasOuter) BRep_Builder().Add(reduced, MakeFrame(surface.Plane(), place));
-  return reduced.Oriented(iFace.Orientation());
 }
 
 // Whether sewing has pulled borders that run along each other there to one place: to tell who of them is on which side is chance.
