@@ -320,7 +320,8 @@ bool StopEnd::EndBehind(double iBack) {
   double back = iBack;
   for (int tries = 0; tries < mostTries; ++tries) {
     const double before = back;
-    back += tries == 0 && !isSafe ? firstGap : (tries < fineTries ? 0.1 : 0.4) * step;  // contacts may lie far away
+    const double share = tries < fineTries ? 0.1 : 0.4;  // contacts may lie far away
+    back += tries == 0 && !isSafe ? firstGap : share * std::max(step, StepFrom(back));
     const std::optional<StripPlace> next = PlaceAt(back);
     if (!next || !IsStop({next->Station, next->Station.Along})) continue;
     const bool isFading = place.has_value();

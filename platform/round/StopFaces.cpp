@@ -12,10 +12,10 @@
 
 static constexpr int mostPassed = 2;  // edges between a contact and the sharp edge
 
-// Where the section's plane meets an edge, if that is nearer than what is known.
-static bool MeetSection(const SharpSolid& iSolid, int iEdge, const StopSection& iStop, double& ioNearest, double& oParam) {
+// Where the section's plane meets an edge, if the way past there is shorter than what is known.
+static bool MeetSection(const SharpSolid& iSolid, int iEdge, const StopSection& iStop, const gp_Vec& iFrom, const gp_Vec& iTo,
+                        double& ioShortest, double& oParam) {
   constexpr int samples = 64, halvings = 60;
-  const gp_Vec centre = iStop.Ball.SectionCentre();
   const BRepAdaptor_Curve curve(iSolid.Net().GetEdge(iEdge));
   const auto isAhead = [&](double iParam) {
     return (gp_Vec(curve.Value(iParam).XYZ()) - iStop.Ball.Point[0]) * iStop.Normal > 0;
@@ -27,9 +27,10 @@ static bool MeetSection(const SharpSolid& iSolid, int iEdge, const StopSection& 
     const bool isLowAhead = isAhead(low);
     if (isLowAhead == isAhead(high)) continue;
     for (int turn = 0; turn < halvings; ++turn) (isAhead((low + high) / 2) == isLowAhead ? low : high) = (low + high) / 2;
-    const double away = (gp_Vec(curve.Value(low).XYZ()) - centre).Magnitude();
-    if (away >= ioNearest) continue;
-    ioNearest = away;
+    const gp_Vec place(curve.Value(low).XYZ());
+    const double way = (place - iFrom).Magnitude() + (iTo - place).Magnitude();
+    if (way >= ioShortest) continue;
+    ioShortest = way;
     oParam = (low + high) / 2;
     isMet = true;
   }
@@ -73,7 +74,8 @@ static void AddGoingOn(const SharpSolid& iSolid, const StripTip& iTip, std::vect
 }
 
 std::optional<StopPlace> FindStopPlace(const SharpSolid& iSolid, const StripChain& iChain, const StopSection& iStop) {
-  double nearest = 20 * iChain.Radius, param = 0;
+  const gp_Vec centre = iStop.Ball.SectionCentre();
+  double shortest = 40 * iChain.Radius, param = 0;  // there and back
   std::optional<StopPlace> place;
   std::vector<int> edges = iChain.Of.Edges;
   if (iStop.IsLeaning())
@@ -81,7 +83,8 @@ std::optional<StopPlace> FindStopPlace(const SharpSolid& iSolid, const StripChai
   for (int most = 1; most <= mostPassed && !place; ++most)
     for (const int edge : edges) {
       const int borders[2] = {BorderBeside(iSolid, edge, iStop.Ball, 0, most), BorderBeside(iSolid, edge, iStop.Ball, 1, most)};
-      if (std::min(borders[0], borders[1]) >= 0 && borders[0] != borders[1] && MeetSection(iSolid, edge, iStop, nearest, param))
+      if (std::min(borders[0], borders[1]) >= 0 && borders[0] != borders[1] &&
+          MeetSection(iSolid, edge, iStop, centre, centre, shortest, param))
         place = StopPlace{edge, param, {}, {borders[0], borders[1]}};
     }
   if (place) place->Point = BRepAdaptor_Curve(iSolid.Net().GetEdge(place->Edge)).Value(place->Param);
@@ -152,13 +155,14 @@ static bool TraceSide(const SharpSolid& iSolid, const StripChain& iChain, const 
   if (iFrom.Face == iTo.Face) return add(iTo.Params);
   const std::size_t count = ioLines.size();
   const gp_Vec start = iSolid.Net().Evaluate(iFrom.Face, iFrom.Params).Point;
+  const gp_Vec end = iSolid.Net().Evaluate(iTo.Face, iTo.Params).Point;
   for (const int border : iSolid.Net().GetFace(iFrom.Face).Borders) {
     const int mate = iSolid.Net().GetBorder(border).Mate;
     if (mate < 0 || !iSolid.Net().IsSmooth(border)) continue;
     const int next = iSolid.Net().GetBorder(mate).Face;
-    double nearest = 20 * iChain.Radius, at = 0;
+    double shortest = 40 * iChain.Radius, at = 0;
     if (!LeadsTo(iSolid, next, iTo.Face, iMostEdges - 1) ||
-        !MeetSection(iSolid, iSolid.Net().GetBorder(border).Edge, iStop, nearest, at))
+        !MeetSection(iSolid, iSolid.Net().GetBorder(border).Edge, iStop, start, end, shortest, at))
       continue;
     const BallContact place{next, iSolid.Net().ParamsOn(mate, at)};
     // A contact may lie just on the edge between, where nothing is left of the old face's width.

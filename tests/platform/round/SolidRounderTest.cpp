@@ -2829,3 +2829,18 @@ TEST(SolidRounder, RimsRunPastPitsBetweenTheirStops) {
   EXPECT_EQ(
       MeasureEdges(rounded.Shape, [&](const gp_Pnt& iMiddle) { return isOnRim(iMiddle) && std::abs(iMiddle.X() - 15) < 4; }), 0);
 }
+
+// The rim of a hole in the wall was rounded first, as far as the valley. The ball goes on over that strip: less stays sharp than
+// it is wide.
+TEST(SolidRounder, ValleysAreRoundedBesideStripsRoundHoles) {
+  const double radius = 2, hole = 1.4, floor = 5, wall = 10;
+  const gp_Pnt centre(15, wall, floor + 0.46 + hole);
+  const TopoDS_Shape stepped = Cut(MakeBox({0, 0, 0}, {30, 20, 20}), MakeBox({-1, -1, floor}, {31, wall, 21}));
+  const TopoDS_Shape solid =
+      Divide(Cut(stepped, BRepPrimAPI_MakeCylinder(gp_Ax2(centre, gp::DY()).Translated({0, -1, 0}), hole, 20).Shape()));
+  const auto isRim = [&](const gp_Pnt& iMiddle) { return std::abs(iMiddle.Distance(centre) - hole) < 1e-6; };
+  const auto isValley = [&](const gp_Pnt& iMiddle) { return std::hypot(iMiddle.Y() - wall, iMiddle.Z() - floor) < 1e-6; };
+  const TopoDS_Shape rounded = RoundSharpEdges(RoundSharpEdges(solid, radius, isRim, true).Shape, radius, isValley, true).Shape;
+  EXPECT_TRUE(IsValid(rounded));
+  EXPECT_LT(MeasureEdges(rounded, isValley), 2 * (hole + radius));
+}
