@@ -154,6 +154,10 @@ void EndAfterOneRound(BOPDS_Curve& ioMeeting) {
   ioMeeting.SetCurve({round, nullptr, nullptr, ioMeeting.Curve().Tolerance() + gap, ioMeeting.Curve().TangentialTolerance()});
 }
 
+bool IsFreeForm(const TopoDS_Face& iFace) {
+  return GeomAdaptor_Surface(BRep_Tool::Surface(iFace)).GetType() >= GeomAbs_BezierSurface;
+}
+
 // Not so where they lie on each other.
 bool LiesOnOneSide(const TopoDS_Face& iFace, const TopoDS_Face& iOther) {
   constexpr int steps = 16;
@@ -377,12 +381,14 @@ TouchingFiller::CommonBorders TouchingFiller::FindCommonBorders(int iFace, int i
 bool TouchingFiller::MeetAtBorders(int iFace, int iOther) const { return FindCommonBorders(iFace, iOther).Parts <= 1; }
 
 // Whether faces of any form meet along such pieces alone, since one of them lies on one side of the other. Where their surfaces
-// meet along a border the engine compares each step on that with all others.
+// meet along a border the engine compares each step on that with all others, and where free forms touch in a corner it may take
+// minutes.
 bool TouchingFiller::LieSideBySide(int iFace, int iOther) const {
   const TopoDS_Face &face = TopoDS::Face(myDS->Shape(iFace)), &other = TopoDS::Face(myDS->Shape(iOther));
   if (GoesAllRound(face) || GoesAllRound(other)) return false;
   const CommonBorders common = FindCommonBorders(iFace, iOther);
-  return common.Parts == 1 && common.Pieces > 0 && (LiesOnOneSide(face, other) || LiesOnOneSide(other, face));
+  return common.Parts == 1 && (common.Pieces > 0 || (IsFreeForm(face) && IsFreeForm(other))) &&
+         (LiesOnOneSide(face, other) || LiesOnOneSide(other, face));
 }
 
 // Another line between them would end on the border of one, and borders are intersected by now.

@@ -452,7 +452,24 @@ static bool HasGrownEvenly(const Geom_Surface& iBefore, const Geom_Surface& iAft
   return true;
 }
 
-Handle(Geom_Surface) ExtendSurface(const Handle(Geom_Surface) & iSurface, double iLength) {
+// Whether a surface goes on far enough beyond the place of a face. What has been extended for one move is for the next one, too:
+// else a spline would get more and more poles.
+static bool GoesOnBeyond(const Geom_Surface& iSurface, const ParamBox& iFace, bool iIsU, bool iIsHigh, double iLength) {
+  constexpr double enough = 0.5;
+  ParamBox whole{};
+  iSurface.Bounds(whole.LowU, whole.HighU, whole.LowV, whole.HighV);
+  return std::ranges::all_of(std::array{0.1, 0.5, 0.9}, [&](double iAcross) {
+    const gp_XY from = iIsU ? iFace.At(iIsHigh, iAcross) : iFace.At(iAcross, iIsHigh);
+    gp_XY to = from;
+    if (iIsU)
+      to.SetX(iIsHigh ? whole.HighU : whole.LowU);
+    else
+      to.SetY(iIsHigh ? whole.HighV : whole.LowV);
+    return iSurface.Value(from.X(), from.Y()).Distance(iSurface.Value(to.X(), to.Y())) > enough * iLength;
+  });
+}
+
+Handle(Geom_Surface) ExtendSurface(const Handle(Geom_Surface) & iSurface, double iLength, const std::optional<ParamBox>& iFace) {
   if (const auto swept = Handle(Geom_SweptSurface)::DownCast(iSurface); !swept.IsNull() && iLength > 0) {
     const Handle(Geom_Curve) profile = ProlongStraight(swept->BasisCurve(), iLength);
     if (const auto turned = Handle(Geom_SurfaceOfRevolution)::DownCast(swept); !turned.IsNull())
@@ -478,6 +495,7 @@ Handle(Geom_Surface) ExtendSurface(const Handle(Geom_Surface) & iSurface, double
   for (const bool isU : {true, false})
     for (const bool isHigh : {false, true}) {
       if (isU ? spline->IsUClosed() : spline->IsVClosed()) continue;
+      if (iFace && GoesOnBeyond(*spline, *iFace, isU, isHigh, iLength)) continue;
       if (borderLength(isU, isHigh) < 1e-3 * iLength) continue;  // a pole
       for (const int continuity : {2, 1}) {                      // one that bends much curls up or runs away
         try {

@@ -4,6 +4,7 @@
 #include <Geom_Surface.hxx>
 #include <gp_XY.hxx>
 #include <gp_XYZ.hxx>
+#include <optional>
 #include <vector>
 
 #include "engine/KnownSurface.h"
@@ -68,5 +69,6 @@ class MovedSheet {
   double _LowU = 0, _HighU = 0, _LowV = 0, _HighV = 0, _PeriodU = 0, _PeriodV = 0;
 };
 
-// A spline surface that goes on with its curvature on all sides; any other as it is.
-Handle(Geom_Surface) ExtendSurface(const Handle(Geom_Surface) & iSurface, double iLength);
+// A spline surface that goes on with its curvature on all sides, or on those on which it ends near a face; any other as it is.
+Handle(Geom_Surface)
+    ExtendSurface(const Handle(Geom_Surface) & iSurface, double iLength, const std::optional<ParamBox>& iFace = {});

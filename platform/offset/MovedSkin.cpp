@@ -153,6 +153,11 @@ TopoDS_Shape MovedSkin::Run(std::vector<MovedFace> iFaces, std::vector<MovedEdge
   return Build();
 }
 
+void MovedSkin::RefuseCorner(int iVertex) {
+  Refuse("corner", {});
+  for (const int face : FacesAt(iVertex)) Blamed.push_back(face);
+}
+
 void MovedSkin::Refuse(const char* iReason, std::initializer_list<int> iFaces, OffsetRefusal iRefusal) {
   Reason = iReason;
   Refusal = iRefusal;
@@ -247,7 +252,8 @@ void MovedSkin::ReadSurface(MovedFace& ioFace) {
     surface = known;
     sheet.Middle = place;
   }
-  sheet.Set(ExtendSurface(surface, (ioFace.IsReplaced ? NewReserve : _Moves.Growth ? GrowthReserve : SurfaceReserve) * _Reach));
+  const double reserve = ioFace.IsReplaced ? NewReserve : _Moves.Growth ? GrowthReserve : SurfaceReserve;
+  sheet.Set(ExtendSurface(surface, reserve * _Reach, _Moves.Surface && known.IsNull() ? std::optional(box) : std::nullopt));
   if (sheet.Move != 0) CheckCurvature(static_cast<int>(&ioFace - Faces.data()), box);
 }
 

@@ -142,6 +142,7 @@ class MovedSkin {
   bool MeetsElsewhere(const MovedEdge& iEdge) const;
   void SignGrowths();
   void Refuse(const char* iReason, std::initializer_list<int> iFaces, OffsetRefusal iRefusal = OffsetRefusal::Other);
+  void RefuseCorner(int iVertex);
 
   // MovedSkinPlaces.cpp: points at the right distance.
   struct GuidePoint {
@@ -184,6 +185,7 @@ class MovedSkin {
   bool IsFlat(int iFace, int iFirst, int iSecond) const;
   double HighestMiss() const;
   bool Misses(int iVertex) const;
+  bool IsLost(int iVertex) const;
   bool LeavesEdges(int iVertex) const;
   double HighestMissOn(const std::set<int>& iFaces) const;
 

@@ -69,6 +69,10 @@ bool MovedSkin::Settle() {
       if (!Vertices[vertex].IsDead && !stuck.contains(vertex) && (Misses(vertex) || LeavesEdges(vertex))) {
         hasOpened = Misses(vertex) ? CloseWallAt(vertex) || OpenTip(vertex) || OpenCorner(vertex) : OpenBesideEdges(vertex);
         if (!hasOpened) stuck.insert(vertex);
+        if (!hasOpened && IsLost(vertex)) {
+          RefuseCorner(vertex);
+          return false;
+        }
       }
     if (hasOpened) continue;
     if (first < 0) first = FindFirstCollapse(false);
@@ -85,6 +89,15 @@ bool MovedSkin::Settle() {
   }
   Refuse("no end", {});
   return false;
+}
+
+// Whether a corner that can't open stays off its faces, as no edge near it vanishes. To go on with the others takes long where
+// many surfaces take the place of others.
+bool MovedSkin::IsLost(int iVertex) const {
+  const auto vanishes = [this](int iEdge) { return std::isfinite(Edges[iEdge].Collapse); };
+  return _Moves.Surface && Misses(iVertex) && std::ranges::none_of(EdgesAt(iVertex), [&](int iEdge) {
+           return std::ranges::any_of(Edges[iEdge].Ends, [&](int iEnd) { return std::ranges::any_of(EdgesAt(iEnd), vanishes); });
+         });
 }
 
 int MovedSkin::FindFirstCollapse(bool iEndsMustFit) {

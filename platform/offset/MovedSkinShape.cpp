@@ -145,8 +145,7 @@ bool MovedSkin::MakeVertices() {
     if (!vertex.Origins.empty() && (!IsGrownAt(number) || (_Moves.Surface && vertex.Now.IsEqual(vertex.Old, LeastTolerance))))
       tolerance = std::max(tolerance, BRep_Tool::Tolerance(TopoDS::Vertex(vertex.Origins.front())));
     if (Misses(number) && (KeepsRest() || vertex.Miss > SmallGap * _Moves.Tolerance)) {
-      Refuse("corner", {});
-      for (const int face : FacesAt(number)) Blamed.push_back(face);
+      RefuseCorner(number);
       return false;
     }
     const MovedVertex* const twin = vertex.Twin >= 0 ? &Vertices[vertex.Twin] : nullptr;

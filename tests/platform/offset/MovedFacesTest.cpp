@@ -35,6 +35,7 @@
 #include <ShapeFix_ShapeTolerance.hxx>
 #include <TColStd_Array1OfInteger.hxx>
 #include <TColStd_Array1OfReal.hxx>
+#include <TColgp_Array1OfPnt.hxx>
 #include <TColgp_Array2OfPnt.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
@@ -46,7 +47,9 @@
 #include <gp_Ax1.hxx>
 #include <gp_Pln.hxx>
 
+#include <algorithm>
 #include <functional>
+#include <vector>
 
 #include "support/CellShapes.h"
 #include "support/Skins.h"
@@ -511,6 +514,40 @@ TEST(MovedFaces, ABoreInADomeNarrows) {
   ASSERT_FALSE(narrowed.Shape.IsNull()) << narrowed.Reason;
   EXPECT_TRUE(IsValid(narrowed.Shape));
   EXPECT_GT(VolumeOf(narrowed.Shape), VolumeOf(dome) + 1);
+}
+
+// The free form over a wall is extended for the wall's first new place, which is enough for the next ones.
+TEST(MovedFaces, FreeFormsDontGrowWithEachMoveBesideThem) {
+  TColgp_Array1OfPnt wave(1, 4);
+  wave(1) = {0, 0, 10};
+  wave(2) = {3, 0, 12};
+  wave(3) = {7, 0, 8};
+  wave(4) = {10, 0, 11};
+  BRepBuilderAPI_MakeWire border(BRepBuilderAPI_MakeEdge(new Geom_BezierCurve(wave)).Edge());
+  border.Add(BRepBuilderAPI_MakePolygon({10, 0, 11}, {10, 0, 0}, {0, 0, 0}, {0, 0, 10}).Wire());
+  const TopoDS_Shape block = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(border.Wire(), true).Face(), gp_Vec(0, 10, 0)).Shape();
+  TopoDS_Shape solid = BRepBuilderAPI_NurbsConvert(block, true).Shape();
+  std::vector<int> poles;
+  for (const double slope : {0.01, 0.02, 0.03}) {
+    FaceMoves moves{[](const TopoDS_Face&) { return 0.; }};
+    moves.Surface = [&](const TopoDS_Face& iFace) {
+      const bool isWall = FindPointInside(iFace)->Outwards.X() > 0.9;
+      return isWall ? Handle(Geom_Surface)(new Geom_Plane(gp_Pnt(10, 0, 0), gp_Dir(1, 0, -slope))) : nullptr;
+    };
+    moves.Reach = 0.25;
+    moves.Tolerance = 1e-4;
+    const MovedFacesResult moved = MoveFaces(solid, moves);
+    ASSERT_FALSE(moved.Shape.IsNull()) << moved.Reason;
+    EXPECT_TRUE(IsValid(moved.Shape));
+    solid = moved.Shape;
+    int& most = poles.emplace_back();
+    for (TopExp_Explorer face(solid, TopAbs_FACE); face.More(); face.Next())
+      if (const auto spline = Handle(Geom_BSplineSurface)::DownCast(BRep_Tool::Surface(TopoDS::Face(face.Current())));
+          !spline.IsNull())
+        most = std::max(most, spline->NbUPoles() * spline->NbVPoles());
+  }
+  EXPECT_GT(poles[0], 0);
+  EXPECT_EQ(poles[2], poles[0]);
 }
 
 // A cone may go round its axis by more than three quarters: what lies opposite to its middle hasn't passed the axis.
