@@ -74,11 +74,12 @@ class WedgesAtWall {
       for (Column& column : _Columns)
         if (column.From > place.From - Beside && column.To < place.To + Beside) {
           column.HasGround = column.HasGround && _Way.IsAdding();
+          column.IsGap = false;
           column.Leaning = std::max(column.Leaning, _Way.Floor ? ReachOf(place, column) : place.Top);
         }
     }
     // Above a parting most of what is open leans, or nothing.
-    if (_Way.Floor && 2 * leaning < open) return {};
+    if (_Way.IsAdding() && _Way.Floor && 2 * leaning < open) return {};
     return wedges;
   }
 
@@ -88,6 +89,7 @@ class WedgesAtWall {
   // Of wedges with the wall, from its rim down, or up from its foot. Pieces of one wall may lie a little apart.
   static constexpr double Overlap = 0.2;
   static constexpr double Within = 0.01;  // the ground, from which wedges are added
+  static constexpr double AtSide = 0.02;  // of a column, a share of its width within
   static constexpr double Least = 0.5;    // so wide and high a wedge must be to be worth it
 
   struct Wall {
@@ -106,6 +108,8 @@ class WedgesAtWall {
     double AtSides[2] = {};        // the ground's heights there
     double Bottom = 1e300;         // of the ground's matter, above a parting
     double Leaning = -1e300;       // up to where the wall has a wedge
+    bool IsGap = false;            // nothing sticks out here, or what does is too steep, but what is taken may pass it
+    double Tops[2] = {};           // of the matter behind the wall, beyond the sides
     enum class Side { Sharp, Round, OverOthers };
     Side Sides[2] = {};  // of the ground, should it end here: over others there is something below, too
     double GetMiddle() const { return (From + To) / 2; }
@@ -127,6 +131,7 @@ class WedgesAtWall {
   // Where a wedge may not reach so deep, or not at all.
   struct Matter {
     double Across, Height, MostDepth;
+    bool IsGround = false;  // the top of what sticks out
   };
 
   static void Widen(DraftWay::Span& ioSpan, const DraftWay::Span& iBy) {
@@ -200,8 +205,10 @@ class WedgesAtWall {
   }
   // Where it meets the wall.
   std::optional<double> FootAt(double iAcross) const {
+    // What is taken may go on from a wall that leans already.
+    const double steepest = _Way.IsAdding() ? 2 : 1.1 / _Slope;
     const auto near = GroundAt(iAcross, Beside), next = near ? GroundAt(iAcross, 2 * Beside) : near;
-    return near && next && std::abs(*next - *near) < 2 * Beside ? 2 * *near - *next : near;
+    return near && next && std::abs(*next - *near) < steepest * Beside ? 2 * *near - *next : near;
   }
   // How far there is matter behind the wall above a height, up to its top or a hole.
   std::optional<double> RimAt(double iAcross, double iLow) const {
@@ -234,25 +241,20 @@ class WedgesAtWall {
     }
   }
   Column MeasureColumn(Column iColumn) {
-    constexpr double atSide = 0.02;
     const double place = iColumn.GetMiddle();
     const auto ground = FootAt(place), rim = ground ? RimAt(place, *ground) : std::nullopt;
+    iColumn.HasGround = rim.has_value();
+    if (rim) {
+      iColumn.Ground = iColumn.Lowest = *ground;
+      iColumn.Rim = *rim;
+    }
+    if (!_Way.IsAdding()) return MeasureToTake(iColumn);
     if (!rim) return iColumn;
-    iColumn.HasGround = true;
     if (_Way.Floor) {
       const std::vector<double> heights = HeightsAt(place, Beside);
       iColumn.Bottom = heights.size() > 1 && *ground > _Floor + Beside ? heights[1] : _Floor;
     }
-    iColumn.Ground = iColumn.Lowest = *ground;
-    iColumn.Rim = *rim;
-    if (!_Way.IsAdding()) {
-      const auto first = FootAt(iColumn.From + atSide * iColumn.GetWidth()),
-                 last = FootAt(iColumn.To - atSide * iColumn.GetWidth());
-      // Else it is a wall that leans.
-      iColumn.HasGround = !first || !last || 2 * _Slope * std::abs(*last - *first) < iColumn.GetWidth();
-      return iColumn;
-    }
-    const std::array places{place, iColumn.From + atSide * iColumn.GetWidth(), iColumn.To - atSide * iColumn.GetWidth()};
+    const std::array places{place, iColumn.From + AtSide * iColumn.GetWidth(), iColumn.To - AtSide * iColumn.GetWidth()};
     const double most = std::min(DepthAt(place), _Slope * (*rim - *ground));
     for (const double each : places)
       for (const double out : {Beside, 0.25 * most, 0.5 * most, 0.75 * most, 0.99 * most})
@@ -263,6 +265,25 @@ class WedgesAtWall {
     for (const int side : {0, 1}) {
       iColumn.Sides[side] = FindSide(iColumn, side);
       iColumn.AtSides[side] = GroundAt(places[side + 1], Beside).value_or(*ground);
+    }
+    return iColumn;
+  }
+  Column MeasureToTake(Column iColumn) const {
+    if (!iColumn.HasGround) {
+      iColumn.IsGap = HeightsAt(iColumn.GetMiddle(), Beside).empty();
+      iColumn.Ground = -1e300;
+      return iColumn;
+    }
+    const auto first = FootAt(iColumn.From + AtSide * iColumn.GetWidth()),
+               last = FootAt(iColumn.To - AtSide * iColumn.GetWidth());
+    // Else it is a wall that leans, or a stroke of a letter.
+    iColumn.HasGround =
+        iColumn.Rim - iColumn.Ground > Lower && (!first || !last || 2 * _Slope * std::abs(*last - *first) < iColumn.GetWidth());
+    iColumn.IsGap = !iColumn.HasGround;
+    if (iColumn.IsGap && first && last) iColumn.Ground = std::max(*first, *last);
+    for (const int side : {0, 1}) {
+      const std::vector<double> behind = HeightsAt(side == 0 ? iColumn.From - Beside : iColumn.To + Beside, -Beside);
+      iColumn.Tops[side] = behind.empty() ? -1e300 : behind[0];
     }
     return iColumn;
   }
@@ -435,13 +456,14 @@ class WedgesAtWall {
     for (const Column& column : _Columns) {
       const double place = column.GetMiddle();
       const std::vector<double> before = HeightsAt(place, Beside);
+      if (!before.empty()) _Matter.push_back({place, before[0], 0, true});
+      for (std::size_t k = 1; k < before.size(); k += 2) _Matter.push_back({place, before[k], 0});  // from below
       for (int k = 1; k <= steps; ++k) {
         const double height = low + (_Height.High - low) * (k - 0.1) / steps;
         std::vector<double> behind = _Outwards.FindPlaces(PointAt(place, height, 0));
         std::erase_if(behind, [](double iPlace) { return iPlace > -Beside; });
         if (behind.size() % 2 == 0) continue;  // no matter
-        const auto above = std::ranges::count_if(before, [&](double iHeight) { return iHeight > height; });
-        _Matter.push_back({place, height, above > 0 && above % 2 == 0 ? 0 : -behind[0] * thickest});
+        _Matter.push_back({place, height, -behind[0] * thickest});
       }
     }
   }
@@ -454,30 +476,56 @@ class WedgesAtWall {
     return plain.Area < most * any.Area ? any : plain;
   }
   Place FindPlaceToTake(bool iOverAllGround) const {
-    constexpr double better = 1.01;  // no deeper for less
-    constexpr double most = 0.5;     // share of its ground's width that both sides may add to a place
-    std::vector<double> feet = FindLevels([](const Column& iColumn) { return iColumn.Ground; });
-    std::ranges::reverse(feet);
+    const bool hasGaps = std::ranges::any_of(_Columns, &Column::IsGap);
     Place best;
-    for (const double foot : feet) {
-      const auto mayLean = [&](const Column& iColumn) {
-        return iColumn.HasGround && !(iOverAllGround && iColumn.Ground > foot + Beside / 2) &&
-               std::ranges::none_of(_Matter, [&](const Matter& iMatter) {
-                 const double way = _Slope * (iMatter.Height - foot);
-                 return way > iMatter.MostDepth && std::abs(iMatter.Across - iColumn.GetMiddle()) < way + iColumn.GetWidth() / 2;
-               });
-      };
-      VisitRows(mayLean, [&](std::span<const Column> iRow) {
-        Place place{iRow.front().From, iRow.back().To, foot, _Top + 1, -1e300};
-        if (2 * _Slope * (_Top - foot) > most * (place.To - place.From)) return;
-        for (const Column& column : iRow) {
-          place.Highest = std::max(place.Highest, column.Ground);
-          place.Area += column.GetWidth() * std::max(0., column.Rim - std::max(foot, column.Ground));
-        }
-        if (place.Highest > foot - Beside && place.Area > better * best.Area) best = place;
-      });
+    // From the highest ground; where it is level but for a trifle, from the top of that.
+    for (const double depth : FindLevels([](const Column& iColumn) { return -iColumn.Ground; })) {
+      const double foot = -depth;
+      const auto isOver = [&](const Column& iColumn) { return foot > iColumn.Ground - Beside / 2; };
+      TakeBetter(best, foot, iOverAllGround,
+                 [&](const Column& iColumn) { return iColumn.HasGround && (!iOverAllGround || isOver(iColumn)); });
+      if (hasGaps)
+        TakeBetter(best, foot, iOverAllGround, [&](const Column& iColumn) {
+          return (iColumn.HasGround && !iOverAllGround) || ((iColumn.HasGround || iColumn.IsGap) && isOver(iColumn));
+        });
     }
     return best;
+  }
+  // Of all rows of columns that are asked, from one height.
+  template <class IsAsked>
+  void TakeBetter(Place& ioBest, double iFoot, bool iStaysOverGround, const IsAsked& iIsAsked) const {
+    constexpr double better = 1.01;  // no deeper for less
+    const auto mayLean = [&](const Column& iColumn) {
+      return iIsAsked(iColumn) && std::ranges::none_of(_Matter, [&](const Matter& iMatter) {
+               const double way = _Slope * (iMatter.Height - iFoot);
+               return way > iMatter.MostDepth && (iStaysOverGround || !iMatter.IsGround) &&
+                      std::abs(iMatter.Across - iColumn.GetMiddle()) < way + iColumn.GetWidth() / 2;
+             });
+    };
+    VisitRows(mayLean, [&](std::span<const Column> iRow) {
+      while (!iRow.empty() && !iRow.front().HasGround) iRow = iRow.subspan(1);
+      while (!iRow.empty() && !iRow.back().HasGround) iRow = iRow.first(iRow.size() - 1);
+      if (iRow.empty() || !IsWorthNotch(iRow, iFoot)) return;
+      Place place{iRow.front().From, iRow.back().To, iFoot, _Top + 1, -1e300};
+      for (const Column& column : iRow) {
+        if (!column.HasGround) continue;
+        place.Highest = std::max(place.Highest, column.Ground);
+        place.Area += column.GetWidth() * std::max(0., column.Rim - std::max(iFoot, column.Ground));
+      }
+      if (place.Highest > iFoot - Beside && place.Area > better * ioBest.Area) ioBest = place;
+    });
+  }
+  // Without a parting, whether not much more is taken than what lies over the ground: beside that by sides that lean, and between
+  // features side by side, as letters are.
+  bool IsWorthNotch(std::span<const Column> iRow, double iFoot) const {
+    constexpr double most = 0.5;  // share of the ground's width
+    if (_Way.Floor) return true;
+    double ground = 0;
+    for (const Column& column : iRow)
+      if (column.HasGround) ground += column.GetWidth();
+    double more = iRow.back().To - iRow.front().From - ground;
+    for (const double top : {iRow.front().Tops[0], iRow.back().Tops[1]}) more += _Slope * std::max(0., top - iFoot);
+    return more <= most * ground;
   }
 
   // Up to the top of the solid, so that nothing is left over it.
@@ -501,8 +549,11 @@ class WedgesAtWall {
     common.SetTools(prisms);
     common.Build(EngineProgress());
     if (!common.IsDone() || common.HasErrors()) return {};
+    constexpr double crumbs = 0.01;
+    const double least = crumbs * VolumeInside(common.Shape());
     std::vector<TopoDS_Shape> made;
-    for (TopExp_Explorer solid(common.Shape(), TopAbs_SOLID); solid.More(); solid.Next()) made.push_back(solid.Current());
+    for (TopExp_Explorer solid(common.Shape(), TopAbs_SOLID); solid.More(); solid.Next())
+      if (VolumeInside(solid.Current()) > least) made.push_back(solid.Current());
     return made;
   }
   // Of the wall's plane, between the sides of a wedge and over the borders of what sticks out of the wall.
@@ -538,12 +589,17 @@ class WedgesAtWall {
     if (!splitter.Split(whole, feet)) return {};
     for (TopExp_Explorer part(splitter.Shape(), TopAbs_FACE); part.More(); part.Next()) {
       int all = 0, open = 0;
+      bool hasMatter = false;  // else it lies within a hole
+      const auto isInMatter = [this](const gp_Pnt& iPoint) {
+        return std::ranges::count_if(_Skin.FindPlaces(iPoint), [](double iHeight) { return iHeight > 0; }) % 2 != 0;
+      };
       AnyPlaceIfNarrow(TopoDS::Face(part.Current()), [&](const gp_Pnt& iPoint, const gp_Vec&) {
         ++all;
         open += !_Skin.Meet(iPoint.Translated(_Out * Beside), 0, 1e6);
+        hasMatter = hasMatter || isInMatter(iPoint.Translated(-_Out * Beside));
         return false;
       });
-      if (2 * open > all) parts.Append(part.Current());
+      if (hasMatter && 2 * open > all) parts.Append(part.Current());
     }
     return parts;
   }

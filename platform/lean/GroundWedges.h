@@ -10,9 +10,10 @@
 
 // Without a parting a wall that reaches down to where nothing is any more leans over what sticks out of it alone: there wedges
 // are added, whose sides go on from those of their ground, or taken away, with sides that lean, but not where these would make
-// them much wider than their ground. Nothing may stand over them, nor may they be deeper than that, or than half the wall. Those
-// that aren't judged right stay out. Where matter is added, a level parting (the way's floor) is ground, too: there a wall gets
-// wedges beside what covers it, if they lean most of what is open. At sharp corners their sides go on from the next wall.
+// them much wider than their ground. One may reach over several features side by side, such as letters. Nothing may stand over
+// wedges, nor may they be deeper than that, or than half the wall. Those that aren't judged right stay out. A level parting (the
+// way's floor) is ground, too: above it a wall gets wedges beside what covers it, where matter is added only if they lean most of
+// what is open. At sharp corners their sides go on from the next wall then.
 struct GroundWedges {
   TopoDS_Shape Shape;                                                // null when there is no such place
   TopTools_DataMapOfShapeListOfShape Images;                         // of the cells that have changed

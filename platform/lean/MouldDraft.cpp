@@ -275,7 +275,7 @@ static MouldDraft DraftOverGround(const TopoDS_Shape& iSolid, const MouldDraftRe
   constexpr double least = 2e-3;  // of the skin
   DraftWay way(iRequest.Pull, iRequest.Angle, iRequest.IsAdding);
   way.Floor = FindFloor(iRequest);
-  if (TopExp_Explorer(iRequest.Parting, TopAbs_FACE).More() && !(way.Floor && iRequest.IsAdding)) return iDraft;
+  if (TopExp_Explorer(iRequest.Parting, TopAbs_FACE).More() && !way.Floor) return iDraft;
   const TopoDS_Shape& shape = iDraft.Shape.IsNull() ? iSolid : iDraft.Shape;
   TopTools_MapOfShape kept;
   for (const TopoDS_Face& face : iRequest.Kept) kept.Add(face);
@@ -289,6 +289,7 @@ static MouldDraft DraftOverGround(const TopoDS_Shape& iSolid, const MouldDraftRe
     if (!way.Floor) return true;
     if (FindSpan(iWall, [&](const gp_Pnt& iPoint) { return way.Pull * gp_Vec(iPoint.XYZ()); }).High < *way.Floor + Apart)
       return false;
+    if (!iRequest.IsAdding) return true;
     if (!overhangs) overhangs.emplace(shape, iRequest.Pull, known);
     return overhangs->LeaveOpen(iWall, 0.5);
   };
@@ -299,7 +300,8 @@ static MouldDraft DraftOverGround(const TopoDS_Shape& iSolid, const MouldDraftRe
       walls.push_back(face);
   }
   const GroundWedges wedges = LeanOverGround(shape, walls, way, iRequest.IsRight);
-  if (wedges.Shape.IsNull()) return iDraft;
+  // Each may be right by itself, and yet they spoil the whole.
+  if (wedges.Shape.IsNull() || (!iRequest.IsAdding && iRequest.IsRight && !iRequest.IsRight(wedges.Shape, iSolid))) return iDraft;
   MouldDraft draft = iDraft;
   draft.Shape = wedges.Shape;
   draft.Rounds = ImagesOf(draft.Rounds, wedges.Images);

@@ -212,20 +212,25 @@ static bool EndsInAir(const TopoDS_Face& iWall, const gp_Vec& iPull, FacesAlong&
 }
 
 // Without a parting nothing ends the drafts of walls that reach down to where nothing is any more, unless they stand on something
-// that sticks out of them. The pieces of a plane lean together, or not at all.
+// that sticks out of them. The pieces of a plane lean together, or not at all. A hole, too, that something crosses below gets
+// wider, but where matter is added it stays.
 void MouldDrafter::LeaveWallsWithoutGround(FacesAlong& ioSolid) {
   TopTools_IndexedDataMapOfShapeListOfShape owners;
   TopExp::MapShapesAndAncestors(_Shape, TopAbs_EDGE, TopAbs_FACE, owners);
   const auto reachesDown = [&](const TopoDS_Face& iWall) { return EndsInAir(iWall, _Way.Pull, ioSolid); };
-  Walls planes, standing;
+  const auto standOnFeature = [&](const Walls& iPieces) {
+    return std::ranges::any_of(iPieces, [&](const TopoDS_Face& iWall) { return StandsOnFeature(iWall, owners, _Way); });
+  };
+  Walls planes, rounds, standing;
   for (const TopoDS_Face& wall : _Walls)
-    if (BRepAdaptor_Surface(wall, false).GetType() == GeomAbs_Plane)
-      planes.push_back(wall);
-    else if (!reachesDown(wall))
-      standing.push_back(wall);
+    (BRepAdaptor_Surface(wall, false).GetType() == GeomAbs_Plane ? planes : rounds).push_back(wall);
+  for (const Walls& pieces : Connect(rounds, true)) {
+    const bool standsOnFeature = !_Request.IsAdding && standOnFeature(pieces);
+    std::ranges::copy_if(pieces, std::back_inserter(standing),
+                         [&](const TopoDS_Face& iWall) { return standsOnFeature || !reachesDown(iWall); });
+  }
   for (const Walls& pieces : Connect(planes, true))
-    if (std::ranges::none_of(pieces, reachesDown) ||
-        std::ranges::any_of(pieces, [&](const TopoDS_Face& iWall) { return StandsOnFeature(iWall, owners, _Way); }))
+    if (std::ranges::none_of(pieces, reachesDown) || standOnFeature(pieces))
       standing.insert(standing.end(), pieces.begin(), pieces.end());
   _Walls = standing;
 }

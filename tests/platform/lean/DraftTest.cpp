@@ -167,7 +167,12 @@ TEST(GroundWedges, LeanOverBossesAlone) {
   const TopoDS_Shape sloping = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(front.Wire()).Face(), gp_Vec(0, -9, 0)).Shape();
   // Of a wedge as wide as the boss, with sides that go apart upwards when it is taken.
   const auto added = [](double iHeight) { return Lean * iHeight * iHeight * 12. / 2; };
-  const auto taken = [](double iHeight) { return Lean * iHeight * iHeight * (12. / 2 + 2 * Lean * iHeight / 3); };
+  const auto takenBetween = [](double iWidth, double iHeight, int iSides) {  // that lean; others end with the block
+    return Lean * iHeight * iHeight * (iWidth / 2 + iSides * Lean * iHeight / 3);
+  };
+  const TopoDS_Shape letters =
+      Fuse(Fuse(Fuse(block, MakeBox({-1.8, -0.5, 20}, {-0.8, 1, 25})), MakeBox({-0.5, -0.5, 20}, {0.5, 1, 25})),
+           MakeBox({0.8, -0.5, 20}, {1.8, 1, 25}));
   const TopoDS_Shape higher = MakeBox({4, -8, 18}, {14, 1, 22});  // than the boss, which it covers in part
   const auto besideOther = [](double iHeight) { return Lean * iHeight * iHeight * (10. / 2 - Lean * iHeight / 3); };
   // Of a wall that leans from the slope's lower end, and of the side over the higher one, which leans from there.
@@ -187,9 +192,13 @@ TEST(GroundWedges, LeanOverBossesAlone) {
       {"boss, added", Fuse(block, boss), true, added(15)},
       {"bosses like steps, added", Fuse(Fuse(block, boss), higher), true, besideOther(15) + besideOther(8)},
       {"letter, added", Fuse(block, letter), true, added(0.5 / Lean)},
-      {"boss, removed", Fuse(block, boss), false, -taken(15)},
-      {"sloping boss, removed", Fuse(block, sloping), false, behindSlope - taken(22)},
+      {"boss, removed", Fuse(block, boss), false, -takenBetween(12, 15, 2)},
+      {"sloping boss, removed", Fuse(block, sloping), false, behindSlope - takenBetween(12, 22, 2)},
       {"narrow boss, removed", Fuse(block, MakeBox({-2, -8, 5}, {2, 1, 15})), false, 0},
+      {"narrow boss at a corner, removed", Fuse(block, MakeBox({16, -8, 5}, {20, 1, 15})), false, -takenBetween(4, 15, 1)},
+      {"letters, removed", letters, false, -takenBetween(3.6, 5, 2)},
+      {"beside a roof, removed above a parting", Fuse(block, MakeBox({5, -8, 25}, {20, 1, 30})), false,
+       -takenBetween(25 - Lean * 25, 30, 1), parting},
       {"under a roof, added", Fuse(Fuse(block, boss), roof), true, 0},
       {"under a roof, removed", Fuse(Fuse(block, boss), roof), false, 0},
       {"nothing sticks out", block, true, 0},
@@ -1032,6 +1041,19 @@ TEST(StraightWedge, NarrowsToAPoint) {
   EXPECT_TRUE(IsValid(wedge));
   const double whole = M_PI * std::pow(radius, 3) / 2 - 2 * std::pow(radius, 3) / 3;
   EXPECT_NEAR(VolumeOf(wedge), Lean * (whole - M_PI * hole * hole * (radius - height)), 1e-4);
+}
+
+// A hole through a plate stays without a parting, unless something crosses it below. Then it gets wider upwards, but not there.
+TEST(MouldDraft, HolesLeanOverWhatCrossesThem) {
+  const TopoDS_Shape plate =
+      Cut(MakeBox({-20, -20, 0}, {20, 20, 10}), BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(0, 0, -1), Up), 5, 12).Shape());
+  EXPECT_TRUE(DraftForMould(Divide(plate), {Up, Angle, false}).Shape.IsNull());
+  const TopoDS_Shape crossed = Divide(Fuse(plate, MakeBox({-6, -1.5, 0}, {6, 1.5, 3})));
+  const MouldDraft drafted = DraftForMould(crossed, {Up, Angle, false});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  const double taken = M_PI * Lean * 100 * (5 + Lean * 10 / 3), left = 2 * 3 * Lean * 3 * 3 / 2;
+  EXPECT_NEAR(VolumeOf(crossed) - VolumeOf(drafted.Shape), taken - left, 0.01 * taken);
 }
 
 // The sides of a groove lean over its ground by half a degree. That keeps the ground from nothing.
