@@ -1,3 +1,5 @@
+#include <algorithm>
+#include <deque>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -15,29 +17,52 @@
 
 using Utilities = ZorAutoBaseUtilities;
 
-int Utilities::CountSharpEdges(const ZorBody* iBody, ZorListPtrZorEdge* oEdges, ZorListPtrZorFace* oFirstFaces,
-                               ZorListPtrZorFace* oSecondFaces, ZorRawCollint* ioConvexities) const {
-  if (!AreThere(iBody)) return 0;
-  ZorListPtrZorEdge edges;
-  ZorListPtrZorFace first, second;
+namespace {
+
+struct SharpEdges {
+  ZorListPtrZorEdge Edges;
+  ZorListPtrZorFace First, Second;
+  ZorRawCollint Convexities;
+};
+
+SharpEdges FindSharpEdgesOf(const ZorBody* iBody, ZorSoftwareConfiguration* iConfiguration) {
+  SharpEdges found;
   for (ZorDomain* const domain : iBody->GetDomains(2, 2))
     for (ZorEdge* const edge : domain->GetCells<ZorEdge>()) {
       ZorListPtrZorFace faces;
       ZorTopSharpness sharpness;
       TopologicalBasic::GetBnddFaces(edge, iBody, faces);
       if (faces.Size() != 2) continue;
-      TopologicalBasic::GetGlobalSharpness(Configuration(), edge, faces[1], faces[2], sharpness, nullptr,
+      TopologicalBasic::GetGlobalSharpness(iConfiguration, edge, faces[1], faces[2], sharpness, nullptr,
                                            static_cast<ZorShell*>(domain));
       if (sharpness.Kind != 1) continue;
-      edges.Append(edge);
-      first.Append(faces[1]);
-      second.Append(faces[2]);
-      if (ioConvexities) ioConvexities->Append(sharpness.Convexity);
+      found.Edges.Append(edge);
+      found.First.Append(faces[1]);
+      found.Second.Append(faces[2]);
+      found.Convexities.Append(sharpness.Convexity);
     }
-  if (oEdges) *oEdges = edges;
-  if (oFirstFaces) *oFirstFaces = first;
-  if (oSecondFaces) *oSecondFaces = second;
-  return edges.Size();
+  return found;
+}
+
+}  // namespace
+
+// Most are asked for several times while the body stays as it is: each thread keeps those of the last ones.
+int Utilities::CountSharpEdges(const ZorBody* iBody, ZorListPtrZorEdge* oEdges, ZorListPtrZorFace* oFirstFaces,
+                               ZorListPtrZorFace* oSecondFaces, ZorRawCollint* ioConvexities) const {
+  if (!AreThere(iBody)) return 0;
+  constexpr std::size_t mostKept = 4;
+  thread_local std::deque<std::pair<std::uint64_t, SharpEdges>> kept;  // by the state of the body
+  auto known = std::ranges::find(kept, iBody->GetChangeMark(), &std::pair<std::uint64_t, SharpEdges>::first);
+  if (known == kept.end()) {
+    if (kept.size() == mostKept) kept.pop_front();
+    known = kept.insert(kept.end(), {iBody->GetChangeMark(), FindSharpEdgesOf(iBody, Configuration())});
+  }
+  const SharpEdges& found = known->second;
+  if (oEdges) *oEdges = found.Edges;
+  if (oFirstFaces) *oFirstFaces = found.First;
+  if (oSecondFaces) *oSecondFaces = found.Second;
+  if (ioConvexities) ioConvexities->Append(found.Convexities);
+  return found.Edges.Size();
 }
 
 double Utilities::MeasureLength(const ZorListPtrZorEdge& iEdges) {
