@@ -316,6 +316,42 @@ std::vector<SlopeBorder> FindSlopes(const TopoDS_Face& iWall, const FaceMaps& iM
   return found;
 }
 
+// What a wedge lacks in front of rounds that come smoothly out of the wall below it, as at its foot: down to where these end, and
+// a little farther into the ground there.
+std::vector<TopoDS_Shape> MakeSpacesAtFeet(const TopoDS_Face& iWall, const gp_Pln& iNew, const FaceMaps& iMaps,
+                                           const gp_Vec& iPull) {
+  constexpr double most = 0.99, level = 1e-3, more = 1.01;  // sines, but for the last one
+  const gp_Vec normal(iNew.Axis().Direction());
+  std::vector<TopoDS_Shape> spaces;
+  VisitEdges(iWall, [&](const TopoDS_Edge& iEdge) {
+    const auto own = BorderAt(iEdge, iWall, 0.5);
+    if (!own || own->Inward * iPull < most || BRepAdaptor_Curve(iEdge).GetType() != GeomAbs_Line ||
+        std::abs(own->Tangent.Normalized() * iPull) > level)
+      return;
+    const gp_Pnt first = BRep_Tool::Pnt(TopExp::FirstVertex(iEdge)), last = BRep_Tool::Pnt(TopExp::LastVertex(iEdge));
+    double height = 0;
+    for (const TopoDS_Shape& next : iMaps.OfEdge.FindFromKey(iEdge)) {
+      const TopoDS_Face& round = TopoDS::Face(next);
+      if (round.IsSame(iWall) || BRepAdaptor_Surface(round, false).GetType() == GeomAbs_Plane || !IsSmooth(iEdge, iWall, round))
+        continue;
+      VisitBorders(round, [&](const WallBorder& iBorder) {
+        const gp_Vec way(first, iBorder.Point);
+        if (way * own->Normal > Touching) height = std::max(height, more * -(way * own->Inward));
+      });
+    }
+    const double depth = gp_Vec(first, iNew.Location()) * normal / (own->Normal * normal);
+    if (height < Touching || depth < Touching) return;
+    const gp_Vec down = own->Inward * -height, front = down - own->Normal * (down * normal / (own->Normal * normal));
+    BRepBuilderAPI_MakePolygon border;
+    for (const gp_Vec& corner : {gp_Vec(), own->Normal * depth, own->Normal * depth + front, down})
+      border.Add(first.Translated(corner));
+    border.Close();
+    const TopoDS_Face start = BRepBuilderAPI_MakeFace(gp_Pln(first, gp_Dir(gp_Vec(first, last))), border.Wire());
+    spaces.push_back(BRepPrimAPI_MakePrism(start, gp_Vec(first, last)).Shape());
+  });
+  return spaces;
+}
+
 }  // namespace
 
 static TopoDS_Shape Combine(const TopoDS_Shape& iWedge, const TopTools_ListOfShape& iSpaces,
@@ -338,5 +374,6 @@ TopoDS_Shape EndOnSlopes(const TopoDS_Shape& iWedge, const TopoDS_Face& iWall, c
   for (const SlopeBorder& border : FindSlopes(iWall, iMaps, iPull))
     if (const TopoDS_Shape space = MakeSpaceAtSlope(border, iWall, iNew); !space.IsNull())
       (border.IsValley() ? missing : needless).Append(space);
+  for (const TopoDS_Shape& space : MakeSpacesAtFeet(iWall, iNew, iMaps, iPull)) missing.Append(space);
   return Combine(Combine(iWedge, needless, BRepAlgoAPI_Cut()), missing, BRepAlgoAPI_Fuse());
 }

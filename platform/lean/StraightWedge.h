@@ -12,6 +12,6 @@
 ZorPlatformAPI TopoDS_Shape MakeStraightWedge(const TopoDS_Face& iWall, const gp_Pln& iNew);
 
 // The same wedge, to add, with what it takes to end on slopes beyond the wall's level borders. Straight out of the wall it has
-// ledges over bevels, and hangs over valleys.
+// ledges over bevels, and hangs over valleys and the rounds at its foot.
 ZorPlatformAPI TopoDS_Shape EndOnSlopes(const TopoDS_Shape& iWedge, const TopoDS_Face& iWall, const gp_Pln& iNew,
                                         const FaceMaps& iMaps, const gp_Vec& iPull);

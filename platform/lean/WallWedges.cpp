@@ -1,8 +1,10 @@
 #include "lean/WallWedges.h"
 
+#include <BRepAdaptor_Curve.hxx>
 #include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_Copy.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_Transform.hxx>
 #include <BRepTools_ReShape.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
@@ -364,37 +366,51 @@ class WallsOnWedges {
     });
   }
 
-  // Whether what begins at an inner border of a flat wall lies before that alone, as raised letters do.
-  bool IsBoss(const TopoDS_Face& iWall, const TopoDS_Shape& iBorder) const {
-    const auto [place, out] = PlaceWithin(iWall);
-    const auto isBehind = [&](const gp_Pnt& iPoint) { return gp_Vec(place, iPoint) * out < -Touching * out.Magnitude(); };
-    std::vector<TopoDS_Shape> faces;
-    TopTools_MapOfShape known;
-    known.Add(iWall);
-    const auto addBeside = [&](const TopoDS_Shape& iCell) {
-      VisitEdges(iCell, [&](const TopoDS_Edge& iEdge) {
-        for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge))
-          if (known.Add(next)) faces.push_back(next);
-      });
-    };
-    addBeside(iBorder);
-    for (std::size_t k = 0; k < faces.size(); ++k) {
-      const TopoDS_Shape face = faces[k];
-      bool isAnyBehind = false;
-      VisitEdges(face,
-                 [&](const TopoDS_Edge& iEdge) { isAnyBehind = isAnyBehind || std::ranges::any_of(PointsOn(iEdge), isBehind); });
-      if (isAnyBehind) return false;
-      addBeside(face);
-    }
-    return true;
+  // Whether all of what an inner border of a flat wall goes round is matter, as below pins and raised letters.
+  static bool IsBoss(const TopoDS_Face& iWall, const TopoDS_Shape& iBorder, const gp_Vec& iOut, FacesAlong& ioOutwards) {
+    constexpr double behind = 1e-3;
+    const TopoDS_Face within = BRepBuilderAPI_MakeFace(BRepAdaptor_Surface(iWall, false).Plane(), TopoDS::Wire(iBorder), true);
+    return !AnyPlaceIfNarrow(within, [&](const gp_Pnt& iPoint, const gp_Vec&) {
+      const std::vector<double> met = ioOutwards.FindPlaces(iPoint.Translated(iOut * -behind));
+      return std::ranges::count_if(met, [](double iWay) { return iWay > 0; }) % 2 == 0;
+    });
   }
+  // Whether what stands within a border is a pipe.
+  bool IsRoundPipe(const TopoDS_Face& iWall, const TopoDS_Shape& iBorder) const {
+    bool isPipe = true;
+    VisitEdges(iBorder, [&](const TopoDS_Edge& iEdge) {
+      const gp_Vec out = PlaceWithin(iWall).second.Normalized();
+      isPipe = isPipe && BRepAdaptor_Curve(iEdge).GetType() == GeomAbs_Circle;
+      for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge))
+        if (!next.IsSame(iWall))
+          VisitEdges(next, [&](const TopoDS_Edge& iMate) {
+            const auto beside = iMate.IsSame(iEdge) ? BorderAt(iMate, TopoDS::Face(next), 0.5) : std::nullopt;
+            isPipe = isPipe && (!beside || beside->Inward * out > SmoothCorner);
+          });
+    });
+    return isPipe;
+  }
+  // The engine does better with wedges that reach into a pipe than with those that lie at it.
+  static TopoDS_Shape Narrow(const TopoDS_Shape& iBorder) {
+    constexpr double share = 0.99;
+    const BRepAdaptor_Curve circle(TopoDS::Edge(TopExp_Explorer(iBorder, TopAbs_EDGE).Current()));
+    gp_Trsf narrower;
+    narrower.SetScale(circle.Circle().Location(), share);
+    return BRepBuilderAPI_Transform(iBorder, narrower, true).Shape();
+  }
+
   // Wedges go through what stands on a wall, and cover it where it is low. Round it they would leave a pit there.
   TopoDS_Face WithoutBosses(const TopoDS_Face& iWall) const {
     const TopoDS_Wire outer = OuterWireOf(iWall);
+    const gp_Vec out = PlaceWithin(iWall).second.Normalized();
+    FacesAlong outwards(_Solid, gp_Dir(out));
     TopoDS_Shape bare = iWall.EmptyCopied().Oriented(TopAbs_FORWARD);
     const BRep_Builder make;
     for (TopoDS_Iterator wire(iWall, false); wire.More(); wire.Next())
-      if (wire.Value().IsSame(outer) || !IsBoss(iWall, wire.Value())) make.Add(bare, wire.Value());
+      if (wire.Value().IsSame(outer))
+        make.Add(bare, wire.Value());
+      else if (!IsBoss(iWall, wire.Value(), out, outwards))
+        make.Add(bare, IsRoundPipe(iWall, wire.Value()) ? Narrow(wire.Value()) : wire.Value());
     return TopoDS::Face(bare.Oriented(iWall.Orientation()));
   }
 

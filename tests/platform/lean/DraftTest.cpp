@@ -660,6 +660,31 @@ TEST(WallWedges, StraightOnesEndOnSlopes) {
   }
 }
 
+// The round at the foot of a wall is narrower than its way, and a pipe stands on the wall: neither keeps a wedge from going
+// straight out of it.
+TEST(WallWedges, StraightOnesCoverRoundFeet) {
+  constexpr double top = 20, length = 30, radius = 3, bore = 1.5, middle = 12;
+  const auto bar = [](double iRadius, double iFrom, double iTo) {
+    return BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(length / 2, iFrom, middle), gp::DY()), iRadius, iTo - iFrom).Shape();
+  };
+  const TopoDS_Shape round = Cut(MakeBox({0, -1, 0}, {length, 1, 1}),
+                                 BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(-1, -1, 1), gp::DX()), 1, length + 2).Shape());
+  ShapeUpgrade_UnifySameDomain whole(
+      Fuse(Fuse(MakeBox({0, 0, -5}, {length, 8, top}), MakeBox({0, -10, -5}, {length, 1, 0})), round));
+  whole.Build();
+  const TopoDS_Shape solid = Divide(Cut(Fuse(whole.Shape(), bar(radius, -4, 1)), bar(bore, -5, 9)));
+  const std::vector<TopoDS_Face> walls =
+      FindWalls(solid, [](const gp_Pnt& iPoint) { return std::abs(iPoint.Y()) < 1e-6 && iPoint.Z() > 0; });
+  ASSERT_EQ(walls.size(), 1);
+  const Handle(Geom_Surface) surface = new Geom_Plane(gp_Pnt(0, 0, top), gp_Vec(0, -1, Lean));
+  const Resurfaced leaning = PutOnStraightWedges(solid, FaceMaps(solid), {{walls[0], surface}}, DraftWay(Up, Angle, true),
+                                                 WidestSteps, *CreateWedgeTries());
+  ASSERT_FALSE(leaning.Shape.IsNull());
+  EXPECT_TRUE(IsValid(leaning.Shape));
+  const double more = length * (Lean * top * top / 2 - (1 - M_PI / 4)) - M_PI * radius * radius * Lean * (top - middle);
+  EXPECT_NEAR(VolumeOf(leaning.Shape) - VolumeOf(solid), more, 1e-3);
+}
+
 // A low boss goes round the edge of its wall. A wedge that ends beside it would leave a pit over it.
 TEST(WallWedges, BossesAtEdgesGetNoPits) {
   constexpr double length = 40, width = 20, height = 30, thick = 0.5, from = 30;
