@@ -57,6 +57,7 @@ struct MovedFacesResult {
   OffsetRefusal Refusal = OffsetRefusal::Other;
   std::string Reason;                     // of the failure, for traces
   bool TakesSkin = false;                 // where faces run on over a ridge, they cover some of what others should keep
+  std::vector<TopoDS_Edge> Taking;        // such ridges, where edges were followed beside some faces only
   bool RunsFar = false;                   // where round faces run on over a sharp ridge, to where nobody expects them
   std::shared_ptr<const MovedSkin> Skin;  // settled as a whole, also where no shape could be made of it
   // Old cells to what stands for them; a new edge that joins two corners comes from its two faces.

@@ -159,6 +159,7 @@ class MovedSkin {
   StepWish WishOfWall(const MovedEdge& iEdge, double iParam, const gp_XYZ& iPoint) const;
   StepWish WishOfMiddle(const MovedEdge& iEdge, double iRatio, const GuidePoint& iOn, const gp_XYZ& iPoint) const;
   Station FindStation(const MovedEdge& iEdge, double iParam, const Station* iStart = nullptr) const;
+  bool IsTip(const MovedEdge& iEdge, double iRatio) const;
   void Solve(int iVertex);
   gp_XYZ FindWayOut(int iVertex) const;
   std::optional<gp_XYZ> FindWayAcross(const MovedEdge& iEdge, double iRatio,
@@ -182,6 +183,7 @@ class MovedSkin {
   void UniteEdges(int iFace, int iKept, int iGone);
   bool Tidy();
   bool TidyLoops(int iFace);
+  bool HasNoPlace(const MovedEdge& iEdge) const;
   bool IsFlat(int iFace, int iFirst, int iSecond) const;
   double HighestMiss() const;
   bool Misses(int iVertex) const;

@@ -17,9 +17,10 @@ constexpr double FreeFormWeight = 0.05;  // elementary faces meet exactly, free-
 constexpr double LastStep = 1e-11;       // mm
 constexpr double Touching = 0.01;        // way of one end, as a share of the other one's
 constexpr int RoundsOfPlaces = 60;
-constexpr int RoundsToSettle = 24;  // what still goes far by then goes round and round
-constexpr double FarStep = 0.01;    // in ways
-constexpr double LongestStep = 5;   // in ways
+constexpr int RoundsToSettle = 24;     // what still goes far by then goes round and round
+constexpr double FarStep = 0.01;       // in ways
+constexpr double LongestStep = 5;      // in ways
+constexpr double FarthestOfTips = 40;  // the same, where a wedge begins from nothing
 
 gp_XYZ Shorten(const gp_XYZ& iStep, double iLongest) {
   const double length = iStep.Modulus();
@@ -136,6 +137,9 @@ MovedSkin::Station MovedSkin::FindStation(const MovedEdge& iEdge, double iParam,
     else
       station.Point += ways[0] * (1 - ratio) + ways[1] * ratio;
   }
+  if (!iStart && !_Moves.Surface && IsTip(iEdge, ratio))
+    station.Point += (Vertices[iEdge.Ends[0]].Now - Vertices[iEdge.Ends[0]].Old) * (1 - ratio) +
+                     (Vertices[iEdge.Ends[1]].Now - Vertices[iEdge.Ends[1]].Old) * ratio;
   gp_XY homes[2];
   for (const int i : {0, 1})
     if (iEdge.Sides[i].Face >= 0) {
@@ -201,6 +205,15 @@ bool MovedSkin::MoveApex(int iVertex) {
   return false;
 }
 
+// Where a wedge begins from nothing, as between a plane and a cylinder that touch. Its tip goes back by much more than its sides
+// move.
+bool MovedSkin::IsTip(const MovedEdge& iEdge, double iRatio) const {
+  constexpr double backToBack = -0.999;
+  if (iEdge.IsPole || iEdge.IsFree() || iEdge.Sides[0].Curve.IsNull() || iEdge.Sides[1].Curve.IsNull()) return false;
+  const auto normalOn = [&](const MovedSide& iSide) { return Faces[iSide.Face].Sheet.Normal(iSide.At(iRatio)); };
+  return normalOn(iEdge.Sides[0]) * normalOn(iEdge.Sides[1]) < backToBack;
+}
+
 // Where faces touch each other at the old corner the way out of it can't be seen from there, so that the search begins again a
 // step along each edge.
 void MovedSkin::Solve(int iVertex) {
@@ -212,14 +225,16 @@ void MovedSkin::Solve(int iVertex) {
   const gp_XYZ start = vertex.Now;
   Refine(iVertex);
   if (!Misses(iVertex)) return;
-  const double highest = HighestMissOn(FacesAt(iVertex));
+  const bool isTip = std::ranges::any_of(EdgesAt(iVertex),
+                                         [&](int iEdge) { return IsTip(Edges[iEdge], Edges[iEdge].Ends[0] == iVertex ? 0 : 1); });
+  const double highest = HighestMissOn(FacesAt(iVertex)), farthest = (isTip ? FarthestOfTips : LongestStep) * _Reach;
   gp_XYZ best = vertex.Now;
   double miss = vertex.Miss;
   for (const int edge : EdgesAt(iVertex)) {
     if (Edges[edge].IsPole || miss <= highest) continue;
     vertex.Now = start + FindRay(edge, iVertex) * _Reach;
     Refine(iVertex);
-    if (vertex.Miss >= miss || (vertex.Now - start).Modulus() > LongestStep * _Reach) continue;
+    if (vertex.Miss >= miss || (vertex.Now - start).Modulus() > farthest) continue;
     best = vertex.Now;
     miss = vertex.Miss;
   }

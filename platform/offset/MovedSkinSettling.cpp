@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <limits>
 
@@ -273,8 +274,18 @@ bool MovedSkin::TidyLoops(int iFace) {
   return std::erase_if(loops, [](const std::vector<MovedUse>& iLoop) { return iLoop.empty(); }) > 0 || hasChanged;
 }
 
-// Whether the two edges of a face have met or passed each other in their middles. These may lie at different heights, which says
-// nothing.
+// Whether its faces have parted: they don't meet in its middle any more.
+bool MovedSkin::HasNoPlace(const MovedEdge& iEdge) const {
+  Station middle = FindStation(iEdge, (iEdge.First + iEdge.Last) / 2);
+  return std::ranges::any_of(std::array{0, 1}, [&](int iSide) {
+    const MovedSheet& sheet = Faces[iEdge.Sides[iSide].Face].Sheet;
+    const MovedSheet::Foot foot = sheet.FindFoot(middle.Point, middle.Places[iSide]);
+    return std::abs(foot.Normal * (middle.Point - foot.Point) - sheet.Move) > HighestMiss();
+  });
+}
+
+// Whether the two edges of a face have met or passed each other in their middles, or neither is left. Their middles may lie at
+// different heights, which says nothing.
 bool MovedSkin::IsFlat(int iFace, int iFirst, int iSecond) const {
   if (Faces[iFace].IsVanishing) return true;
   const MovedEdge &first = Edges[iFirst], &second = Edges[iSecond];
@@ -282,6 +293,7 @@ bool MovedSkin::IsFlat(int iFace, int iFirst, int iSecond) const {
   const int turn = Vertices[first.Ends[0]].Turn + Vertices[first.Ends[1]].Turn + 1;
   if (checked == turn) return false;
   checked = turn;
+  if (!_Moves.Surface && !first.IsFree() && !second.IsFree() && HasNoPlace(first) && HasNoPlace(second)) return true;
   const double middleOfFirst = (first.First + first.Last) / 2, middleOfSecond = (second.First + second.Last) / 2;
   const GuidePoint middle = OnGuide(first, middleOfFirst);
   const auto across = [along = middle.Tangent.Normalized()](const gp_XYZ& iWay) { return iWay - along * (along * iWay); };

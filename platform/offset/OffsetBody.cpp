@@ -1,6 +1,7 @@
 #include <BRepOffset_MakeOffset.hxx>
 #include <TopExp.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
+#include <TopTools_MapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <cmath>
 
@@ -144,6 +145,33 @@ static std::vector<TopoDS_Face> FindHinderedShapes(const ZorBody* iBody, const F
   return faces;
 }
 
+// Those that end in a corner of one of the faces.
+static void AddRidgesAt(const std::vector<TopoDS_Face>& iFaces, const std::vector<TopoDS_Edge>& iRidges,
+                        TopTools_MapOfShape& ioRidges) {
+  TopTools_IndexedMapOfShape corners;
+  for (const TopoDS_Face& face : iFaces) TopExp::MapShapes(face, TopAbs_VERTEX, corners);
+  for (const TopoDS_Edge& ridge : iRidges)
+    if (corners.Contains(TopExp::FirstVertex(ridge)) || corners.Contains(TopExp::LastVertex(ridge))) ioRidges.Add(ridge);
+}
+
+// Where the judge finds skin that others have taken, a ball rolls round the ridges there: round all that take some, however
+// little, it might not find its way.
+static MovedFacesResult MendOffset(const ZorBody* iBody, const FaceMoves& iMoves, const MovedSkin& iKnown,
+                                   const std::vector<TopoDS_Face>& iDoubtful, MendingWay iWay) {
+  FaceMoves moves = iMoves;
+  TopTools_MapOfShape rolled;
+  for (int before = -1; before < rolled.Extent();) {
+    before = rolled.Extent();
+    for (MovedFacesResult& mended : MendMovedFaces(iBody, moves, iKnown, iDoubtful, iWay)) {
+      JudgeOffset(iBody, iMoves, mended, AnyVolume);
+      if (!mended.Shape.IsNull()) return mended;
+      if (mended.Reason == SkinAtFault) AddRidgesAt(mended.Refused, mended.Taking, rolled);
+    }
+    moves.Rolls = [&](const TopoDS_Edge& iEdge) { return rolled.Contains(iEdge) || (iMoves.Rolls && iMoves.Rolls(iEdge)); };
+  }
+  return {};
+}
+
 // Where some faces were moved wrongly though nothing is in their way: beside these, then beside all that don't hold.
 static MovedFacesResult MendOffset(const ZorBody* iBody, const FaceMoves& iMoves, const MovedFacesResult& iJudged,
                                    const std::vector<MendingWay>& iWays) {
@@ -155,13 +183,11 @@ static MovedFacesResult MendOffset(const ZorBody* iBody, const FaceMoves& iMoves
     return {};
   try {
     const std::vector<TopoDS_Face> all = FacesIn(ShapeOf(iBody));
-    for (const MendingWay way : iWays) {
-      for (MovedFacesResult& mended :
-           MendMovedFaces(iBody, iMoves, *iJudged.Skin, way == MendingWay::All ? all : iJudged.Refused, way)) {
-        JudgeOffset(iBody, iMoves, mended, AnyVolume);
-        if (!mended.Shape.IsNull()) return mended;
-      }
-    }
+    for (const MendingWay way : iWays)
+      if (const MovedFacesResult mended =
+              MendOffset(iBody, iMoves, *iJudged.Skin, way == MendingWay::All ? all : iJudged.Refused, way);
+          !mended.Shape.IsNull())
+        return mended;
   } catch (const Standard_Failure&) {  // of the engine's check
   }
   return {};

@@ -11,6 +11,9 @@
 ZorPlatformAPI void JudgeOffset(const ZorBody* iBody, const FaceMoves& iMoves, MovedFacesResult& ioResult,
                                 double iVolumeSlack = 0.01);
 
+// The reason of a refusal where the new skin isn't the one that geometry gives.
+constexpr const char* SkinAtFault = "skin";
+
 // The last of these questions alone: whether the new skin of a solid is the one that geometry gives. For moves with a judge.
 ZorPlatformAPI ZorSkinFindings JudgeSkin(const ZorBody* iBody, const FaceMoves& iMoves, MovedFacesResult& ioResult);
 

@@ -161,7 +161,7 @@ ZorSkinFindings JudgeSkin(const ZorBody* iBody, const FaceMoves& iMoves, MovedFa
   std::vector<TopoDS_Face> faces;
   for (const ZorFace* face : iMoves.Judge->FindFacesToBlame(*moved, true, &findings))
     faces.push_back(TopoDS::Face(ShapeOf(face)));
-  if (!faces.empty()) RefuseOffset(ioResult, "skin", faces);
+  if (!faces.empty()) RefuseOffset(ioResult, SkinAtFault, faces);
   return findings;
 }
 

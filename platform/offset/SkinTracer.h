@@ -157,6 +157,7 @@ class SkinTracer {
     std::map<int, int> Paths;
     std::map<int, std::vector<int>> AtVertices;  // also those without a path
   };
+  bool StayWhereTouching(const Course& iWay, Spot& ioSpot, const gp_XYZ& iAlong) const;
   std::optional<Path> ReadKnown(const MovedSkin& iKnown, int iEdge) const;
   bool IsWrongAt(const Path& iPath, const Spot& iSpot, bool iIsStrict) const;
   Exit ExitOf(int iPath, int iEnd) const;

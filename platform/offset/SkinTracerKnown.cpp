@@ -14,6 +14,18 @@ constexpr int FirstPieces = 4, MostPieces = 64;
 
 }  // namespace
 
+// Where its sheets all but touch they don't tell where they cross: a spot stays where it is known, if it lies on both.
+bool SkinTracer::StayWhereTouching(const Course& iWay, Spot& ioSpot, const gp_XYZ& iAlong) const {
+  constexpr double touching = 0.02;  // sine of the angle
+  ioSpot.Along = iAlong;
+  for (const int side : {0, 1}) {
+    const FreePlaces::Height height = _Free.Measure(iWay.Sheets[side], ioSpot.Point, ioSpot.Places[side]);
+    ioSpot.Normals[side] = height.Normal;
+    if (std::abs(height.Value) > _Beside) return false;
+  }
+  return iWay.Smooth < 0 && (ioSpot.Normals[0] ^ ioSpot.Normals[1]).Modulus() < touching;
+}
+
 // An edge of a settled skin as a path without corners; none where its sheets don't meet there.
 std::optional<SkinTracer::Path> SkinTracer::ReadKnown(const MovedSkin& iKnown, int iEdge) const {
   const MovedEdge& edge = iKnown.Edges[iEdge];
@@ -50,7 +62,11 @@ std::optional<SkinTracer::Path> SkinTracer::ReadKnown(const MovedSkin& iKnown, i
       Spot spot{point, {}, {}, {}, 0};
       for (const int side : {0, 1}) spot.Places[side] = _Free.StartFor(path.Way.Sheets[side], point);
       if (path.Way.Smooth >= 0) spot.Param = _Skin.FindOnGuide(_Skin.Edges[path.Way.Smooth], point);
-      if (!Settle(path.Way, spot, point, along.Normalized()) || (spot.Point - point).Modulus() > _Beside) return {};
+      const Spot known = spot;
+      if (!Settle(path.Way, spot, point, along.Normalized()) || (spot.Point - point).Modulus() > _Beside) {
+        spot = known;
+        if (!StayWhereTouching(path.Way, spot, along.Normalized())) return {};
+      }
       path.Spots.push_back(spot);
     }
     if (std::ranges::adjacent_find(path.Spots, [](const Spot& iFirst, const Spot& iSecond) {

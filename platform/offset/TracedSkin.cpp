@@ -95,19 +95,36 @@ MovedFacesResult TraceMovedFaces(const ZorBody* iSolid, const FaceMoves& iMoves,
   return result;
 }
 
+// The edges in the order of their numbers.
+static std::vector<TopoDS_Edge> EdgesOf(const ZorBody* iSolid) {
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(ShapeOf(iSolid), TopAbs_EDGE, edges);
+  std::vector<TopoDS_Edge> sorted;
+  for (int edge = 1; edge <= edges.Extent(); edge++) sorted.push_back(TopoDS::Edge(edges(edge)));
+  return sorted;
+}
+
+static std::set<int> FindRolled(const std::vector<TopoDS_Edge>& iEdges, const FaceMoves& iMoves) {
+  std::set<int> rolled;
+  for (int edge = 0; iMoves.Rolls && edge < std::ssize(iEdges); edge++)
+    if (iMoves.Rolls(iEdges[edge])) rolled.insert(edge);
+  return rolled;
+}
+
 // A ball rolls round ridges over which faces would take skin, or hide how an edge goes on.
 std::vector<MovedFacesResult> MendMovedFaces(const ZorBody* iSolid, const FaceMoves& iMoves, const MovedSkin& iKnown,
                                              const std::vector<TopoDS_Face>& iDoubtful, MendingWay iWay) {
   constexpr int mostSteps = 60000;  // a second or two
-  std::set<int> doubtful, rolled;
+  const std::vector<TopoDS_Edge> edges = EdgesOf(iSolid);
+  std::set<int> doubtful, rolled = FindRolled(edges, iMoves);
   for (int face = 0; face < std::ssize(iKnown.Faces); face++)
     if (std::ranges::any_of(iDoubtful, [&](const TopoDS_Face& iFace) { return iFace.IsSame(iKnown.Faces[face].Old); }))
       doubtful.insert(face);
   const double detail = iWay == MendingWay::Fine ? 0.25 : 1;
   std::vector<MovedFacesResult> results;
   int steps = 0;
-  for (std::size_t before = 1; before != rolled.size() && steps < mostSteps;) {
-    before = rolled.size();
+  for (std::ptrdiff_t before = -1; before != std::ssize(rolled) && steps < mostSteps;) {
+    before = std::ssize(rolled);
     SkinTracer tracer(iSolid, iMoves, SkinTracer::RoundCorners::None, detail, rolled);
     tracer.Adopt(iKnown, doubtful);
     if (tracer.IsTooLong()) break;
@@ -116,12 +133,14 @@ std::vector<MovedFacesResult> MendMovedFaces(const ZorBody* iSolid, const FaceMo
     const std::set<int>&much = tracer.GetRidgesTakingMuch(), &any = tracer.GetTakingRidges();
     mended.TakesSkin = iMoves.Judge && !much.empty();
     const bool isFound = !mended.Shape.IsNull();
+    for (const int ridge : any)
+      if (ridge < std::ssize(edges)) mended.Taking.push_back(edges[ridge]);
     if (isFound && (results.empty() || !mended.TakesSkin)) results.insert(results.begin(), mended);
-    if (isFound && (!iMoves.Judge || any.empty())) break;
+    if (isFound && (!iMoves.Judge || any.empty() || iMoves.Rolls)) break;
     // First where an edge is missing alone: the more ridges are rounded, the more may go wrong. Where all faces are doubtful, so
     // is a skin in which some take from others.
     if (!isFound) rolled.insert(tracer.GetHidingRidges().begin(), tracer.GetHidingRidges().end());
-    if (rolled.size() == before || iWay == MendingWay::All)
+    if (std::ssize(rolled) == before || iWay == MendingWay::All)
       for (const int ridge : much.empty() ? any : much) rolled.insert(ridge);
   }
   return results;
@@ -129,11 +148,7 @@ std::vector<MovedFacesResult> MendMovedFaces(const ZorBody* iSolid, const FaceMo
 
 // Also round ridges over which other faces hide how an edge goes on.
 MovedFacesResult RollBall(const ZorBody* iSolid, const FaceMoves& iMoves, const MovedFacesResult& iKnown) {
-  std::set<int> rolled;
-  TopTools_IndexedMapOfShape edges;
-  TopExp::MapShapes(ShapeOf(iSolid), TopAbs_EDGE, edges);
-  for (int edge = 1; edge <= edges.Extent(); edge++)
-    if (iMoves.Rolls(TopoDS::Edge(edges(edge)))) rolled.insert(edge - 1);
+  std::set<int> rolled = FindRolled(EdgesOf(iSolid), iMoves);
   constexpr int mostSteps = 60000;  // a second or two
   int steps = 0;
   for (const FaceMoves& moves : {iMoves, MakeLonger(iSolid, iMoves)})

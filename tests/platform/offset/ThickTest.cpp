@@ -360,6 +360,55 @@ TEST_F(Thick, ABallRollsWhereTheSkinFoldsBackAlone) {
   EXPECT_EQ(stateAt(gp_Pnt(2 - 0.8 * offset, 11 + 1.25 * offset, 9.5)), TopAbs_OUT);
 }
 
+// The ridge of a sharp notch alone is rounded where that is asked for; a right-angled pocket keeps its corners.
+TEST_F(Thick, ABallRollsRoundSomeRidgesBesideKnownEdges) {
+  constexpr double offset = 0.2;
+  const TopoDS_Face notch =
+      BRepBuilderAPI_MakeFace(BRepBuilderAPI_MakePolygon({2.5, 13, 9}, gp_Pnt(3, 15, 9), {3.5, 13, 9}, true));
+  const TopoDS_Shape holes = Fuse(BRepPrimAPI_MakePrism(notch, gp_Vec(0, 0, 2)), MakeBox({2, 3, 9}, {5, 6, 11}));
+  const ZorBody* const body = Enter(Cut(Fuse(MakeRoundedBlock(), MakeBox({10, 8, 2}, {12, 12, 12})), holes));
+  FaceMoves moves{[](const TopoDS_Face&) { return -offset; }};
+  const auto isAtTip = [](const TopoDS_Vertex& iEnd) {
+    const gp_Pnt end = BRep_Tool::Pnt(iEnd);
+    return std::hypot(end.X() - 3, end.Y() - 15) < 1e-6;
+  };
+  moves.Rolls = [&](const TopoDS_Edge& iEdge) {
+    return isAtTip(TopExp::FirstVertex(iEdge)) && isAtTip(TopExp::LastVertex(iEdge));
+  };
+  const MovedFacesResult settled = MoveFaces(ZorGetShapeOfBody(body), moves);
+  ASSERT_TRUE(settled.Skin);
+  const auto mended = MendMovedFaces(body, moves, *settled.Skin, settled.Refused, MendingWay::Usual);
+  ASSERT_FALSE(mended.empty());
+  EXPECT_TRUE(IsValid(mended.front().Shape));
+  const auto stateAt = [&](const gp_Pnt& iPoint) {
+    return BRepClass3d_SolidClassifier(mended.front().Shape, iPoint, 1e-7).State();
+  };
+  EXPECT_EQ(stateAt({3, 15 + 0.95 * offset, 9.5}), TopAbs_OUT);
+  EXPECT_EQ(stateAt({3, 15 + 1.05 * offset, 9.5}), TopAbs_IN);
+  EXPECT_EQ(stateAt({5 + 0.95 * offset, 6 + 0.95 * offset, 9.5}), TopAbs_OUT);
+}
+
+// Beside such a rib, where a wall bends so little at its foot that its two parts don't tell there where they meet.
+TEST_F(Thick, KnownEdgesStayWhereFacesAllButTouch) {
+  constexpr double offset = 0.2, bend = 0.25;
+  BRepOffsetAPI_ThruSections room(true, true, 1e-6);
+  for (const auto& [level, aside] : {std::pair(0., 0.), std::pair(10., bend)}) {
+    BRepBuilderAPI_MakePolygon outline({aside, 0, level}, {0, 10, level}, {aside, 20, level}, {15, 20, level});
+    outline.Add(gp_Pnt(15, 0, level));
+    outline.Close();
+    room.AddWire(outline);
+  }
+  room.Build();
+  const TopoDS_Shape solid = Fuse(MakeRoundedBlock(), MakeBox({10, 8, 2}, {12, 12, 12}));
+  const ZorBody* const body = Enter(BRepAlgoAPI_Common(solid, room.Shape()));
+  const FaceMoves moves{[](const TopoDS_Face&) { return -offset; }};
+  const MovedFacesResult settled = MoveFaces(ZorGetShapeOfBody(body), moves);
+  ASSERT_TRUE(settled.Skin);
+  const auto mended = MendMovedFaces(body, moves, *settled.Skin, settled.Refused, MendingWay::Usual);
+  ASSERT_FALSE(mended.empty());
+  EXPECT_TRUE(IsValid(mended.front().Shape));
+}
+
 // Of a flat pyramid with sharp edges all round: the ball takes nearly half a turn at its corners. What lies within the way of a
 // convex solid has a volume in closed form.
 TEST_F(Thick, ABallRollsRoundSharpCorners) {
@@ -725,6 +774,35 @@ TEST_F(Thick, AGrooveThatClosesLeavesNoTrace) {
   builder.MakeShell(skin);
   for (const TopoDS_Shape& face : faces) builder.Add(skin, face);
   EXPECT_NEAR(grow(BRepBuilderAPI_MakeSolid(skin)), grow(block), 1e-4);
+}
+
+// A hole between two arcs closes all at once, also where its plate comes in two halves.
+TEST_F(Thick, AHoleBetweenTwoArcsCloses) {
+  constexpr double offset = 0.05, radius = 1.1, apart = 1.0876;
+  const auto disc = [&](double iY) { return BRepPrimAPI_MakeCylinder(gp_Ax2({5, iY, -1}, gp::DZ()), radius, 4).Shape(); };
+  const TopoDS_Shape plate = Fuse(MakeBox({0, 0, 0}, {10, 5, 2}), MakeBox({0, 5, 0}, {10, 10, 2}));
+  const TopoDS_Shape hole = BRepAlgoAPI_Common(disc(5 - apart), disc(5 + apart));
+  const MovedFacesResult moved =
+      MoveFaces(ZorGetShapeOfBody(Enter(Cut(plate, hole))), {[](const TopoDS_Face&) { return offset; }});
+  ASSERT_FALSE(moved.Shape.IsNull()) << moved.Reason;
+  EXPECT_NEAR(VolumeOf(Enter(moved.Shape)), 10.1 * 10.1 * 2.1, 1e-4);
+}
+
+// A round groove touches the underside of a block, so that a wedge begins there from nothing. Its tip goes back much farther than
+// its sides move, also where a slot crosses it.
+TEST_F(Thick, WedgesFromNothingGetShorter) {
+  constexpr double offset = 0.1, radius = 2, moved = radius + offset;
+  const TopoDS_Shape groove = BRepPrimAPI_MakeCylinder(gp_Ax2({0, -1, radius}, gp_Dir(0, 1, 0)), radius, 8).Shape();
+  const TopoDS_Shape away = Fuse(groove, MakeBox({-3, -1, radius}, {radius, 7, 6}));
+  const TopoDS_Shape solid = Cut(Cut(MakeBox({0, 0, 0}, {10, 6, 5}), away), MakeBox({-1, 2, -1}, {11, 3, 0.5}));
+  const MovedFacesResult result = MoveFaces(ZorGetShapeOfBody(Enter(solid)), {[](const TopoDS_Face&) { return -offset; }});
+  ASSERT_FALSE(result.Shape.IsNull()) << result.Reason;
+  const auto below = [&](double iHeight) {  // the area beside the arc, from its centre down
+    return 9.9 * iHeight -
+           (iHeight * std::sqrt(moved * moved - iHeight * iHeight) + moved * moved * std::asin(iHeight / moved)) / 2;
+  };
+  const double profile = below(1.9) + (9.9 - moved) * 2.9, slot = below(1.9) - below(1.4);
+  EXPECT_NEAR(VolumeOf(Enter(result.Shape)), profile * 5.8 - slot * 1.2, 1e-3);
 }
 
 // A notch that comes nearer to the far side than twice the offset parts the plate: the border of its bottom and top crosses
