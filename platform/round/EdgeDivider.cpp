@@ -190,6 +190,13 @@ bool EdgeDivider::ReviveStretches(bool iIsToCorners) {
   return RefuseShortStretches(passed);
 }
 
+// The next time there is nothing to find but beside the strips that come now: what fails would fail again.
+void EdgeDivider::KeepAsTried(const std::vector<double>& iRadii) {
+  for (int edge = 0; edge < _Solid.Net().GetEdgeCount(); ++edge)
+    if (iRadii[edge] > 0 && _Solid.IsSharp(edge))
+      _Known.Bind(_Solid.Net().GetEdge(edge), {iRadii[edge], {false, false}, {}, std::make_shared<std::set<double>>()});
+}
+
 // One that ends with its edge may go on along the next one, and from the ends of strips: then a short one is worth it, too. False
 // where none is left.
 bool EdgeDivider::RefuseShortStretches(const TopTools_MapOfShape& iPassed) {
@@ -197,6 +204,7 @@ bool EdgeDivider::RefuseShortStretches(const TopTools_MapOfShape& iPassed) {
   _Sewing.Read();
   const std::vector<SharpChain> chains = FindChains();
   const std::vector<double> radii = FindRadii(chains);
+  if (_Progress.Phase == RoundingPhase::Stretches) KeepAsTried(radii);
   bool isAny = false;
   for (const SharpChain& chain : chains) {
     double length = 0;  // in radii

@@ -27,6 +27,7 @@ class EdgeDivider {
   };
   const std::vector<Stretch>& FindStretchesOf(int iEdge, double iRadius, const EdgeCorners& iCorners);
   void ForgetBesideNewStrips();
+  void KeepAsTried(const std::vector<double>& iRadii);
   std::vector<SharpChain> FindChains() const;
   std::vector<double> FindRadii(const std::vector<SharpChain>& iChains) const;
   EdgeCorners FindCorners(int iEdge) const;

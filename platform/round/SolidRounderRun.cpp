@@ -470,6 +470,7 @@ void SolidRounderRun::GoOnWithStretches(RoundingPhase iFrom) {
   }
   if (!_Task.Late.IsEmpty()) {
     _Task.Late.Clear();
+    _Divider.ForgetStretches();
     return GoOnWithStretches(RoundingPhase::StretchesToCorners);
   }
   _Divider.Rejoin();
