@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <optional>
 #include <utility>
@@ -285,7 +286,7 @@ class BallMarch {
     BallRoller::Exit ahead;
     for (int i = 0; i < _Roller._Contacts; ++i)
       if (!_IsBeyond[i])
-        _Roller.FindExit(i, _Now.On[i].Face, {StartOf(i), _Now.On[i].Params.Translated(_Now.Way[i] * ioLength)}, ahead,
+        _Roller.FindExit(i, _Now.On[i].Face, std::array{StartOf(i), _Now.On[i].Params.Translated(_Now.Way[i] * ioLength)}, ahead,
                          1e-5 * _Size);
     // Never longer than asked for: a step that has failed would come again and again.
     if (ahead.Contact >= 0) ioLength = std::max(ioLength * ahead.Ratio * 1.05, std::min(ioLength, 1e-3 * _Size));
@@ -346,10 +347,10 @@ class BallMarch {
     return true;
   }
 
-  std::vector<gp_Pnt2d> WayOf(const BallStation& iNext, double iLength, int iContact) const {
-    constexpr int pieces = 8;
-    std::vector<gp_Pnt2d> way{StartOf(iContact)};
-    for (int k = 1; k <= pieces; ++k) way.push_back(ParamsBetween(_Now, iNext, iContact, iLength, double(k) / pieces));
+  std::array<gp_Pnt2d, 9> WayOf(const BallStation& iNext, double iLength, int iContact) const {
+    std::array<gp_Pnt2d, 9> way{StartOf(iContact)};
+    const int pieces = int(way.size()) - 1;
+    for (int k = 1; k <= pieces; ++k) way[k] = ParamsBetween(_Now, iNext, iContact, iLength, double(k) / pieces);
     return way;
   }
 

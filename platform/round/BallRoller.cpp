@@ -268,7 +268,7 @@ bool BallRoller::HasStraightWall(int iBorder) const {
 }
 
 // Where the way of a contact in the parameter plane first leaves its face for good.
-void BallRoller::FindExit(int iContact, int iFace, const std::vector<gp_Pnt2d>& iWay, Exit& ioExit, double iSlack) const {
+void BallRoller::FindExit(int iContact, int iFace, std::span<const gp_Pnt2d> iWay, Exit& ioExit, double iSlack) const {
   double low[2] = {1e300, 1e300}, high[2] = {-1e300, -1e300};
   for (const gp_Pnt2d& place : iWay)
     for (int k = 0; k < 2; ++k) {

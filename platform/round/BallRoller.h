@@ -2,6 +2,7 @@
 
 #include <Bnd_Box.hxx>
 #include <functional>
+#include <span>
 #include <vector>
 
 #include "round/FaceNet.h"
@@ -162,7 +163,7 @@ class ZorPlatformAPI BallRoller {
   bool GoesOnAs(int iFace, int iOther, const gp_Vec& iPoint) const;  // on the same surface, there
   bool IsOpening(int iBorder) const;                                 // the border of one may be
   bool HasStraightWall(int iBorder) const;                           // as LongerWalls.h has it
-  void FindExit(int iContact, int iFace, const std::vector<gp_Pnt2d>& iWay, Exit& ioExit, double iSlack) const;
+  void FindExit(int iContact, int iFace, std::span<const gp_Pnt2d> iWay, Exit& ioExit, double iSlack) const;
   double Slack() const { return 1e-4 * _Radius + 2 * _Net.GetDeflection(); }
 
   const FaceNet& _Net;

@@ -128,7 +128,8 @@ class BallGrowth {
       for (int i = 0; i < 2; ++i) {
         if (ioNext.On[i].Face != _Last.On[i].Face) continue;
         const gp_Vec2d back = gp_Vec2d(_Last.On[i].Params, ioNext.On[i].Params) * -1e-7;
-        _Roller.FindExit(i, ioNext.On[i].Face, {_Last.On[i].Params.Translated(back), ioNext.On[i].Params}, exit, 1e-6 * radius);
+        _Roller.FindExit(i, ioNext.On[i].Face, std::array{_Last.On[i].Params.Translated(back), ioNext.On[i].Params}, exit,
+                         1e-6 * radius);
       }
       if (exit.Contact < 0) return true;
       _IsAtEnd = !_Roller.MayEnter(exit.Contact, exit.Border);

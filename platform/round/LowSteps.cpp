@@ -96,19 +96,19 @@ bool ReadStep(const RoundingView& iView, const int (&iChains)[2], bool iIsTurned
 }  // namespace
 
 std::optional<ChainStep> FindStepOf(const RoundingView& iView, int iChain) {
+  const FaceNet& net = iView.Solid.Net();
   const StripChain& chain = iView.Plan.Chains[iChain];
-  const auto facesOf = [&](const StripChain& iEach) {
-    std::set<int> faces;
-    for (const int edge : iEach.Of.Edges)
-      for (const int border : iView.Solid.Net().BordersOf(edge)) faces.insert(iView.Solid.Net().GetBorder(border).Face);
-    return faces;
+  std::set<int> faces;
+  for (const int edge : chain.Of.Edges)
+    for (const int border : net.BordersOf(edge)) faces.insert(net.GetBorder(border).Face);
+  const auto isBesideFace = [&](int iEdge) {
+    return std::ranges::any_of(net.BordersOf(iEdge), [&](int iBorder) { return faces.contains(net.GetBorder(iBorder).Face); });
   };
-  const std::set<int> faces = facesOf(chain);
   for (int other = 0; other < int(iView.Plan.Chains.size()); ++other) {
     if (iView.Plan.Chains[other].Of.Sign == chain.Of.Sign) continue;
     const int chains[2] = {chain.Of.Sign < 0 ? iChain : other, chain.Of.Sign < 0 ? other : iChain};
-    if (iView.Progress.TriedSteps.Contains(iView.Solid.Net().GetEdge(iView.Plan.Chains[chains[0]].Of.Edges[0])) ||
-        std::ranges::none_of(facesOf(iView.Plan.Chains[other]), [&](int iFace) { return faces.contains(iFace); }))
+    if (std::ranges::none_of(iView.Plan.Chains[other].Of.Edges, isBesideFace) ||
+        iView.Progress.TriedSteps.Contains(net.GetEdge(iView.Plan.Chains[chains[0]].Of.Edges[0])))
       continue;
     ChainStep step;
     if (ReadStep(iView, chains, false, step)) return step;

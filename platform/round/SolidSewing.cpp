@@ -26,7 +26,9 @@ void SolidSewing::Sew(const std::vector<StripCluster>& iClusters, bool iIsRest) 
 void SolidSewing::SewApart(const std::vector<StripCluster>& iClusters, const std::vector<Bnd_Box>& iBadPlaces, bool iIsRest) {
   constexpr std::size_t few = 32;  // take less time one by one than all their halves
   const auto isAtAny = [](const StripCluster& iCluster, const std::vector<Bnd_Box>& iPlaces) {
-    return std::ranges::any_of(iPlaces, [&](const Bnd_Box& iPlace) { return IsAnyAt(iCluster.Faces, iPlace); });
+    std::vector<Bnd_Box> boxes;
+    for (const TopoDS_Face& face : iCluster.Faces) boxes.push_back(BoxOf({face}));
+    return IsAnyMeeting(boxes, iPlaces);
   };
   std::vector<StripCluster> good, blamed;
   for (const StripCluster& cluster : iClusters) (isAtAny(cluster, iBadPlaces) ? blamed : good).push_back(cluster);

@@ -65,7 +65,7 @@ std::vector<SpotRun> FindRuns(const std::vector<StripSpot>& iSpots) {
   for (std::size_t k = 0; k + 1 < iSpots.size(); ++k) {
     const StripSpot &from = iSpots[k], &to = iSpots[k + 1];
     if (from.Patch != to.Patch || from.Interval != to.Interval) continue;
-    if (runs.empty() || runs.back().Pieces.size() == mostPieces) runs.emplace_back();
+    if (runs.empty() || runs.back().Pieces.size() == mostPieces) runs.emplace_back().Pieces.reserve(mostPieces);
     const gp_Vec way = to.Point - from.Point;
     runs.back().Pieces.push_back({k, way, way.Magnitude()});
   }
