@@ -60,15 +60,13 @@ class BallGrowth {
     if (!_IsSound) return {};
     BallStation sound = _Last, before = _Last;  // in touch: the last one, and that before it crossed a border
     const auto reachBorder = [&] { return ReachBorder(sound) || ReachBorder(before); };
-    double tooLarge = 1e300;  // where it had no place, seen from farther away
     for (double have = 0, step = radius / 2; have < radius * (1 - 1e-9);) {
-      step = std::min(step, radius - have);
-      const double want = have + step;
+      const double want = std::min(radius, have + step);
       BallStation next = _Last;
       next.Radius = want;
       for (int i = 0; i < 2; ++i) next.On[i].Params.Translate(_Speed[i] * (want - have));
       bool isCrossed = false;
-      _IsAtEnd = _IsBeforeNext = false;
+      _IsAtEnd = false;
       if (!_Roller.Touch(next, _At, normal) || !Cross(next, normal, step, isCrossed)) {
         if (_IsAtEnd && RunsStraight()) return {};           // smaller steps lead to the same place
         if (next.Fit == BallFit::Tight && IsInside(next)) {  // on a face that is rounder than the ball
@@ -76,9 +74,7 @@ class BallGrowth {
           break;
         }
         // About as far as there is room; where a face bends that takes a few tries.
-        if (!_IsAtEnd && !_IsBeforeNext) tooLarge = want;
-        const double toExit = std::min(0.98 * _ExitAt, 0.9) * step;
-        step = _IsAtEnd ? std::max(toExit, step / 8) : _IsBeforeNext ? std::max(toExit, LongestCrossing * radius) : step / 2;
+        step = _IsAtEnd ? std::clamp(0.98 * _ExitAt * (want - have), step / 8, 0.9 * step) : step / 2;
         if (step >= radius / (_IsAtEnd ? 300 : 2000)) continue;
         if (_IsAtEnd || !reachBorder()) return {};
         break;
@@ -88,11 +84,7 @@ class BallGrowth {
       if (isCrossed) before = sound;
       _Last = sound = next;
       have = want;
-      if (isCrossed)
-        tooLarge = 1e300;
-      else
-        step *= 2;
-      if (have + step >= tooLarge && tooLarge - have > radius / 500) step = (tooLarge - have) / 2;
+      if (!isCrossed) step *= 2;
     }
     if (!IsInside(_Last)) return {};
     if (_Roller.IsClear && !_Roller.IsClear(_Last.Centre)) return {};
@@ -134,8 +126,7 @@ class BallGrowth {
       if (exit.Contact < 0) return true;
       _IsAtEnd = !_Roller.MayEnter(exit.Contact, exit.Border);
       _ExitAt = exit.Ratio;
-      _IsBeforeNext = !_IsAtEnd && iStep > LongestCrossing * radius * (1 + 1e-9);
-      if (_IsAtEnd || _IsBeforeNext) return false;
+      if (_IsAtEnd || iStep > radius / 20) return false;
       const int mate = _Net.GetBorder(exit.Border).Mate;
       ioNext.On[exit.Contact] = {_Net.GetBorder(mate).Face, _Net.ParamsOn(mate, exit.Param)};
       _Last.On[exit.Contact] = ioNext.On[exit.Contact];
@@ -150,8 +141,7 @@ class BallGrowth {
   BallStation _Last;
   gp_Vec _At;
   gp_Vec2d _Speed[2];
-  static constexpr double LongestCrossing = 0.05;  // of a step onto the next face, in radii
-  bool _IsSound = false, _IsAtEnd = false, _IsBeforeNext = false;
+  bool _IsSound = false, _IsAtEnd = false;
   double _ExitAt = 0;  // of a step
 };
 
