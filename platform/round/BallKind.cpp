@@ -44,7 +44,7 @@ bool BallKind::RollAnew(StripChain& ioChain, const std::vector<RadiusPlace>& iPl
   std::vector<std::pair<double, int>> edges;
   for (const int edge : ioChain.Of.Edges) edges.emplace_back(-_Solid.LengthOf(edge), edge);
   std::ranges::sort(edges);
-  roller.IsPastGrooves = _View.Progress.Phase == RoundingPhase::Stretches;
+  roller.IsPastGrooves = _View.ReachesFar();
   BallStation start;
   double at = 0;
   // Best between the edge's own faces: elsewhere it may be held up by others.

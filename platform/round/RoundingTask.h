@@ -7,8 +7,9 @@
 
 // Where edges of both kinds meet, or of several radii. Unheld: strips don't wait for each other at low ledges. Coarse: none is
 // sewn with a finer tolerance for the sake of a kink. Steep: strips begin at steps below steep rims too. Eager: short strips
-// needn't save as much edge as the rims of their stops are long to come before others take their place.
-enum class RoundingOrder { Usual, OddLast, ConvexLast, ConcaveLast, SmallLast, Unheld, Coarse, Steep, Eager };
+// needn't save as much edge as the rims of their stops are long to come before others take their place. Far: from the beginning
+// strips reach as far as they else do in the end.
+enum class RoundingOrder { Usual, OddLast, ConvexLast, ConcaveLast, SmallLast, Unheld, Coarse, Steep, Eager, Far };
 
 struct RoundedValleys;
 class KnownFaces;

@@ -14,6 +14,8 @@ struct RoundingView {
   const RoundingPlan& Plan;
 
   double RadiusOf(int iEdge) const { return Progress.RadiusOf(Solid.Net().GetEdge(iEdge)); }
+  // In the end, when no others will come, strips set out past grooves, too, and go on over the fillets beside their edges.
+  bool ReachesFar() const { return Progress.Phase == RoundingPhase::Stretches || Task.Order == RoundingOrder::Far; }
   bool IsRefused(int iEdge) const { return Progress.Refused.Contains(Solid.Net().GetEdge(iEdge)); }
   bool IsToStop(int iVertex, int iEdge) const {
     return Plan.CutOff.contains({iVertex, iEdge}) || Progress.StopsBefore(Solid.GetVertex(iVertex), Solid.Net().GetEdge(iEdge));

@@ -128,7 +128,10 @@ static RoundedSolid FinishInBestOrder(const TopoDS_Shape& iSolid, RoundingTask i
   double missed = room.FindShare(result);
   const double enough = missed < much ? some : much;
   if (missed < enough) return result;
-  if (missed < much) tasks.resize(1);  // the likeliest alone
+  if (missed < much)
+    tasks.resize(1);  // the likeliest alone
+  else
+    tasks.insert(tasks.begin(), iTask)->Order = RoundingOrder::Far;
   // Valleys beside holes that are better first are so in every order, but not with other radii.
   iTask.PastHoles = usual.PastHoles;
   for (RoundingTask& task : tasks)

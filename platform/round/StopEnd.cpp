@@ -155,7 +155,7 @@ bool StopEnd::IsBesideChain(const StripSpot& iSpot) const {
 // these don't count. In the end, when no other strip will come, it may go on over the fillets beside its edge where it has room.
 StripSpot StopEnd::FindLastInside(const std::vector<StripSpot>& iSpots) const {
   const auto mayGoOnAt = [&](const StripSpot& iSpot) {
-    return _View.Progress.Phase == RoundingPhase::Stretches && _Solid.IsBallFree(iSpot.Point, 0.99 * _Chain.Radius);
+    return _View.ReachesFar() && _Solid.IsBallFree(iSpot.Point, 0.99 * _Chain.Radius);
   };
   const auto beside = std::ranges::find_if(iSpots, [&](const StripSpot& iSpot) { return IsBesideChain(iSpot); });
   std::size_t last = 0;
@@ -285,8 +285,7 @@ std::optional<StripPlace> StopEnd::FindFlushPlace(double iBack) const {
 bool StopEnd::IsStop(const StopSection& iStop) const {
   constexpr std::size_t own = 2;  // faces: the edge's, and one beside that
   const std::optional<StopLines> lines = TraceStop(_Solid, _Chain, iStop);
-  return lines &&
-         (_View.Progress.Phase == RoundingPhase::Stretches || std::max(lines->Sides[0].size(), lines->Sides[1].size()) <= own);
+  return lines && (_View.ReachesFar() || std::max(lines->Sides[0].size(), lines->Sides[1].size()) <= own);
 }
 
 // The ball's radius, as far as the contacts run there: in a hole hardly larger than the ball much faster than its centre.
