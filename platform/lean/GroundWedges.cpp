@@ -131,7 +131,6 @@ class WedgesAtWall {
   // Where a wedge may not reach so deep, or not at all.
   struct Matter {
     double Across, Height, MostDepth;
-    bool IsGround = false;  // the top of what sticks out
   };
 
   static void Widen(DraftWay::Span& ioSpan, const DraftWay::Span& iBy) {
@@ -453,11 +452,15 @@ class WedgesAtWall {
     for (const Column& column : _Columns)
       if (column.HasGround) low = std::min(low, column.Ground);
     if (low > _Height.High) return;
-    for (const Column& column : _Columns) {
+    for (std::size_t index = 0; index < _Columns.size(); ++index) {
+      const Column& column = _Columns[index];
       const double place = column.GetMiddle();
       const std::vector<double> before = HeightsAt(place, Beside);
-      if (!before.empty()) _Matter.push_back({place, before[0], 0, true});
-      for (std::size_t k = 1; k < before.size(); k += 2) _Matter.push_back({place, before[k], 0});  // from below
+      const double lowestBeside = std::min(_Columns[std::max<std::size_t>(index, 1) - 1].Ground,
+                                           _Columns[std::min(index + 1, _Columns.size() - 1)].Ground);
+      // What hangs over the wall counts from below. Of ground only its ends do; behind them that is a hollow in it.
+      for (std::size_t k = 1; k < before.size(); k += 2)
+        if (!(column.HasGround || column.IsGap) || lowestBeside < before[k] - Beside) _Matter.push_back({place, before[k], 0});
       for (int k = 1; k <= steps; ++k) {
         const double height = low + (_Height.High - low) * (k - 0.1) / steps;
         std::vector<double> behind = _Outwards.FindPlaces(PointAt(place, height, 0));
@@ -482,10 +485,9 @@ class WedgesAtWall {
     for (const double depth : FindLevels([](const Column& iColumn) { return -iColumn.Ground; })) {
       const double foot = -depth;
       const auto isOver = [&](const Column& iColumn) { return foot > iColumn.Ground - Beside / 2; };
-      TakeBetter(best, foot, iOverAllGround,
-                 [&](const Column& iColumn) { return iColumn.HasGround && (!iOverAllGround || isOver(iColumn)); });
+      TakeBetter(best, foot, [&](const Column& iColumn) { return iColumn.HasGround && (!iOverAllGround || isOver(iColumn)); });
       if (hasGaps)
-        TakeBetter(best, foot, iOverAllGround, [&](const Column& iColumn) {
+        TakeBetter(best, foot, [&](const Column& iColumn) {
           return (iColumn.HasGround && !iOverAllGround) || ((iColumn.HasGround || iColumn.IsGap) && isOver(iColumn));
         });
     }
@@ -493,13 +495,12 @@ class WedgesAtWall {
   }
   // Of all rows of columns that are asked, from one height.
   template <class IsAsked>
-  void TakeBetter(Place& ioBest, double iFoot, bool iStaysOverGround, const IsAsked& iIsAsked) const {
+  void TakeBetter(Place& ioBest, double iFoot, const IsAsked& iIsAsked) const {
     constexpr double better = 1.01;  // no deeper for less
     const auto mayLean = [&](const Column& iColumn) {
       return iIsAsked(iColumn) && std::ranges::none_of(_Matter, [&](const Matter& iMatter) {
                const double way = _Slope * (iMatter.Height - iFoot);
-               return way > iMatter.MostDepth && (iStaysOverGround || !iMatter.IsGround) &&
-                      std::abs(iMatter.Across - iColumn.GetMiddle()) < way + iColumn.GetWidth() / 2;
+               return way > iMatter.MostDepth && std::abs(iMatter.Across - iColumn.GetMiddle()) < way + iColumn.GetWidth() / 2;
              });
     };
     VisitRows(mayLean, [&](std::span<const Column> iRow) {
@@ -528,11 +529,18 @@ class WedgesAtWall {
     return more <= most * ground;
   }
 
+  // Whether its sides come to lie behind higher ground beside it.
+  bool ReachesBehindOthers(const Place& iPlace) const {
+    return std::ranges::any_of(_Columns, [&](const Column& iColumn) {
+      const double way = _Slope * (iColumn.Ground - iPlace.Foot);
+      return way > Beside && iColumn.To > iPlace.From - way && iColumn.From < iPlace.To + way;
+    });
+  }
   // Up to the top of the solid, so that nothing is left over it.
   std::vector<TopoDS_Shape> MakeTaken(const Place& iPlace) const {
     const double inset = _Slope * (iPlace.Top - iPlace.Foot), width = iPlace.To - iPlace.From;
     const gp_Ax2 axes(PointAt(iPlace.From - inset, iPlace.Top, Overlap), gp_Dir(-_Out), gp_Dir(_Across));
-    if (iPlace.Highest - iPlace.Foot < Beside)
+    if (iPlace.Highest - iPlace.Foot < Beside && !ReachesBehindOthers(iPlace))
       return {BRepPrimAPI_MakeWedge(axes, width + 2 * inset, iPlace.Top - iPlace.Foot, inset + Overlap, inset, Overlap,
                                     width + inset, Overlap)
                   .Solid()};
@@ -549,11 +557,8 @@ class WedgesAtWall {
     common.SetTools(prisms);
     common.Build(EngineProgress());
     if (!common.IsDone() || common.HasErrors()) return {};
-    constexpr double crumbs = 0.01;
-    const double least = crumbs * VolumeInside(common.Shape());
     std::vector<TopoDS_Shape> made;
-    for (TopExp_Explorer solid(common.Shape(), TopAbs_SOLID); solid.More(); solid.Next())
-      if (VolumeInside(solid.Current()) > least) made.push_back(solid.Current());
+    for (TopExp_Explorer solid(common.Shape(), TopAbs_SOLID); solid.More(); solid.Next()) made.push_back(solid.Current());
     return made;
   }
   // Of the wall's plane, between the sides of a wedge and over the borders of what sticks out of the wall.
@@ -569,8 +574,9 @@ class WedgesAtWall {
       std::array corners{PointAt(across + side * _Slope * (iPlace.Top - std::max(end, iPlace.Foot)), iPlace.Top, 0),
                          PointAt(across, end, 0), PointAt(across, iPlace.Foot, 0)};
       if (isLast) std::ranges::reverse(corners);
-      for (const gp_Pnt& corner : corners)
-        if (!corner.IsEqual(corners[1], 0) || end > iPlace.Foot + Beside) border.Add(corner);
+      border.Add(corners[0]);
+      if (end > iPlace.Foot + Beside) border.Add(corners[1]);
+      border.Add(corners[2]);
     }
     border.Close();
     TopTools_ListOfShape whole, feet, parts;

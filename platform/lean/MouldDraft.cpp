@@ -299,9 +299,12 @@ static MouldDraft DraftOverGround(const TopoDS_Shape& iSolid, const MouldDraftRe
         !kept.Contains(face) && AreaOf(face) > least * area && isOpen(face))
       walls.push_back(face);
   }
-  const GroundWedges wedges = LeanOverGround(shape, walls, way, iRequest.IsRight);
-  // Each may be right by itself, and yet they spoil the whole.
-  if (wedges.Shape.IsNull() || (!iRequest.IsAdding && iRequest.IsRight && !iRequest.IsRight(wedges.Shape, iSolid))) return iDraft;
+  // What is taken may be right by itself, and yet spoil the whole.
+  JudgeDraft isRight = iRequest.IsRight;
+  if (isRight && !iRequest.IsAdding)
+    isRight = [&](const TopoDS_Shape& iDrafted, const TopoDS_Shape&) { return iRequest.IsRight(iDrafted, iSolid); };
+  const GroundWedges wedges = LeanOverGround(shape, walls, way, isRight);
+  if (wedges.Shape.IsNull()) return iDraft;
   MouldDraft draft = iDraft;
   draft.Shape = wedges.Shape;
   draft.Rounds = ImagesOf(draft.Rounds, wedges.Images);
@@ -406,11 +409,12 @@ MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iR
   if (std::exchange(whole.Memory->OpensHollows, whole.OpensHollows) != whole.OpensHollows)
     std::erase_if(whole.Memory->Moves, [](const KnownMove& iMove) { return iMove.Moved.OpensHollows; });
   const MouldDraft draft = DraftWithShadows(iSolid, whole);
-  // After a wrong result it would take as long again to find out that pieces above a parting spoil the next one, too.
-  if (!whole.Parting.IsNull() && !whole.HurriesWalls) return draft;
+  // After a wrong result it would take as long again to find out that pieces added above a parting spoil the next one, too.
+  const bool growsOnParting = whole.IsAdding && !whole.Parting.IsNull();
+  if (growsOnParting && !whole.HurriesWalls) return draft;
   try {
-    // Without a parting walls that are to stay upright may still lean over what sticks out of them.
-    return DraftOverGround(iSolid, whole.Parting.IsNull() ? iRequest : whole, draft);
+    // Else walls that are to stay upright may still lean over what sticks out of them, or beside what covers them.
+    return DraftOverGround(iSolid, growsOnParting ? whole : iRequest, draft);
   } catch (const Standard_Failure&) {
     return draft;
   }

@@ -193,6 +193,8 @@ TEST(GroundWedges, LeanOverBossesAlone) {
       {"bosses like steps, added", Fuse(Fuse(block, boss), higher), true, besideOther(15) + besideOther(8)},
       {"letter, added", Fuse(block, letter), true, added(0.5 / Lean)},
       {"boss, removed", Fuse(block, boss), false, -takenBetween(12, 15, 2)},
+      {"boss beside a higher one, removed", Fuse(Fuse(block, boss), MakeBox({6.5, -8, 5}, {8, 1, 25})), false,
+       -takenBetween(12, 15, 2)},
       {"sloping boss, removed", Fuse(block, sloping), false, behindSlope - takenBetween(12, 22, 2)},
       {"narrow boss, removed", Fuse(block, MakeBox({-2, -8, 5}, {2, 1, 15})), false, 0},
       {"narrow boss at a corner, removed", Fuse(block, MakeBox({16, -8, 5}, {20, 1, 15})), false, -takenBetween(4, 15, 1)},
