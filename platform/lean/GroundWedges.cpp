@@ -533,7 +533,7 @@ class WedgesAtWall {
   bool ReachesBehindOthers(const Place& iPlace) const {
     return std::ranges::any_of(_Columns, [&](const Column& iColumn) {
       const double way = _Slope * (iColumn.Ground - iPlace.Foot);
-      return way > Beside && iColumn.To > iPlace.From - way && iColumn.From < iPlace.To + way;
+      return !iColumn.IsGap && way > Beside && iColumn.To > iPlace.From - way && iColumn.From < iPlace.To + way;
     });
   }
   // Up to the top of the solid, so that nothing is left over it.
