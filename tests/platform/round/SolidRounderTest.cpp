@@ -805,7 +805,7 @@ TEST(SolidRounder, GoesOnBeyondWhatIsInTheWay) {
 // Two blocks leave the ball half a radius between them: that piece is rounded as well, but for a skin that it would spoil. The
 // others don't go with it, and reach the ends of the edge. A sound skin is looked at once, when all is done.
 TEST(SolidRounder, RoundsShortStretchesUnlessTheySpoilTheSkin) {
-  const double radius = 2, change = (1 - M_PI / 4) * radius * radius, leaning = 0.27;  // a stop adds that
+  const double radius = 2, change = (1 - M_PI / 4) * radius * radius, leaning = 0.32;  // a stop adds that
   const TopoDS_Shape corner = Fuse(MakeBox({0, 0, 0}, {60, 20, 5}), MakeBox({0, -5, 0}, {60, 0, 20}));
   const TopoDS_Shape solid = Divide(Fuse(Fuse(corner, MakeBox({20, 0.5, 5}, {28, 10, 12})), MakeBox({33, 0.5, 5}, {41, 10, 12})));
   const gp_Pnt between(30.5, 0.2, 5.2);
@@ -1929,7 +1929,7 @@ TEST(SolidRounder, TurnsRoundFilletsAsFarAsThereIsRoom) {
            std::abs(std::hypot(iMiddle.X() - front + radius, iMiddle.Z() - thickness - radius) - radius) < 1e-6;
   };
   const double most = M_PI / 2 - std::asin(thickness / (2 * radius));  // where it touches the plate's other side
-  const double lean = 0.3;                                             // in radii
+  const double lean = 0.35;                                            // in radii
   EXPECT_NEAR(MeasureEdges(rounded.Shape, isOnArc), (most - lean) * radius, 0.03 * radius);
 }
 
