@@ -183,7 +183,7 @@ class MovedSkin {
   void UniteEdges(int iFace, int iKept, int iGone);
   bool Tidy();
   bool TidyLoops(int iFace);
-  bool HasNoPlace(const MovedEdge& iEdge) const;
+  bool HasClosed(int iEdge) const;
   bool IsFlat(int iFace, int iFirst, int iSecond) const;
   double HighestMiss() const;
   bool Misses(int iVertex) const;

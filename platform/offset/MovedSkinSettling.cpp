@@ -274,11 +274,14 @@ bool MovedSkin::TidyLoops(int iFace) {
   return std::erase_if(loops, [](const std::vector<MovedUse>& iLoop) { return iLoop.empty(); }) > 0 || hasChanged;
 }
 
-// Whether its faces have parted: they don't meet in its middle any more.
-bool MovedSkin::HasNoPlace(const MovedEdge& iEdge) const {
-  Station middle = FindStation(iEdge, (iEdge.First + iEdge.Last) / 2);
+// Whether it lay in a valley whose sides have met, so that its faces don't cross in its middle any more. Faces that part over a
+// ridge leave room there.
+bool MovedSkin::HasClosed(int iEdge) const {
+  const MovedEdge& edge = Edges[iEdge];
+  if (_Moves.Surface || edge.IsFree() || IsRidge(iEdge, Faces[edge.Sides[0].Face].Sheet.Move > 0 ? 1 : -1)) return false;
+  Station middle = FindStation(edge, (edge.First + edge.Last) / 2);
   return std::ranges::any_of(std::array{0, 1}, [&](int iSide) {
-    const MovedSheet& sheet = Faces[iEdge.Sides[iSide].Face].Sheet;
+    const MovedSheet& sheet = Faces[edge.Sides[iSide].Face].Sheet;
     const MovedSheet::Foot foot = sheet.FindFoot(middle.Point, middle.Places[iSide]);
     return std::abs(foot.Normal * (middle.Point - foot.Point) - sheet.Move) > HighestMiss();
   });
@@ -293,7 +296,7 @@ bool MovedSkin::IsFlat(int iFace, int iFirst, int iSecond) const {
   const int turn = Vertices[first.Ends[0]].Turn + Vertices[first.Ends[1]].Turn + 1;
   if (checked == turn) return false;
   checked = turn;
-  if (!_Moves.Surface && !first.IsFree() && !second.IsFree() && HasNoPlace(first) && HasNoPlace(second)) return true;
+  if (HasClosed(iFirst) && HasClosed(iSecond)) return true;
   const double middleOfFirst = (first.First + first.Last) / 2, middleOfSecond = (second.First + second.Last) / 2;
   const GuidePoint middle = OnGuide(first, middleOfFirst);
   const auto across = [along = middle.Tangent.Normalized()](const gp_XYZ& iWay) { return iWay - along * (along * iWay); };
