@@ -35,6 +35,7 @@ namespace {
 struct WallWedge {
   TopoDS_Shape Body;
   TopoDS_Face Wall;
+  bool IsInOutline = false;  // see WedgesAtWall
 };
 
 // Wedges at the walls on one plane. Places lie across them, up along the pulling direction, and out of them.
@@ -42,11 +43,12 @@ class WedgesAtWall {
  public:
   // The skin is seen along the pulling direction, and out of the wall.
   WedgesAtWall(const FaceMaps& iMaps, FacesAlong& ioSkin, FacesAlong& ioOutwards, const gp_Vec& iOut,
-               const std::vector<TopoDS_Face>& iWalls, const DraftWay& iWay)
+               const std::vector<TopoDS_Face>& iWalls, const DraftWay& iWay, bool iMayGoOn)
       : _Maps(iMaps),
         _Skin(ioSkin),
         _Outwards(ioOutwards),
         _Way(iWay),
+        _MayGoOn(iMayGoOn),
         _Slope(iWay.Sine / iWay.Cosine),
         _Floor(iWay.Floor.value_or(-1e300)),
         _Out(iOut),
@@ -70,7 +72,7 @@ class WedgesAtWall {
       if (place.Area < enough) break;
       leaning += place.Area;
       for (const TopoDS_Shape& wedge : _Way.IsAdding() ? MakeAdded(place) : MakeTaken(place))
-        wedges.push_back({wedge, FindWallAt(place)});
+        wedges.push_back({wedge, FindWallAt(place), place.IsInOutline});
       for (Column& column : _Columns)
         if (column.From > place.From - Beside && column.To < place.To + Beside) {
           column.HasGround = column.HasGround && _Way.IsAdding();
@@ -103,15 +105,17 @@ class WedgesAtWall {
   struct Column {
     double From, To;  // across
     bool HasGround = false;
-    double Ground = 0, Rim = 0;    // heights: of the ground, and of the wall over it
-    double Lowest = 0, Depth = 0;  // of the ground further out, and how far it sticks out
-    double AtSides[2] = {};        // the ground's heights there
-    double Bottom = 1e300;         // of the ground's matter, above a parting
-    double Leaning = -1e300;       // up to where the wall has a wedge
-    bool IsGap = false;            // nothing sticks out here, or what does is too steep, but what is taken may pass it
-    double Tops[2] = {};           // of the matter behind the wall, beyond the sides
+    double Ground = 0, Rim = 0;              // heights: of the ground, and of the wall over it
+    double Lowest = 0, Depth = 0;            // of the ground further out, and how far it sticks out
+    double LowestOfAll = 0, DepthOfAll = 0;  // the same below the highest rim of the wall
+    double AtSides[2] = {};                  // the ground's heights there
+    double Bottom = 1e300;                   // of the ground's matter, above a parting
+    double Leaning = -1e300;                 // up to where the wall has a wedge
+    bool IsGap = false;                      // nothing sticks out here, or what does is too steep, but what is taken may pass it
+    double Tops[2] = {};                     // of the matter behind the wall, beyond the sides
     enum class Side { Sharp, Round, OverOthers };
-    Side Sides[2] = {};  // of the ground, should it end here: over others there is something below, too
+    Side Sides[2] = {};        // of the ground, should it end here: over others there is something below, too
+    bool AreWallEnds[2] = {};  // no wall goes on there
     double GetMiddle() const { return (From + To) / 2; }
     double GetWidth() const { return To - From; }
   };
@@ -127,6 +131,7 @@ class WedgesAtWall {
     double Highest = 0;        // of the ground
     double Area = 0;           // of the wall that it leans
     Column::Side Sides[2] = {};
+    bool IsInOutline = false;  // of the wall, whose borders end it wherever its top lies over them
   };
   // Where a wedge may not reach so deep, or not at all.
   struct Matter {
@@ -254,15 +259,23 @@ class WedgesAtWall {
       iColumn.Bottom = heights.size() > 1 && *ground > _Floor + Beside ? heights[1] : _Floor;
     }
     const std::array places{place, iColumn.From + AtSide * iColumn.GetWidth(), iColumn.To - AtSide * iColumn.GetWidth()};
-    const double most = std::min(DepthAt(place), _Slope * (*rim - *ground));
-    for (const double each : places)
-      for (const double out : {Beside, 0.25 * most, 0.5 * most, 0.75 * most, 0.99 * most})
-        if (const auto lower = GroundAt(each, out)) iColumn.Lowest = std::min(iColumn.Lowest, *lower);
-    iColumn.Depth = (_Way.Floor ? 2 : 1) * _Slope * (_Height.High - _Height.Low);
-    if (iColumn.Lowest > _Floor + Within)
-      for (const double each : places) iColumn.Depth = std::min(iColumn.Depth, MatterBefore(each, iColumn.Lowest - Within));
+    const double deepest = DepthAt(place);
+    const auto measureGround = [&](double iRim, double& oLowest, double& oDepth) {
+      const double most = std::min(deepest, _Slope * (iRim - *ground));
+      for (const double each : places)
+        for (const double out : {Beside, 0.25 * most, 0.5 * most, 0.75 * most, 0.99 * most})
+          if (const auto lower = GroundAt(each, out)) oLowest = std::min(oLowest, *lower);
+      oDepth = (_Way.Floor ? 2 : 1) * _Slope * (_Height.High - _Height.Low);
+      if (oLowest > _Floor + Within)
+        for (const double each : places) oDepth = std::min(oDepth, MatterBefore(each, oLowest - Within));
+    };
+    iColumn.LowestOfAll = *ground;
+    measureGround(*rim, iColumn.Lowest, iColumn.Depth);
+    measureGround(_Height.High, iColumn.LowestOfAll, iColumn.DepthOfAll);
+    if (deepest < _Slope * (_Height.High - _Height.Low)) iColumn.DepthOfAll = std::min(iColumn.DepthOfAll, deepest);
     for (const int side : {0, 1}) {
       iColumn.Sides[side] = FindSide(iColumn, side);
+      iColumn.AreWallEnds[side] = !_Way.Floor && !RimAt(side == 0 ? iColumn.From - Beside : iColumn.To + Beside, *ground);
       iColumn.AtSides[side] = GroundAt(places[side + 1], Beside).value_or(*ground);
     }
     return iColumn;
@@ -315,12 +328,15 @@ class WedgesAtWall {
             (iColumn.Ground > iNext.Ground ? iColumn.Bottom < iNext.Ground + Beside : iNext.Bottom < iColumn.Ground + Beside));
   }
 
-  // Calls iVisit with the first and the last of each row of columns side by side.
+  // Calls iVisit with each row of columns side by side.
   template <class IsAsked, class Visit>
-  void VisitRows(const IsAsked& iIsAsked, const Visit& iVisit) const {
+  void VisitRows(const IsAsked& iIsAsked, const Visit& iVisit, bool iHasSteps = false) const {
+    const auto isNext = [&](const Column& iColumn, const Column& iNext) {
+      return iHasSteps ? iNext.From - iColumn.To < 2 * Beside : IsNextTo(iColumn, iNext);
+    };
     for (std::size_t first = 0, next = 0; first < _Columns.size(); first = std::max(next, first + 1)) {
       for (next = first;
-           next < _Columns.size() && iIsAsked(_Columns[next]) && (next == first || IsNextTo(_Columns[next - 1], _Columns[next]));)
+           next < _Columns.size() && iIsAsked(_Columns[next]) && (next == first || isNext(_Columns[next - 1], _Columns[next]));)
         ++next;
       if (next > first && _Columns[next - 1].To - _Columns[first].From > Least)
         iVisit(std::span(_Columns).subspan(first, next - first));
@@ -376,8 +392,62 @@ class WedgesAtWall {
     return reach;
   }
 
-  // From a rim, or below it where the ground is too narrow or doesn't stick out far enough.
+  // Where rim and ground go up and down, as on a disc, no box under the rims leans much.
   Place FindPlaceToAdd() const {
+    constexpr double better = 1.5;
+    const Place plain = FindPlaceUnderRims(), any = _MayGoOn ? FindPlaceInOutline() : Place();
+    return any.Area > better * plain.Area ? any : plain;
+  }
+
+  // Up to the highest rim of a row: lower ones go on in the wedge, as do holes in the wall.
+  Place FindPlaceInOutline() const {
+    constexpr double narrowest = 0.9;  // share of the width that sides may take
+    const auto reachFrom = [this](const Column& iColumn, double iFoot) {
+      return iFoot + (1 - Within) * iColumn.DepthOfAll / _Slope;
+    };
+    const auto leans = [this](const Column& iColumn) {  // as a wall does, and is no ground
+      constexpr double least = 0.9;
+      return _Slope * std::abs(iColumn.AtSides[1] - iColumn.AtSides[0]) > least * iColumn.GetWidth();
+    };
+    const std::vector<double> tops = FindLevels([](const Column&iColumn) { return iColumn.Rim; }),
+                              feet = FindLevels([](const Column&iColumn) { return iColumn.LowestOfAll; });
+    Place best;
+    double most = 0;
+    for (const double foot : feet)
+      for (const double top : tops)
+        VisitRows(
+            [&](const Column& iColumn) {
+              return iColumn.HasGround && !leans(iColumn) && iColumn.LowestOfAll > foot - Within &&
+                     reachFrom(iColumn, foot) > top - Within;
+            },
+            [&](std::span<const Column> iRow) {
+              const auto sideOf = [](const Column& iColumn, int iSide) {
+                return iColumn.AreWallEnds[iSide] ? Column::Side::Sharp : iColumn.Sides[iSide];
+              };
+              Place place{
+                  iRow.front().From, iRow.back().To, 1e300, top, 0, 0, {sideOf(iRow.front(), 0), sideOf(iRow.back(), 1)}, true};
+              for (const Column& column : iRow) place.Foot = std::min(place.Foot, std::max(column.LowestOfAll - Within, _Floor));
+              place.Highest = place.Foot;
+              if (const auto leaning = std::ranges::count(place.Sides, Column::Side::OverOthers))
+                place.Top = std::min(place.Top, place.Foot + narrowest * (place.To - place.From) / leaning / _Slope);
+              if (place.Top - place.Foot < Least) return;
+              double left = 0;  // between wedge and rims, where nothing would ever lean
+              for (const Column& column : iRow) {
+                const double reach = std::min(column.Rim, ReachOf(place, column)),
+                             leaning = std::max(column.Ground, column.Leaning);
+                place.Area += column.GetWidth() * std::max(0., reach - leaning);
+                left += column.GetWidth() * std::max(0., column.Rim - std::max(reach, leaning));
+              }
+              if (place.Area - left <= most) return;
+              most = place.Area - left;
+              best = place;
+            },
+            true);
+    return best;
+  }
+
+  // From a rim, or below it where the ground is too narrow or doesn't stick out far enough.
+  Place FindPlaceUnderRims() const {
     const auto reachOf = [this](const Column& iColumn) {
       return std::min(iColumn.Rim, iColumn.Lowest - Within + (1 - Within) * iColumn.Depth / _Slope);
     };
@@ -416,6 +486,7 @@ class WedgesAtWall {
 
   // Its foot lies within the ground. Its sides go on from those of the ground, but lean where something lies below them, too.
   std::vector<TopoDS_Shape> MakeAdded(const Place& iPlace) const {
+    if (iPlace.IsInOutline) return MakeInOutline(iPlace);
     const double margin = Within * (iPlace.To - iPlace.From), foot = iPlace.Foot;
     const auto marginAt = [&](int iSide) { return iPlace.Sides[iSide] == Column::Side::Sharp ? 0 : margin; };
     const double from = iPlace.From + marginAt(0), to = iPlace.To - marginAt(1);
@@ -442,6 +513,49 @@ class WedgesAtWall {
     return {BRepPrimAPI_MakeWedge(axes, to - from, top - foot, _Slope * (top - foot) + Overlap, insetAt(0, top), Overlap,
                                   to - from - insetAt(1, top), Overlap)
                 .Solid()};
+  }
+
+  // It begins at the wall's plane.
+  std::vector<TopoDS_Shape> MakeInOutline(const Place& iPlace) const {
+    const double margin = Within * (iPlace.To - iPlace.From), height = iPlace.Top - iPlace.Foot;
+    const auto marginAt = [&](int iSide) { return iPlace.Sides[iSide] == Column::Side::Sharp ? 0 : margin; };
+    const auto insetAt = [&](int iSide) { return iPlace.Sides[iSide] == Column::Side::OverOthers ? _Slope * height : 0; };
+    const double from = iPlace.From + marginAt(0), to = iPlace.To - marginAt(1);
+    const gp_Ax2 axes(PointAt(from, iPlace.Foot, 0), gp_Dir(_Out), gp_Dir(_Across));
+    const TopoDS_Shape whole =
+        BRepPrimAPI_MakeWedge(axes, to - from, height, _Slope * height, insetAt(0), 0, to - from - insetAt(1), 0).Solid();
+    TopTools_ListOfShape wedge, beyond;
+    wedge.Append(whole);
+    gp_Trsf back;
+    back.SetTranslation(-_Out * Overlap);
+    for (const TopoDS_Shape& part : FindPartsBeyond(iPlace))
+      beyond.Append(BRepPrimAPI_MakePrism(part.Moved(back), _Out * (_Slope * height + 2 * Overlap)).Shape());
+    if (beyond.IsEmpty()) return {whole};
+    BRepAlgoAPI_Cut cut;
+    return SolidsOf(cut, wedge, beyond);
+  }
+  // Of the wall's plane: neither ground nor wall over it, but holes, what lies outside, and what is covered.
+  TopTools_ListOfShape FindPartsBeyond(const Place& iPlace) const {
+    BRepBuilderAPI_MakePolygon border;
+    for (const auto& [across, height] :
+         {std::pair(iPlace.From, iPlace.Foot), {iPlace.To, iPlace.Foot}, {iPlace.To, iPlace.Top}, {iPlace.From, iPlace.Top}})
+      border.Add(PointAt(across, height, 0));
+    border.Close();
+    TopTools_ListOfShape whole, borders;
+    whole.Append(BRepBuilderAPI_MakeFace(border.Wire(), true).Face());
+    TopTools_MapOfShape known;
+    for (const Wall& wall : _Walls)
+      VisitEdges(wall.Face, [&](const TopoDS_Edge& iEdge) {
+        if (known.Add(iEdge)) borders.Append(iEdge);
+      });
+    return FindParts(whole, borders, [&](const gp_Pnt& iPoint) {
+      const double across = _Across * gp_Vec(iPoint.XYZ()), height = _Way.Pull * gp_Vec(iPoint.XYZ());
+      const auto countOver = [&](double iOut) {
+        return std::ranges::count_if(HeightsAt(across, iOut), [&](double iHeight) { return iHeight > height; });
+      };
+      const auto before = countOver(Beside), behind = countOver(-Beside);
+      return behind % 2 == 0 || (before > 0 && before % 2 == 0);
+    });
   }
 
   // Enough has to stay behind what is taken, and nothing may stand over it.
@@ -553,12 +667,16 @@ class WedgesAtWall {
     wedge.Append(whole);
     for (const TopoDS_Shape& part : over) prisms.Append(BRepPrimAPI_MakePrism(part, -_Out * (inset + Overlap)).Shape());
     BRepAlgoAPI_Common common;
-    common.SetArguments(wedge);
-    common.SetTools(prisms);
-    common.Build(EngineProgress());
-    if (!common.IsDone() || common.HasErrors()) return {};
+    return SolidsOf(common, wedge, prisms);
+  }
+  static std::vector<TopoDS_Shape> SolidsOf(BRepAlgoAPI_BooleanOperation& ioOperation, const TopTools_ListOfShape& iArguments,
+                                            const TopTools_ListOfShape& iTools) {
+    ioOperation.SetArguments(iArguments);
+    ioOperation.SetTools(iTools);
+    ioOperation.Build(EngineProgress());
+    if (!ioOperation.IsDone() || ioOperation.HasErrors()) return {};
     std::vector<TopoDS_Shape> made;
-    for (TopExp_Explorer solid(common.Shape(), TopAbs_SOLID); solid.More(); solid.Next()) made.push_back(solid.Current());
+    for (TopExp_Explorer solid(ioOperation.Shape(), TopAbs_SOLID); solid.More(); solid.Next()) made.push_back(solid.Current());
     return made;
   }
   // Of the wall's plane, between the sides of a wedge and over the borders of what sticks out of the wall.
@@ -579,7 +697,7 @@ class WedgesAtWall {
       border.Add(corners[2]);
     }
     border.Close();
-    TopTools_ListOfShape whole, feet, parts;
+    TopTools_ListOfShape whole, feet;
     whole.Append(BRepBuilderAPI_MakeFace(border.Wire(), true).Face());
     const DraftWay outwards(gp_Dir(_Out), _Way.Angle, false);
     for (const Wall& wall : _Walls)
@@ -590,22 +708,33 @@ class WedgesAtWall {
           if (farthest > _Wall + Beside) feet.Append(iEdge);
         }
       });
-    if (feet.IsEmpty()) return {};
+    const auto isInMatter = [this](const gp_Pnt& iPoint, const gp_Vec&) {
+      return std::ranges::count_if(_Skin.FindPlaces(iPoint.Translated(-_Out * Beside)),
+                                   [](double iHeight) { return iHeight > 0; }) %
+                 2 !=
+             0;
+    };
+    TopTools_ListOfShape parts;
+    for (const TopoDS_Shape& part :
+         FindParts(whole, feet, [&](const gp_Pnt& iPoint) { return !_Skin.Meet(iPoint.Translated(_Out * Beside), 0, 1e6); }))
+      if (AnyPlaceIfNarrow(TopoDS::Face(part), isInMatter)) parts.Append(part);  // else it lies within a hole
+    return parts;
+  }
+  // Between some edges, if most places of a part are right.
+  template <class IsRight>
+  static TopTools_ListOfShape FindParts(const TopTools_ListOfShape& iFace, const TopTools_ListOfShape& iEdges,
+                                        const IsRight& iIsRight) {
+    TopTools_ListOfShape parts;
     SoundSplitter splitter;
-    if (!splitter.Split(whole, feet)) return {};
+    if (iEdges.IsEmpty() || !splitter.Split(iFace, iEdges)) return parts;
     for (TopExp_Explorer part(splitter.Shape(), TopAbs_FACE); part.More(); part.Next()) {
-      int all = 0, open = 0;
-      bool hasMatter = false;  // else it lies within a hole
-      const auto isInMatter = [this](const gp_Pnt& iPoint) {
-        return std::ranges::count_if(_Skin.FindPlaces(iPoint), [](double iHeight) { return iHeight > 0; }) % 2 != 0;
-      };
+      int all = 0, right = 0;
       AnyPlaceIfNarrow(TopoDS::Face(part.Current()), [&](const gp_Pnt& iPoint, const gp_Vec&) {
         ++all;
-        open += !_Skin.Meet(iPoint.Translated(_Out * Beside), 0, 1e6);
-        hasMatter = hasMatter || isInMatter(iPoint.Translated(-_Out * Beside));
+        right += iIsRight(iPoint);
         return false;
       });
-      if (hasMatter && 2 * open > all) parts.Append(part.Current());
+      if (2 * right > all) parts.Append(part.Current());
     }
     return parts;
   }
@@ -613,6 +742,7 @@ class WedgesAtWall {
   const FaceMaps& _Maps;
   FacesAlong &_Skin, &_Outwards;  // along the pulling direction, and across the wall
   const DraftWay& _Way;
+  const bool _MayGoOn;
   const double _Slope, _Floor;
   const gp_Vec _Out, _Across;
   double _Wall = 0, _Top = -1e300;
@@ -632,7 +762,7 @@ class WedgeSetter {
   }
 
   // What of wedges lies over their ground.
-  std::vector<WallWedge> FindAir(std::span<const WallWedge> iWedges) const {
+  std::vector<WallWedge> FindAir(std::span<const WallWedge> iWedges) {
     const TopTools_ListOfShape bodies = BodiesOf(iWedges);
     TopTools_ListOfShape solid;
     solid.Append(_Result.Shape);
@@ -660,12 +790,13 @@ class WedgeSetter {
         for (TopExp_Explorer face(piece.Current(), TopAbs_FACE); face.More() && !isOwn; face.Next())
           isOwn = own.Contains(face.Current());
         if (!isOwn || VolumeInside(piece.Current()) < crumbs * VolumeInside(wedge.Body)) continue;
-        const bool isOpen = StandsOpen(piece.Current(), skin);
+        const bool isOpen = StandsOpen(piece.Current(), wedge.IsInOutline, skin);
         if (isOpen)
-          pieces.push_back({piece.Current(), wedge.Wall});
+          pieces.push_back({piece.Current(), wedge.Wall, wedge.IsInOutline});
         else
           ++others;
       }
+      if (pieces.size() == first) NoteFailure(wedge);
       // The engine does better with a wedge that reaches into its ground.
       if (others == 0 && pieces.size() == first + 1) pieces.back().Body = wedge.Body;
     }
@@ -674,13 +805,30 @@ class WedgeSetter {
 
   // By halves where that fails.
   void Set(std::span<const WallWedge> iWedges) {
-    if (iWedges.empty() || SetTogether(iWedges) || iWedges.size() == 1) return;
+    if (iWedges.empty() || SetTogether(iWedges)) return;
+    if (iWedges.size() == 1) return NoteFailure(iWedges[0]);
     Set(iWedges.first(iWedges.size() / 2));
     Set(iWedges.subspan(iWedges.size() / 2));
   }
   GroundWedges GetResult() const { return _Result.Leaning.empty() ? GroundWedges() : _Result; }
+  const TopoDS_Shape& GetShape() const { return _Result.Shape; }
+  // What is left of walls whose borders couldn't go on in a wedge.
+  std::vector<TopoDS_Face> FindFailed() const {
+    std::vector<TopoDS_Face> left;
+    for (const TopoDS_Face& wall : _Failed)
+      if (const TopTools_ListOfShape* const images = _Result.Images.Seek(wall))
+        for (const TopoDS_Shape& image : *images) left.push_back(TopoDS::Face(image));
+      else
+        left.push_back(wall);
+    return left;
+  }
 
  private:
+  void NoteFailure(const WallWedge& iWedge) {
+    if (iWedge.IsInOutline && std::ranges::none_of(_Failed, [&](const TopoDS_Face& iWall) { return iWall.IsSame(iWedge.Wall); }))
+      _Failed.push_back(iWedge.Wall);
+  }
+
   static TopTools_ListOfShape BodiesOf(std::span<const WallWedge> iWedges) {
     TopTools_ListOfShape bodies;
     for (const WallWedge& wedge : iWedges) bodies.Append(wedge.Body);
@@ -688,17 +836,19 @@ class WedgeSetter {
   }
 
   // Whether a piece rests on the solid with all that looks down, and has nothing over it.
-  bool StandsOpen(const TopoDS_Shape& iPiece, FacesAlong& ioSolid) const {
+  bool StandsOpen(const TopoDS_Shape& iPiece, bool iMayHaveHoles, FacesAlong& ioSolid) const {
     constexpr double steep = 0.02, near = 2e-3, crumbs = 1e-3;  // the last one as a share of its skin
     const double least = crumbs * AreaOf(iPiece);
     bool isOpen = true;
+    FacesAlong own(iPiece, _Way.Pull);  // which goes round holes in the wall
     for (TopExp_Explorer face(iPiece, TopAbs_FACE); face.More() && isOpen; face.Next())
       isOpen = AreaOf(face.Current()) < least ||
                !AnyPlaceIfNarrow(TopoDS::Face(face.Current()), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
                  const double rise = iNormal * _Way.Pull;
                  if (LiesOnFloor(iPoint)) return false;
                  return rise > steep ? ioSolid.Meet(iPoint.Translated((iNormal + _Way.Pull) * near), 0, Far)
-                                     : rise < -steep && !ioSolid.Meet(iPoint, -near, near);
+                                     : rise < -steep && !ioSolid.Meet(iPoint, -near, near) &&
+                                           !(iMayHaveHoles && own.Meet(iPoint, -Far, -near));
                });
     return isOpen;
   }
@@ -753,7 +903,7 @@ class WedgeSetter {
     }
     std::vector<std::pair<TopoDS_Face, TopTools_MapOfShape>> leaning;
     for (const WallWedge& wedge : iWedges) {
-      TopTools_MapOfShape& own = leaning.emplace_back(wedge.Wall, TopTools_MapOfShape()).second;
+      TopTools_MapOfShape& own = leaning.emplace_back(FindOrigin(wedge.Wall), TopTools_MapOfShape()).second;
       for (TopExp_Explorer face(wedge.Body, TopAbs_FACE); face.More(); face.Next()) {
         TopTools_ListOfShape pieces = piecesOf(face.Current());
         if (const int index = pieces.IsEmpty() ? result.FindIndex(face.Current()) : 0) pieces.Append(result(index));
@@ -773,8 +923,9 @@ class WedgeSetter {
           continue;
         }
         const bool isLeaning = std::abs(rise - _Way.Sine) < LeastRise;
-        if (!_Way.IsAdding() || std::abs(rise) > LeastRise) (isLeaning ? leaningArea : otherArea) += AreaOf(face.Value());
-        if (rise < -LeastRise) ledges += AreaOf(face.Value());
+        const bool isUpright = std::abs(rise) < LeastRise, isBorder = wedge.IsInOutline && !isLeaning;  // of the wall
+        if (!isBorder && !(_Way.IsAdding() && isUpright)) (isLeaning ? leaningArea : otherArea) += AreaOf(face.Value());
+        if (rise < -LeastRise && !isBorder) ledges += AreaOf(face.Value());
         if (!isLeaning) own.Remove(face.Value());
       }
       if (own.IsEmpty() || otherArea > most * leaningArea || ledges > mostLedges * leaningArea) return false;
@@ -787,9 +938,17 @@ class WedgeSetter {
     return true;
   }
 
+  // The wall of the solid before, of which one is left.
+  TopoDS_Face FindOrigin(const TopoDS_Face& iWall) const {
+    for (TopTools_DataMapOfShapeListOfShape::Iterator images(_Result.Images); images.More(); images.Next())
+      if (images.Value().Contains(iWall)) return TopoDS::Face(images.Key());
+    return iWall;
+  }
+
   const DraftWay& _Way;
   const JudgeDraft& _IsRight;
   GroundWedges _Result;
+  std::vector<TopoDS_Face> _Failed;  // walls whose borders couldn't go on in wedges
 };
 
 }  // namespace
@@ -834,8 +993,8 @@ static std::vector<std::vector<TopoDS_Face>> Group(const std::vector<TopoDS_Face
   return groups;
 }
 
-GroundWedges LeanOverGround(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Face>& iWalls, const DraftWay& iWay,
-                            const JudgeDraft& iIsRight) {
+static std::vector<WallWedge> FindWedges(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Face>& iWalls, const DraftWay& iWay,
+                                         bool iMayGoOn) {
   constexpr double same = 1e-6;
   FacesAlong skin(iSolid, iWay.Pull);
   std::vector<std::pair<gp_Vec, std::unique_ptr<FacesAlong>>> views;
@@ -845,14 +1004,26 @@ GroundWedges LeanOverGround(const TopoDS_Shape& iSolid, const std::vector<TopoDS
     const gp_Vec out = FindOutwards(walls[0], iWay.Pull);
     auto view = std::ranges::find_if(views, [&](const auto& iView) { return (iView.first - out).Magnitude() < same; });
     if (view == views.end()) view = views.emplace(view, out, std::make_unique<FacesAlong>(iSolid, out));
-    const std::vector<WallWedge> made = WedgesAtWall(maps, skin, *view->second, out, walls, iWay).Make();
+    const std::vector<WallWedge> made = WedgesAtWall(maps, skin, *view->second, out, walls, iWay, iMayGoOn).Make();
     wedges.insert(wedges.end(), made.begin(), made.end());
   }
-  WedgeSetter setter(iSolid, iWay, iIsRight);
-  while (!wedges.empty()) {
-    std::vector<WallWedge> apart = TakeApart(wedges);
-    if (iWay.IsAdding()) apart = setter.FindAir(apart);
-    setter.Set(apart);
+  return wedges;
+}
+
+// Those that don't touch each other at one go.
+static void SetAll(std::vector<WallWedge> iWedges, const DraftWay& iWay, WedgeSetter& ioSetter) {
+  while (!iWedges.empty()) {
+    std::vector<WallWedge> apart = TakeApart(iWedges);
+    if (iWay.IsAdding()) apart = ioSetter.FindAir(apart);
+    ioSetter.Set(apart);
   }
+}
+
+GroundWedges LeanOverGround(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Face>& iWalls, const DraftWay& iWay,
+                            const JudgeDraft& iIsRight) {
+  WedgeSetter setter(iSolid, iWay, iIsRight);
+  SetAll(FindWedges(iSolid, iWalls, iWay, true), iWay, setter);
+  if (const std::vector<TopoDS_Face> left = setter.FindFailed(); !left.empty())
+    SetAll(FindWedges(setter.GetShape(), left, iWay, false), iWay, setter);
   return setter.GetResult();
 }

@@ -291,7 +291,9 @@ static MouldDraft DraftOverGround(const TopoDS_Shape& iSolid, const MouldDraftRe
       return false;
     if (!iRequest.IsAdding) return true;
     if (!overhangs) overhangs.emplace(shape, iRequest.Pull, known);
-    return overhangs->LeaveOpen(iWall, 0.5);
+    // A draft without filled shadows is compared with one that has them, which leans walls that are mostly covered.
+    constexpr double most = 0.5;
+    return overhangs->LeaveOpen(iWall, iRequest.FillsShadows ? 1 - least * area / AreaOf(iWall) : most);
   };
   for (TopExp_Explorer each(shape, TopAbs_FACE); each.More(); each.Next()) {
     const TopoDS_Face& face = TopoDS::Face(each.Current());

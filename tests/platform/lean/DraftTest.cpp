@@ -159,6 +159,11 @@ TEST(SolidDrafter, GivesClosedFormsTheirVolume) {
   EXPECT_TRUE(DraftSolid(alone, {Up, Angle, true, FindWalls(alone, isAbove)}).Shape.IsNull()) << "without ground";
 }
 
+// Between two places along the second axis.
+static TopoDS_Shape MakeDisc(double iRadius, double iFrom, double iTo, double iHeight = 0) {
+  return BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(0, iFrom, iHeight), gp::DY()), iRadius, iTo - iFrom).Shape();
+}
+
 // A wall that reaches down to where nothing is leans over a boss alone, one above a parting beside a roof. Under that it stays.
 TEST(GroundWedges, LeanOverBossesAlone) {
   const TopoDS_Shape block = MakeBox({-20, 0, 0}, {20, 20, 30}), boss = MakeBox({-6, -8, 5}, {6, 1, 15}),
@@ -180,6 +185,12 @@ TEST(GroundWedges, LeanOverBossesAlone) {
   // Of a wedge from the parting up to the rim, with a side that leans inwards, and one that goes on from the next wall.
   const double besideRoof = Lean * 30 * 30 * (25. / 2 - Lean * 30 / 6);
   const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  // Between a disc's rim and a boss on it, from the top of the disc.
+  const TopoDS_Shape onDisc = Fuse(MakeDisc(13, 0, 5), MakeDisc(9, -8, 1));
+  const double half = std::sqrt(13 * 13 - 9 * 9), ring = 9 * half + 13 * 13 * std::asin(9 / 13.) - M_PI * 9 * 9 / 2,
+               underRim = Lean * (13 * ring - 9 * half * half);
+  const TopoDS_Shape holed = Cut(MakeBox({-10, 0, 0}, {10, 20, 30}), MakeDisc(4, -1, 21, 15));
+  const double roundHole = Lean * (30 * 30 * 20. / 2 - M_PI * 16 * 15);
   const struct {
     const char* Name;
     TopoDS_Shape Solid;
@@ -187,6 +198,8 @@ TEST(GroundWedges, LeanOverBossesAlone) {
     double Change;
     TopoDS_Shape Parting = {};
   } cases[] = {
+      {"round a hole, added on a parting", holed, true, roundHole, parting},
+      {"under a round rim, added", onDisc, true, underRim},
       {"beside a roof, added on a parting", Fuse(block, MakeBox({5, -8, 25}, {20, 1, 30})), true, besideRoof, parting},
       {"between sharp corners, added on a parting", MakeBox({-2, 0, 0}, {2, 20, 30}), true, Lean * 30 * 30 * 4. / 2, parting},
       {"boss, added", Fuse(block, boss), true, added(15)},
