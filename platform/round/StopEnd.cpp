@@ -427,7 +427,7 @@ std::optional<StopSection> StopEnd::Lean(const BallStation& iBall) const {
   // In the end, on stretches, and at a corner that all share a stop leaves nothing for others.
   const bool isSharing = _Tip.IsBeforeOther && _IsSharing;
   const bool isLast = _View.Progress.Phase != RoundingPhase::Rounds || isSharing;
-  const double most = isLast ? 1.75 * mostLean : mostLean;
+  const double most = isLast ? 1.9 * mostLean : mostLean;
   // By half a right angle at most: over flat edges, where that hardly gets ahead, by more.
   const double ahead = std::min(most * _Chain.Radius, std::max(height, std::min(mostLean * _Chain.Radius, flattest * height)));
   const bool isPassed =

@@ -1929,7 +1929,7 @@ TEST(SolidRounder, TurnsRoundFilletsAsFarAsThereIsRoom) {
            std::abs(std::hypot(iMiddle.X() - front + radius, iMiddle.Z() - thickness - radius) - radius) < 1e-6;
   };
   const double most = M_PI / 2 - std::asin(thickness / (2 * radius));  // where it touches the plate's other side
-  const double lean = 0.35;                                            // in radii
+  const double lean = 0.4;                                             // in radii
   EXPECT_NEAR(MeasureEdges(rounded.Shape, isOnArc), (most - lean) * radius, 0.03 * radius);
 }
 
