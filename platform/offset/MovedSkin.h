@@ -260,6 +260,7 @@ class MovedSkin {
   bool IsGrownAt(int iVertex) const;
   bool StaysOnFaces(const MovedEdge& iEdge) const;
   bool MayBeHeld(const MovedEdge& iEdge) const;
+  int FindRoughSide(const MovedEdge& iEdge) const;
   void FindKept();
   bool IsSameVertex(int iVertex) const;  // the old shape itself
   bool IsSameEdge(const MovedEdge& iEdge) const;

@@ -39,14 +39,22 @@ bool MovedSkin::StaysOnFaces(const MovedEdge& iEdge) const {
 }
 
 // A free-form face that missed its neighbour as it came meets this in a ragged line beside their edge. A wall that leans about
-// its rim still passes that one.
+// its rim still passes that one, and where neither has got another surface only the edge's ends may slide along it.
 bool MovedSkin::MayBeHeld(const MovedEdge& iEdge) const {
   constexpr double rough = 10;  // in the moves' tolerance
-  if (!_Moves.Surface || iEdge.IsDead || iEdge.IsPole || iEdge.IsGuided || iEdge.IsFree() || !iEdge.IsElementary) return false;
+  if (!_Moves.Surface || iEdge.IsDead || iEdge.IsPole || iEdge.IsGuided || iEdge.IsFree()) return false;
   const MovedFace &first = Faces[iEdge.Sides[0].Face], &second = Faces[iEdge.Sides[1].Face];
-  return first.IsReplaced != second.IsReplaced && !(first.IsReplaced ? second : first).Sheet.IsElementary() &&
-         iEdge.Old.size() == 1 && BRep_Tool::Tolerance(TopoDS::Edge(iEdge.Old.front())) > rough * _Moves.Tolerance &&
-         IsNearlySmooth(iEdge) && StaysOnFaces(iEdge);
+  const bool isAnyReplaced = first.IsReplaced || second.IsReplaced;
+  return !(first.IsReplaced && second.IsReplaced) && (iEdge.IsElementary || !isAnyReplaced) &&
+         !Faces[iEdge.Sides[FindRoughSide(iEdge)].Face].Sheet.IsElementary() && iEdge.Old.size() == 1 &&
+         BRep_Tool::Tolerance(TopoDS::Edge(iEdge.Old.front())) > rough * _Moves.Tolerance &&
+         (isAnyReplaced ? IsNearlySmooth(iEdge) && StaysOnFaces(iEdge) : TouchesInPart(iEdge));
+}
+
+// Of a held edge: the face that doesn't tell where it lies.
+int MovedSkin::FindRoughSide(const MovedEdge& iEdge) const {
+  const MovedFace &first = Faces[iEdge.Sides[0].Face], &second = Faces[iEdge.Sides[1].Face];
+  return first.IsReplaced || (!second.IsReplaced && first.Sheet.IsElementary()) ? 1 : 0;
 }
 
 void MovedSkin::FindKept() {

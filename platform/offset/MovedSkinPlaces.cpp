@@ -379,7 +379,7 @@ void MovedSkin::Refine(int iVertex) {
       walls.push_back({&edge, edge.Ends[0] == iVertex ? edge.First : edge.Last});
     else if (edge.IsHeld) {
       held.push_back({&edge, edge.Ends[0] == iVertex ? edge.First : edge.Last});
-      rough.insert(edge.Sides[Faces[edge.Sides[0].Face].IsReplaced ? 1 : 0].Face);
+      rough.insert(edge.Sides[FindRoughSide(edge)].Face);
     }
   std::map<int, gp_XY> places = vertex.Places;
   const bool meetsExactly = _Moves.Surface && std::ranges::count_if(faces, isElementary) > 2;

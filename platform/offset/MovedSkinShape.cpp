@@ -171,7 +171,7 @@ bool MovedSkin::IsNearlySmooth(const MovedEdge& iEdge) const {
 bool MovedSkin::TouchesInPart(const MovedEdge& iEdge) const {
   constexpr double touching = 0.1;
   constexpr int pieces = 16;
-  if (_Moves.Surface || iEdge.IsPole || iEdge.IsFree() || iEdge.IsSmooth) return false;
+  if (iEdge.IsPole || iEdge.IsFree() || iEdge.IsSmooth) return false;
   const MovedSheet &first = Faces[iEdge.Sides[0].Face].Sheet, &second = Faces[iEdge.Sides[1].Face].Sheet;
   if (first.Move != second.Move) return false;
   for (int i = 0; i <= pieces; i++) {
@@ -195,7 +195,7 @@ std::unique_ptr<MovedEdgeShape> MovedSkin::MakeEdgeShape(const MovedEdge& iEdge)
   }
   // Where its faces missed each other as they came, places where they all but touch stray to both sides.
   constexpr double straying = 1.003, asMeasured = 2;  // gaps are taken double: they may be as large as what corners miss
-  if (shape->Gap > _Moves.Tolerance && TouchesInPart(iEdge)) {
+  if (!_Moves.Surface && shape->Gap > _Moves.Tolerance && TouchesInPart(iEdge)) {
     MovedEdge edge = iEdge;
     edge.IsSteadied = true;
     auto steady = std::make_unique<MovedEdgeShape>(*this, edge);

@@ -380,25 +380,34 @@ TEST(MovedFaces, WallsLeanAboutRimsOfRoughFaces) {
     make.UpdateFace(face, lower, {}, 2 * wave);
   }
   ASSERT_TRUE(IsValid(post));
-  FaceMoves moves{[](const TopoDS_Face&) { return 0.; }};
-  moves.Surface = [&](const TopoDS_Face& iFace) {
-    return iFace.IsSame(upper) ? new Geom_Plane(gp_Pnt(size, 0, rim), gp_Dir(1, 0, lean)) : Handle(Geom_Surface)();
-  };
-  moves.Reach = lean * (size - rim);
-  const MovedFacesResult moved = MoveFaces(post, moves);
-  ASSERT_FALSE(moved.Shape.IsNull()) << moved.Reason;
-  EXPECT_TRUE(IsValid(moved.Shape));
-  double farthest = 0;  // from the levels of the old edges
-  for (TopExp_Explorer border(moved.Shape, TopAbs_EDGE); border.More(); border.Next()) {
-    const BRepAdaptor_Curve curve(TopoDS::Edge(border.Current()));
-    const double low = curve.FirstParameter(), length = curve.LastParameter() - low;
-    if (std::abs(curve.Value(low).Z() - curve.Value(low + length).Z()) > rim / 2) continue;  // upright
-    for (const double share : {0., 0.3, 0.55, 1.}) {
-      const double levels = curve.Value(low + share * length).Z() / rim;
-      farthest = std::max(farthest, std::abs(levels - std::round(levels)));
+  TopoDS_Shape shape = post;
+  const auto moveAndCheck = [&](const std::function<Handle(Geom_Surface)(const TopoDS_Face&)>& iNew) {
+    FaceMoves moves{[](const TopoDS_Face&) { return 0.; }};
+    moves.Surface = iNew;
+    moves.Reach = lean * size;
+    const MovedFacesResult moved = MoveFaces(shape, moves);
+    ASSERT_FALSE(moved.Shape.IsNull()) << moved.Reason;
+    shape = moved.Shape;
+    EXPECT_TRUE(IsValid(shape));
+    double farthest = 0;  // from the levels of the old edges
+    for (TopExp_Explorer border(shape, TopAbs_EDGE); border.More(); border.Next()) {
+      const BRepAdaptor_Curve curve(TopoDS::Edge(border.Current()));
+      const double low = curve.FirstParameter(), length = curve.LastParameter() - low;
+      if (std::abs(curve.Value(low).Z() - curve.Value(low + length).Z()) > rim / 2) continue;  // upright
+      for (const double share : {0., 0.3, 0.55, 1.}) {
+        const double levels = curve.Value(low + share * length).Z() / rim;
+        farthest = std::max(farthest, std::abs(levels - std::round(levels)));
+      }
     }
-  }
-  EXPECT_LT(farthest, 1e-6);
+    EXPECT_LT(farthest, 1e-6);
+  };
+  moveAndCheck([&](const TopoDS_Face& iFace) {
+    return iFace.IsSame(upper) ? new Geom_Plane(gp_Pnt(size, 0, rim), gp_Dir(1, 0, lean)) : Handle(Geom_Surface)();
+  });
+  // Then the wall beside both: their edge only gets shorter.
+  const Handle(Geom_Surface) beside = new Geom_Plane(gp_Pnt(0, 0, 0), gp_Dir(0, -1, lean));
+  moveAndCheck(
+      [&](const TopoDS_Face& iFace) { return FindPointInside(iFace)->Outwards.Y() < -0.5 ? beside : Handle(Geom_Surface)(); });
 }
 
 // The two halves of a lid lie at slightly different heights, as in files of little precision. Their corners close all the same.
