@@ -1,5 +1,6 @@
 #include "cut/ZorEndedCurves.h"
 
+#include <BRepAdaptor_Surface.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRep_CurveRepresentation.hxx>
 #include <BRep_GCurve.hxx>
@@ -22,6 +23,7 @@
 #include "engine/PreciseTraces.h"
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
+#include "judge/MeshCheck.h"
 #include "judge/PlainBorders.h"
 
 namespace {
@@ -111,9 +113,22 @@ void ZorEndCurvesWithEdges(ZorBody* ioSolid, const ZorBody* iOrigin) {
   });
 }
 
-void ZorDrawRoughEdges(ZorBody* ioSolid, const ZorBody* iOrigin) {
+void ZorDrawRoughEdges(ZorBody* ioSolid, const ZorBody* iOrigin, double iSize) {
   CallEngine("rough edges", [&] {
     constexpr MeetingLimits limits{1e-4, 1e-5};
+    std::vector<TopoDS_Face> flat;  // that change
+    for (const ZorFace* const face : ioSolid->GetCells<ZorFace>()) {
+      const TopoDS_Face& shape = TopoDS::Face(ShapeOf(face));
+      if (!iOrigin->Contains(face) && BRepAdaptor_Surface(shape, false).GetType() == GeomAbs_Plane &&
+          std::ranges::any_of(EdgesIn(shape),
+                              [&](const TopoDS_Edge& iEdge) { return BRep_Tool::Tolerance(iEdge) > limits.Rough; }))
+        flat.push_back(shape);
+    }
+    const FormerCells former(ShapeOf(ioSolid), ShapeOf(iOrigin));
     DrawMeetingsPrecisely(ShapeOf(ioSolid), ShapeOf(iOrigin), limits);
+    // Where borders nearly touch they may stay apart by so little then that the engine has no mesh for their face.
+    constexpr double nearest = 0.04;
+    if (!std::ranges::all_of(flat, [&](const TopoDS_Face& iFace) { return CanBeMeshed(iFace, iSize, nearest * iSize); }))
+      former.BringBack();
   });
 }

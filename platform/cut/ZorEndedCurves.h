@@ -8,5 +8,6 @@
 ZorPlatformAPI void ZorEndCurvesWithEdges(ZorBody* ioSolid, const ZorBody* iOrigin);
 
 // Where surfaces meet by more than 1e-4 beside an edge that the solid has come to, the edge comes to lie on both, if it still
-// ends in its corners: readers of files, and quick integrals, would find another volume, or an outline that crosses itself.
-ZorPlatformAPI void ZorDrawRoughEdges(ZorBody* ioSolid, const ZorBody* iOrigin);
+// ends in its corners: readers of files, and quick integrals, would find another volume, or an outline that crosses itself. Edges
+// stay as they are where a flat face would lose its mesh by that. The size is that of the smallest details that matter.
+ZorPlatformAPI void ZorDrawRoughEdges(ZorBody* ioSolid, const ZorBody* iOrigin, double iSize);

@@ -308,7 +308,7 @@ void ZorTopSingleAutoFilletImpl::Run::Deliver() {
   if (!result) return;
   if (_Rounded) {
     result->Complete(1, "ZorTopAutoFillet", _Impl.GetTopData());
-    ZorDrawRoughEdges(result, _InputBody->GetBody(_Context));
+    ZorDrawRoughEdges(result, _InputBody->GetBody(_Context), std::max(_Options._ConvexRadius, _Options._ConcaveRadius));
     ZorEndCurvesWithEdges(result, _InputBody->GetBody(_Context));
     WarnOfUnsoundFaces(result, _InputBody->GetBody(_Context), ZorErrors::TopOpIntRibbonInternalError);
     FillJournal();
