@@ -373,16 +373,18 @@ bool WallLeaner::HangFromRims(const Group& iGroup, bool iTouchesRounds) {
   return below.empty() && Move(surfaces, hanging, (heights.High - heights.Low) * _Way.Sine / _Way.Cosine);
 }
 
-void WallLeaner::LeanFromOwnRim(int iWall, double iPivotInLine) {
+void WallLeaner::LeanFromOwnRim(int iWall, double iPivotInLine, bool iMayHaveSteps) {
   const Group alone{{iWall}, _Walls.FindPivot({iWall}), 0}, atRim{{iWall}, _Walls.FindPivot({iWall}, true), 0};
-  if (!StandingWalls::IsSameHeight(alone.Pivot, iPivotInLine) && (Lean(std::span(&alone, 1)) || LeanOnWedges(alone))) return;
+  if (!StandingWalls::IsSameHeight(alone.Pivot, iPivotInLine) &&
+      (Lean(std::span(&alone, 1)) || LeanOnWedges(alone, iMayHaveSteps)))
+    return;
   if (_Sign > 0 && !StandingWalls::IsSameHeight(atRim.Pivot, alone.Pivot)) Lean(std::span(&atRim, 1));
 }
 
 void WallLeaner::LeanWithSteps() {
   for (const Group& wall : std::exchange(_Stepped, {}))
     if (const TopoDS_Shape& face = _Walls[wall.Walls[0]].Face; !face.IsNull() && !_Result.Leaning.Contains(face))
-      if (const Group now = _Walls.FromRimsNow(wall); !LeanOnWedges(now, true)) LeanFromOwnRim(wall.Walls[0], now.Pivot);
+      if (const Group now = _Walls.FromRimsNow(wall); !LeanOnWedges(now, true)) LeanFromOwnRim(wall.Walls[0], now.Pivot, true);
 }
 
 bool WallLeaner::WaitsForSteps(int iWall) const {

@@ -84,8 +84,9 @@ class WallLeaner {
   // Each from its own rim, where these lie at several heights, or from where it touches the rounds over that.
   bool HangFromRims(const Group& iGroup, bool iTouchesRounds);
   // Not together with those in line, which may hide it then, or it them. Over a bevel rounds get narrower, so that a plane that
-  // touches them at one side misses them at the other: it leans from the rim itself.
-  void LeanFromOwnRim(int iWall, double iPivotInLine);
+  // touches them at one side misses them at the other: it leans from the rim itself. With wide steps only where that is the last
+  // way left.
+  void LeanFromOwnRim(int iWall, double iPivotInLine, bool iMayHaveSteps = false);
   // Planes for which there is no other way.
   void LeanWithSteps();
   bool WaitsForSteps(int iWall) const;
