@@ -143,6 +143,28 @@ bool TouchInCircle(const TopoDS_Face& iFace, const TopoDS_Face& iOther, double i
   return std::abs(gap - ring.MinorRadius()) < iHair;
 }
 
+// Fillets round two axes may have a corner in common where they touch, and lie on one side of each other everywhere else. The
+// engine looks for a line between them without end.
+bool TouchInCorner(const TopoDS_Face& iFace, const TopoDS_Face& iOther, double iHair) {
+  constexpr int steps = 12;
+  const BRepAdaptor_Surface one(iFace), other(iOther, false);
+  if (one.GetType() != GeomAbs_Torus || other.GetType() != GeomAbs_Torus) return false;
+  const gp_Torus ring = other.Torus();
+  double low = 0, high = 0;
+  for (int i = 0; i <= steps; ++i)
+    for (int k = 0; k <= steps; ++k) {
+      const double u = one.FirstUParameter() + (one.LastUParameter() - one.FirstUParameter()) * i / steps,
+                   v = one.FirstVParameter() + (one.LastVParameter() - one.FirstVParameter()) * k / steps;
+      const gp_Vec way(ring.Location(), one.Value(u, v));
+      const double along = way * gp_Vec(ring.Axis().Direction());
+      const double gap = std::hypot(std::sqrt(std::max(0., way.SquareMagnitude() - along * along)) - ring.MajorRadius(), along) -
+                         ring.MinorRadius();
+      low = std::min(low, gap);
+      high = std::max(high, gap);
+    }
+  return std::min(-low, high) < iHair;
+}
+
 }  // namespace
 
 StripSplitting::StripSplitting(const StripFaces& iStrip, const Tools& iTools, double iTolerance) : _Tolerance(iTolerance) {
@@ -192,7 +214,9 @@ std::unique_ptr<ShapeSplitting> StripSplitting::Split(const std::vector<TopoDS_F
            (iCell.ShapeType() == TopAbs_EDGE && TouchesAtEndOnly(TopoDS::Edge(iCell), TopoDS::Face(iFace), hair)) ||
            (iCell.ShapeType() == TopAbs_FACE && (IsWithin(TopoDS::Face(strip.Contains(iCell) ? iCell : iFace),
                                                           TopoDS::Face(strip.Contains(iCell) ? iFace : iCell), hair) ||
-                                                 TouchInCircle(TopoDS::Face(iCell), TopoDS::Face(iFace), hair)));
+                                                 TouchInCircle(TopoDS::Face(iCell), TopoDS::Face(iFace), hair) ||
+                                                 TouchInCorner(TopoDS::Face(iCell), TopoDS::Face(iFace), hair) ||
+                                                 TouchInCorner(TopoDS::Face(iFace), TopoDS::Face(iCell), hair)));
   };
   return std::make_unique<ShapeSplitting>(arguments, others.empty() ? TopTools_ListOfShape() : AsOne(others), _Tolerance,
                                           meetAtTracks);
