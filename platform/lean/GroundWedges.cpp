@@ -709,10 +709,7 @@ class WedgesAtWall {
         }
       });
     const auto isInMatter = [this](const gp_Pnt& iPoint, const gp_Vec&) {
-      return std::ranges::count_if(_Skin.FindPlaces(iPoint.Translated(-_Out * Beside)),
-                                   [](double iHeight) { return iHeight > 0; }) %
-                 2 !=
-             0;
+      return _Skin.IsInMatter(iPoint.Translated(-_Out * Beside));
     };
     TopTools_ListOfShape parts;
     for (const TopoDS_Shape& part :

@@ -56,6 +56,10 @@ std::vector<double> FacesAlong::FindPlaces(const gp_Pnt& iPoint) {
   return places;
 }
 
+bool FacesAlong::IsInMatter(const gp_Pnt& iPoint) {
+  return std::ranges::count_if(FindPlaces(iPoint), [](double iPlace) { return iPlace > 0; }) % 2 != 0;
+}
+
 bool FacesAlong::MeetBehind(const gp_Pnt& iPoint, double iLeast, const std::function<double(const TopoDS_Face&)>& iMost) {
   return std::ranges::any_of(
       _Faces, [&](Face& face) { return AnyPlaceOn(face, iPoint, -iMost(face.Shape), -iLeast, [](double) { return true; }); });

@@ -89,6 +89,8 @@ class FacesAlong {
   bool MeetBehind(const gp_Pnt& iPoint, double iLeast, const std::function<double(const TopoDS_Face&)>& iMost);
   // All of the line's places, the highest first.
   std::vector<double> FindPlaces(const gp_Pnt& iPoint);
+  // Whether the point lies within a solid.
+  bool IsInMatter(const gp_Pnt& iPoint);
 
  private:
   struct Face {

@@ -360,9 +360,7 @@ class WallsOnWedges {
     BRepBndLib::Add(iSolid, box);
     FacesForLines known;
     return std::ranges::any_of(iPlaces, [&](const PlaceBehind& iPlace) {
-      if (box.IsOut(iPlace.Point)) return false;
-      const std::vector<double> met = FacesAlong(iSolid, iPlace.ToBack, known).FindPlaces(iPlace.Point);
-      return std::ranges::count_if(met, [](double iWay) { return iWay > 0; }) % 2 != 0;
+      return !box.IsOut(iPlace.Point) && FacesAlong(iSolid, iPlace.ToBack, known).IsInMatter(iPlace.Point);
     });
   }
 
@@ -370,22 +368,19 @@ class WallsOnWedges {
   static bool IsBoss(const TopoDS_Face& iWall, const TopoDS_Shape& iBorder, const gp_Vec& iOut, FacesAlong& ioOutwards) {
     constexpr double behind = 1e-3;
     const TopoDS_Face within = BRepBuilderAPI_MakeFace(BRepAdaptor_Surface(iWall, false).Plane(), TopoDS::Wire(iBorder), true);
-    return !AnyPlaceIfNarrow(within, [&](const gp_Pnt& iPoint, const gp_Vec&) {
-      const std::vector<double> met = ioOutwards.FindPlaces(iPoint.Translated(iOut * -behind));
-      return std::ranges::count_if(met, [](double iWay) { return iWay > 0; }) % 2 == 0;
-    });
+    return !AnyPlaceIfNarrow(
+        within, [&](const gp_Pnt& iPoint, const gp_Vec&) { return !ioOutwards.IsInMatter(iPoint.Translated(iOut * -behind)); });
   }
   // Whether what stands within a border is a pipe.
-  bool IsRoundPipe(const TopoDS_Face& iWall, const TopoDS_Shape& iBorder) const {
+  bool IsRoundPipe(const TopoDS_Face& iWall, const TopoDS_Shape& iBorder, const gp_Vec& iOut) const {
     bool isPipe = true;
     VisitEdges(iBorder, [&](const TopoDS_Edge& iEdge) {
-      const gp_Vec out = PlaceWithin(iWall).second.Normalized();
       isPipe = isPipe && BRepAdaptor_Curve(iEdge).GetType() == GeomAbs_Circle;
       for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge))
         if (!next.IsSame(iWall))
           VisitEdges(next, [&](const TopoDS_Edge& iMate) {
             const auto beside = iMate.IsSame(iEdge) ? BorderAt(iMate, TopoDS::Face(next), 0.5) : std::nullopt;
-            isPipe = isPipe && (!beside || beside->Inward * out > SmoothCorner);
+            isPipe = isPipe && (!beside || beside->Inward * iOut > SmoothCorner);
           });
     });
     return isPipe;
@@ -410,7 +405,7 @@ class WallsOnWedges {
       if (wire.Value().IsSame(outer))
         make.Add(bare, wire.Value());
       else if (!IsBoss(iWall, wire.Value(), out, outwards))
-        make.Add(bare, IsRoundPipe(iWall, wire.Value()) ? Narrow(wire.Value()) : wire.Value());
+        make.Add(bare, IsRoundPipe(iWall, wire.Value(), out) ? Narrow(wire.Value()) : wire.Value());
     return TopoDS::Face(bare.Oriented(iWall.Orientation()));
   }
 

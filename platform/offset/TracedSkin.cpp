@@ -1,13 +1,11 @@
 #include "offset/TracedSkin.h"
 
-#include <TopExp.hxx>
-#include <TopTools_IndexedMapOfShape.hxx>
-#include <TopoDS.hxx>
 #include <climits>
 #include <cmath>
 #include <set>
 #include <span>
 
+#include "engine/ZorShapeParts.h"
 #include "offset/SkinTracer.h"
 
 static FaceMoves ChangeWays(const FaceMoves& iMoves, double iFarther) {
@@ -95,15 +93,6 @@ MovedFacesResult TraceMovedFaces(const ZorBody* iSolid, const FaceMoves& iMoves,
   return result;
 }
 
-// The edges in the order of their numbers.
-static std::vector<TopoDS_Edge> EdgesOf(const ZorBody* iSolid) {
-  TopTools_IndexedMapOfShape edges;
-  TopExp::MapShapes(ShapeOf(iSolid), TopAbs_EDGE, edges);
-  std::vector<TopoDS_Edge> sorted;
-  for (int edge = 1; edge <= edges.Extent(); edge++) sorted.push_back(TopoDS::Edge(edges(edge)));
-  return sorted;
-}
-
 static std::set<int> FindRolled(const std::vector<TopoDS_Edge>& iEdges, const FaceMoves& iMoves) {
   std::set<int> rolled;
   for (int edge = 0; iMoves.Rolls && edge < std::ssize(iEdges); edge++)
@@ -114,8 +103,8 @@ static std::set<int> FindRolled(const std::vector<TopoDS_Edge>& iEdges, const Fa
 // A ball rolls round ridges over which faces would take skin, or hide how an edge goes on.
 std::vector<MovedFacesResult> MendMovedFaces(const ZorBody* iSolid, const FaceMoves& iMoves, const MovedSkin& iKnown,
                                              const std::vector<TopoDS_Face>& iDoubtful, MendingWay iWay) {
-  constexpr int mostSteps = 60000;  // a second or two
-  const std::vector<TopoDS_Edge> edges = EdgesOf(iSolid);
+  constexpr int mostSteps = 60000;                                  // a second or two
+  const std::vector<TopoDS_Edge> edges = EdgesIn(ShapeOf(iSolid));  // in the order of their numbers
   std::set<int> doubtful, rolled = FindRolled(edges, iMoves);
   for (int face = 0; face < std::ssize(iKnown.Faces); face++)
     if (std::ranges::any_of(iDoubtful, [&](const TopoDS_Face& iFace) { return iFace.IsSame(iKnown.Faces[face].Old); }))
@@ -148,7 +137,7 @@ std::vector<MovedFacesResult> MendMovedFaces(const ZorBody* iSolid, const FaceMo
 
 // Also round ridges over which other faces hide how an edge goes on.
 MovedFacesResult RollBall(const ZorBody* iSolid, const FaceMoves& iMoves, const MovedFacesResult& iKnown) {
-  std::set<int> rolled = FindRolled(EdgesOf(iSolid), iMoves);
+  std::set<int> rolled = FindRolled(EdgesIn(ShapeOf(iSolid)), iMoves);
   constexpr int mostSteps = 60000;  // a second or two
   int steps = 0;
   for (const FaceMoves& moves : {iMoves, MakeLonger(iSolid, iMoves)})
