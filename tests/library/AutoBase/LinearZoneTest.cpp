@@ -489,4 +489,46 @@ TEST_F(LinearZones, CapsReachNoFartherThanTheirEdgeIsWide) {
   }
 }
 
+// Caps go on from where a surface ends: a ring gets none, whatever its constructor asks for.
+TEST_F(LinearZones, ASurfaceWithoutEndsHasNoCaps) {
+  class Constructor : public ZorAutoBaseLinearZoneConstructor2 {
+   public:
+    Constructor(ZorTopOracle* iOracle, ZorPersistentBody* iBody, bool iHasEnd)
+        : ZorAutoBaseLinearZoneConstructor2(iOracle), _Body(iBody), _HasEnd(iHasEnd) {}
+    int GetDisplayGroup() override { return 0; }
+    void GetColor(ZorAutoBaseColor&) override {}
+    ZorPersistentBody* CreateSurfaces(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal*,
+                                      Surfaces& oSurfaces) override {
+      ZorAutoBaseThreadContext* const context = iContext->GetThreadContext();
+      if (_HasEnd) oSurfaces.EndEdges[0].Append(_Body->AddZorEdge(context, _Body->GetBody(context)->GetCells<ZorEdge>()[1]));
+      oSurfaces.CapMode = 1;
+      oSurfaces.IsCapRequested = true;
+      return _Body;
+    }
+
+   private:
+    ZorPersistentBody* _Body;
+    bool _HasEnd;
+  };
+  for (const bool hasEnd : {false, true}) {
+    const auto operation = TreatPlate();
+    auto* const couple = new ZorAutoBasePolyLineExtractCouple(&Oracle, 1);
+    couple->SetExtract(1, MakeExtractOn(*operation, {5, 5, 5}, {25, 5, 5}));
+    couple->SetExtract(2, MakeExtractOn(*operation, {25, 15, 5}, {5, 15, 5}));
+    ZorListPtrZorAutoBaseBuildableObject objects;
+    const std::unique_ptr<ZorAutoBaseLinearZone> zone(couple->CreateZone(objects));
+    Sides sides(&Oracle, *zone, *couple);
+    ZorPersistentBody* const band = Cells.CreatePersistentBody(
+        &Context, ZorCreateBodyFromShape(Factory.get(), BRepBuilderAPI_MakeFace(gp_Pln(), 0, 10, 0, 10).Face()));
+    band->CreateCellsFromZorBody(&Context);
+    auto* const constructor = new Constructor(&Oracle, band, hasEnd);
+    constructor->SetBuildableObject(zone.get());
+    zone->SetConstructor(constructor);
+    ZorAutoOpConstructionContext construction(&Oracle, &Context);
+    constructor->Build(&construction, nullptr);
+    ASSERT_EQ(zone->GetStatus(), ZorAutoFilletBuilt);
+    for (ZorAutoBaseLinkTrack* const link : {&sides.LinkPlus, &sides.LinkMinus}) EXPECT_EQ(link->IsCapSurfaceRequested(), hasEnd);
+  }
+}
+
 }  // namespace

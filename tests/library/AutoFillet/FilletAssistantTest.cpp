@@ -238,4 +238,18 @@ TEST_F(AssistantGroups, WriteTheirProgram) {
   EXPECT_EQ(Write(*merged->CreateOperationSet(nullptr)), "l1 l2 a2 l2 l3 a2 m2 l4 a2! ");
 }
 
+// Of two merged groups that a part joins, the one that holds the part's first group takes the other one over.
+TEST_F(AssistantGroups, JoinInTheOrderOfThePartBetweenThem) {
+  Make({1, 1, 1, 1}, true);
+  std::vector<ZorFilletAssistantSubSet> parts;
+  for (const auto& [first, second] : {std::pair(1, 2), {3, 4}, {4, 1}}) {
+    Groups groups(All[first]);
+    groups.Append(All[second]);
+    parts.emplace_back(groups);
+  }
+  const auto merged = Set.MergeBySubSets({&parts[0], &parts[1], &parts[2]});
+  ASSERT_EQ(merged->GetNbGroups(), 1);
+  EXPECT_EQ(Write(*merged->CreateOperationSet(nullptr)), "l1 l2 a2 l4 l1 a2 l3 l4 a2 m3 a1? ");
+}
+
 }  // namespace

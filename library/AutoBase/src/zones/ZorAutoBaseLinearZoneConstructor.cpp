@@ -117,7 +117,8 @@ void LinearZoneConstructor::Build(ZorAutoBaseConstructionContext* iContext, ZorP
   TemporaryPersistentBody body(CreateSurfaces(iContext, ioCellsJournal, surfaces));
   if (!body || surfaces.EndEdges[0].Locate(nullptr) || surfaces.EndEdges[1].Locate(nullptr))
     return ReportFreeEnds(ioCellsJournal);
-  const bool hasCaps = surfaces.CapMode != 0 && !ZorAUTOOPDEBUG::IsGroupSurfacesDebugEnabled();
+  const bool hasEnds = surfaces.EndEdges[0].Size() + surfaces.EndEdges[1].Size() > 0;  // a ring hasn't
+  const bool hasCaps = hasEnds && surfaces.CapMode != 0 && !ZorAUTOOPDEBUG::IsGroupSurfacesDebugEnabled();
   double capLengths[2] = {};
   for (const int place : {0, 1}) {
     if (surfaces.EndEdges[place].Size() == 0) continue;

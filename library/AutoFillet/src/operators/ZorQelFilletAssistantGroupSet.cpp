@@ -50,20 +50,20 @@ Groups GroupSet::GetGroups() const {
 std::unique_ptr<GroupSet> GroupSet::MergeBySubSets(const std::vector<const SubSet*>& iParts) const {
   std::vector<std::unique_ptr<Merged>> merged;
   for (const SubSet* const part : iParts) {
-    const auto touches = [&](const std::unique_ptr<Merged>& known) {
-      return std::ranges::any_of(part->GetGroups(), [&](Group* group) { return known->ContainsGroup(group); });
-    };
-    const auto first = std::ranges::find_if(merged, touches);
-    if (first == merged.end()) {
+    std::vector<Merged*> touched;  // in the order of the part's groups; the first one takes the others over
+    for (Group* const group : part->GetGroups())
+      for (const auto& known : merged)
+        if (known->ContainsGroup(group) && std::ranges::find(touched, known.get()) == touched.end())
+          touched.push_back(known.get());
+    if (touched.empty()) {
       merged.push_back(std::make_unique<Merged>(part->GetGroups()));
       continue;
     }
-    Merged& target = **first;
-    for (auto other = std::next(first); other != merged.end(); ++other)
-      if (touches(*other))
-        for (const Groups& list : (*other)->GetGroupLists()) target.AddGroupList(list);
-    merged.erase(std::remove_if(std::next(first), merged.end(), touches), merged.end());
-    target.AddGroupList(part->GetGroups());
+    touched[0]->AddGroupList(part->GetGroups());
+    for (std::size_t i = 1; i < touched.size(); ++i) {
+      for (const Groups& list : touched[i]->GetGroupLists()) touched[0]->AddGroupList(list);
+      std::erase_if(merged, [&](const std::unique_ptr<Merged>& known) { return known.get() == touched[i]; });
+    }
   }
 
   auto set = std::make_unique<GroupSet>();
