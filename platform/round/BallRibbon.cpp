@@ -1,10 +1,12 @@
 #include "round/BallRibbon.h"
 
 #include <BRepAlgoAPI_Splitter.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
 #include <BRepTools.hxx>
 #include <BRep_Tool.hxx>
+#include <ElSLib.hxx>
 #include <GeomAPI_ProjectPointOnSurf.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
@@ -81,6 +83,7 @@ class RibbonMaker {
     oRibbon.Sign = _Sign;
     oRibbon.Way = iWay;
     oRibbon.Borders.clear();
+    _Beyond.clear();
     std::fill_n(_EndLimits, 2, -1);
     std::vector<int> slanted;
     if (!iWay.Patches.empty()) CutAtSections(oRibbon, slanted);
@@ -100,9 +103,10 @@ class RibbonMaker {
     for (int end = 0; end < 2; ++end)
       if (_EndLimits[end] >= 0 || caps[end].Face >= 0)
         oRibbon.Borders.push_back({oRibbon.Cells.Ends[end].Edge, _EndLimits[end], caps[end].Face});
-    for (const int limit : slanted) CutBySkin(oRibbon, limit);
+    for (const int limit : slanted) CutBySkin(oRibbon, _Request.Limits[limit], {{}, limit});
+    for (const auto& [face, at] : _Beyond) CutByPlaneOf(face, at, oRibbon);
   }
-  StripCap EndBeyond(const BallStrip& iBare, int iEnd, BallStrip& ioWay, std::vector<StripSurface>& ioSurfaces) const {
+  StripCap EndBeyond(const BallStrip& iBare, int iEnd, BallStrip& ioWay, std::vector<StripSurface>& ioSurfaces) {
     const int border = iBare.EndBorder[iEnd], mate = border >= 0 ? _Net.GetBorder(border).Mate : -1;
     if (mate < 0) return {};
     const BallStation& last = iEnd == 0 ? iBare.Patches.front().Stations.front() : iBare.Patches.back().Stations.back();
@@ -110,10 +114,57 @@ class RibbonMaker {
       if (last.On[i].Face != _Net.GetBorder(border).Face) continue;
       double param = 0;
       _Net.DistanceTo(border, last.On[i].Params, &param);
-      return EndOnFace(_Net, {{_Net.GetBorder(mate).Face, _Net.ParamsOn(mate, param)}}, gp_Pnt(last.Point[i].XYZ()), iEnd == 1,
-                       ioWay, ioSurfaces);
+      const StripCap cap = EndOnFace(_Net, {{_Net.GetBorder(mate).Face, _Net.ParamsOn(mate, param)}}, gp_Pnt(last.Point[i].XYZ()),
+                                     iEnd == 1, ioWay, ioSurfaces);
+      return _Contacts < 3 || cap.Face < 0 || EndWithConsumed(cap, last, iEnd == 1 ? ioSurfaces.back() : ioSurfaces.front())
+                 ? cap
+                 : StripCap();
     }
     return {};
+  }
+  // The face between the walls may end before these: then the ball rolls on over nothing, and the flat face beyond cuts the strip
+  // off. Or it goes on where they end: false, as that part would be lost.
+  bool EndWithConsumed(const StripCap& iCap, const BallStation& iLast, const StripSurface& iSurface) {
+    constexpr double beside = 0.1;  // in radii
+    const int consumed = iLast.On[2].Face;
+    const auto [touched, foot] = FindTouched(iCap, iLast.On[2], iSurface);
+    int beyond = -1;
+    double nearest = 1e300;
+    for (const int border : _Net.GetFace(consumed).Borders) {
+      const int mate = _Net.GetBorder(border).Mate, face = mate < 0 ? -1 : _Net.GetBorder(mate).Face;
+      if (face < 0 || face == iLast.On[0].Face || face == iLast.On[1].Face || _Net.IsSmooth(border)) continue;
+      const double gap = _Net.GapToLine(_Net.GetBorder(border).Edge, touched);
+      if (gap >= nearest) continue;
+      nearest = gap;
+      beyond = face;
+    }
+    if (beyond < 0 || nearest < beside * iLast.Radius) return true;
+    if (_Net.IsInside(consumed, foot, 0) || _Net.GetFace(beyond).Surface->GetType() != GeomAbs_Plane) return false;
+    _Beyond.emplace_back(beyond, touched);
+    return true;
+  }
+  // The point of the strip's end that lies on the consumed face, or on its surface, and where.
+  std::pair<gp_Vec, gp_Pnt2d> FindTouched(const StripCap& iCap, const BallContact& iLast, const StripSurface& iSurface) const {
+    std::pair<gp_Vec, gp_Pnt2d> touched;
+    double nearest = 1e300;
+    for (const StripEnd::Place& place : iCap.Places) {
+      const gp_Pnt2d on = iSurface.PlaceAt(place.Across, place.Length);
+      const gp_Vec point(iSurface.Surface->Value(on.X(), on.Y()).XYZ());
+      const gp_Pnt2d foot = _Net.FindFoot(iLast.Face, point, &iLast.Params);
+      const double distance = (_Net.Evaluate(iLast.Face, foot).Point - point).Magnitude();
+      if (distance >= nearest) continue;
+      nearest = distance;
+      touched = {point, foot};
+    }
+    return touched;
+  }
+  void CutByPlaneOf(int iFace, const gp_Vec& iNear, Ribbon& ioRibbon) {
+    const double reach =
+        4 * ioRibbon.Way.Patches[0].Stations[0].Radius;  // of the ball there, and not of a curved strip elsewhere
+    const gp_Pln plane = _Net.GetFace(iFace).Surface->Plane();
+    double u = 0, v = 0;
+    ElSLib::Parameters(plane, gp_Pnt(iNear.XYZ()), u, v);
+    CutBySkin(ioRibbon, {BRepBuilderAPI_MakeFace(plane, u - reach, u + reach, v - reach, v + reach).Face()}, {{}, -1, iFace});
   }
   static void EndLike(const BallStrip& iBare, int iEnd, BallStrip& ioWay) {
     const BallStation& last = iEnd == 0 ? iBare.Patches.front().Stations.front() : iBare.Patches.back().Stations.back();
@@ -286,11 +337,11 @@ class RibbonMaker {
   }
 
   // Cuts the faces by any skin and keeps what hangs together with the piece at the seed. The tracks keep their records.
-  void CutBySkin(Ribbon& ioRibbon, int iLimit) {
+  void CutBySkin(Ribbon& ioRibbon, const RibbonLimit& iLimit, Ribbon::Border iBorder) {
     BRepAlgoAPI_Splitter splitter;
     TopTools_ListOfShape arguments, tools;
     for (const TopoDS_Face& face : ioRibbon.Cells.Faces) arguments.Append(face);
-    tools.Append(_Request.Limits[iLimit].Skin);
+    tools.Append(iLimit.Skin);
     splitter.SetArguments(arguments);
     splitter.SetTools(tools);
     splitter.SetNonDestructive(true);
@@ -316,7 +367,7 @@ class RibbonMaker {
     for (int k = 1; k <= pieces.Extent(); ++k) TopExp::MapShapesAndAncestors(pieces(k), TopAbs_EDGE, TopAbs_FACE, piecesOfEdge);
     // From the piece at the seed on, up to the cuts.
     TopTools_IndexedMapOfShape kept;
-    kept.Add(pieces(FindKept(pieces, _Request.Limits[iLimit])));
+    kept.Add(pieces(FindKept(pieces, iLimit)));
     for (int k = 1; k <= kept.Extent(); ++k)
       for (TopExp_Explorer edges(kept(k), TopAbs_EDGE); edges.More(); edges.Next())
         if (own.Contains(edges.Current()))
@@ -342,7 +393,10 @@ class RibbonMaker {
     renew(cells.Tracks);
     renew(ioRibbon.Borders);
     for (int k = 1; k <= edges.Extent(); ++k)
-      if (!own.Contains(edges(k))) ioRibbon.Borders.push_back({TopoDS::Edge(edges(k)), iLimit});
+      if (!own.Contains(edges(k))) {
+        iBorder.Edge = TopoDS::Edge(edges(k));
+        ioRibbon.Borders.push_back(iBorder);
+      }
   }
 
   // The piece nearest to the seed, of those on the kept side where there is one.
@@ -392,6 +446,7 @@ class RibbonMaker {
   double _StartRatio = 0;
   gp_Vec _Seed;
   int _EndLimits[2] = {-1, -1};
+  std::vector<std::pair<int, gp_Vec>> _Beyond;  // flat faces that cut off what goes on past the consumed ones, with a place there
 };
 
 }  // namespace

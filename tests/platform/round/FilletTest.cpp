@@ -110,6 +110,35 @@ TEST_F(Fillets, ConsumesTheFloorOfASlot) {
   }
 }
 
+// A gusset under a plate ends in a nose that is lower than the ball: the round ends there, too, and doesn't run on to the plate.
+TEST_F(Fillets, FullRoundsEndWithTheFaceThatTheyConsume) {
+  BRepBuilderAPI_MakePolygon side({-0.6, -10, 0}, {-0.6, 8, 0}, {-0.6, 8, -0.4}, {-0.6, -10, -6}, true);
+  const TopoDS_Shape gusset = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(side.Wire()), gp_Vec(1.2, 0, 0)).Shape();
+  const TopoDS_Shape solid = Fuse(Fuse(MakeBox({-20, -20, 0}, {20, 20, 4}), MakeBox({-20, -20, -10}, {20, -10, 0})), gusset);
+  ZorBody* const body = Import(solid);
+  ZorDynRemoveFaceFilletRibbon ribbon(FacesAt(body, {{-0.6, -5, -1}}), FacesAt(body, {{0.6, -5, -1}}),
+                                      FacesAt(body, {{0, -1, -3.2}}));
+  const std::unique_ptr<ZorDynFillet> fillet = MakeFillet(body);
+  fillet->Append(&ribbon);
+  ASSERT_EQ(ErrorOf([&] { fillet->Run(); }), "");
+  const TopoDS_Shape rounded = ZorGetShapeOfBody(fillet->GetResult());
+  EXPECT_TRUE(IsValid(rounded));
+  EXPECT_EQ(AreaOf(Cut(rounded, solid)), 0);
+  const double corners = 0.36 * (2 - M_PI / 2);
+  EXPECT_NEAR(VolumeOf(solid) - VolumeOf(rounded), corners * std::hypot(18, 5.6), 0.1);
+}
+
+// Behind a hole stands a ledge that covers a part of it: the rim there can't be rounded all along, and what lies above the ledge
+// must not be filled.
+TEST_F(Fillets, FullRoundsDoNotFillWhatTheyEndBefore) {
+  const TopoDS_Shape wall = Cut(MakeBox({-10, -10, 0}, {10, 10, 1.7}), MakeCylinder({0, 0, -1}, 1.3, 5));
+  ZorBody* const body = Import(Fuse(wall, MakeBox({-6, 0.5, 1.7}, {6, 1.6, 5})));
+  ZorDynRemoveFaceFilletRibbon ribbon(FacesAt(body, {{5, -5, 0}}), FacesAt(body, {{5, -5, 1.7}}), FacesAt(body, {{0, -1.3, 1}}));
+  const std::unique_ptr<ZorDynFillet> fillet = MakeFillet(body);
+  fillet->Append(&ribbon);
+  EXPECT_EQ(ErrorOf([&] { fillet->Run(); }), "TopOpIntAllTopo");
+}
+
 // The error names the supports between which no ball of that size fits.
 TEST_F(Fillets, RefusesABallThatDoesNotFit) {
   ZorBody* const body = Import(MakeBox({0, 0, 0}, {100, 50, 4}));
