@@ -177,7 +177,7 @@ DividedShape CutTogether(const TopoDS_Shape& iShape, const std::vector<TopoDS_Fa
   splitter->SetNonDestructive(true);
   splitter->Build(EngineProgress());
   if (splitter->HasErrors()) return {};
-  return {splitter->Shape(), [splitter](const TopoDS_Shape& iOld, TopTools_ListOfShape& oPieces) {
+  return {WithoutLooseEdges(splitter->Shape()), [splitter](const TopoDS_Shape& iOld, TopTools_ListOfShape& oPieces) {
             const TopTools_ListOfShape& images = splitter->Modified(iOld);
             if (images.IsEmpty()) oPieces.Append(iOld);
             for (const TopoDS_Shape& image : images) oPieces.Append(image);

@@ -1,6 +1,7 @@
 #include "engine/ZorShapeParts.h"
 
 #include <BRepCheck_Analyzer.hxx>
+#include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Geom2d_Line.hxx>
 #include <TopExp.hxx>
@@ -21,6 +22,19 @@ std::vector<TopoDS_Shape> PartsOf(const TopoDS_Shape& iShape) {
   std::vector<TopoDS_Shape> parts;
   AddParts(iShape, parts);
   return parts;
+}
+
+TopoDS_Shape WithoutLooseEdges(const TopoDS_Shape& iShape) {
+  const BRep_Builder make;
+  TopoDS_Shape cleaned = iShape.EmptyCopied();
+  bool isChanged = false;
+  for (TopoDS_Iterator part(iShape, false, false); part.More(); part.Next()) {
+    const bool isLoose = iShape.ShapeType() == TopAbs_SOLID && part.Value().ShapeType() >= TopAbs_EDGE;
+    const TopoDS_Shape own = part.Value().ShapeType() <= TopAbs_SOLID ? WithoutLooseEdges(part.Value()) : part.Value();
+    isChanged = isChanged || isLoose || !own.IsSame(part.Value());
+    if (!isLoose) make.Add(cleaned, own);
+  }
+  return isChanged ? cleaned : iShape;
 }
 
 template <class Kind, class Cast>

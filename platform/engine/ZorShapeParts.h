@@ -22,6 +22,9 @@ std::vector<TopoDS_Face> FacesIn(const TopoDS_Shape& iShape);
 std::vector<TopoDS_Edge> EdgesIn(const TopoDS_Shape& iShape);
 std::vector<TopoDS_Shape> PartsOfKind(const TopoDS_Shape& iShape, TopAbs_ShapeEnum iKind);
 
+// Lines that cut a solid stay in it as loose edges where they come to lie on no face. They go from each solid here.
+TopoDS_Shape WithoutLooseEdges(const TopoDS_Shape& iShape);
+
 // Those that a check of the whole shape finds fault with. It knows faces only the way they look there, and raises for others.
 TopTools_MapOfShape FindFaultyFaces(const BRepCheck_Analyzer& iCheck, const TopoDS_Shape& iShape);
 

@@ -460,20 +460,6 @@ IsoclineCut CutAtIsoclines(const TopoDS_Shape& iShape, const std::vector<TopoDS_
 
 namespace {
 
-// Lines that come to lie on no face stay in the solid as loose edges.
-TopoDS_Shape WithoutLooseCells(const TopoDS_Shape& iSolid) {
-  const auto isLoose = [](const TopoDS_Shape& iPart) { return iPart.ShapeType() >= TopAbs_EDGE; };
-  const BRep_Builder make;
-  TopoDS_Shape solid = iSolid.EmptyCopied();
-  bool isAnyLoose = false;
-  for (TopoDS_Iterator part(iSolid, false, false); part.More(); part.Next())
-    if (isLoose(part.Value()))
-      isAnyLoose = true;
-    else
-      make.Add(solid, part.Value());
-  return isAnyLoose ? solid : iSolid;
-}
-
 // A line may end within a face, as a seam between walls does where they have leaned since. Isoclines stay: strips may hang from
 // them.
 void DropLinesThatEndInside(const TopoDS_Shape& iCut, const TopoDS_Shape& iShape, const std::vector<IsoclineCut::Line>& iLines,
@@ -516,7 +502,7 @@ IsoclineCut CutTogether(const TopoDS_Shape& iShape, const std::vector<IsoclineCu
   if (!splitter.Split(shape, lines)) return {};
   cut.Shape = splitter.Shape();
   for (TopExp_Explorer part(cut.Shape, iShape.ShapeType()); part.More(); part.Next()) {
-    cut.Shape = WithoutLooseCells(part.Current());
+    cut.Shape = WithoutLooseEdges(part.Current());
     break;
   }
   DropLinesThatEndInside(cut.Shape, iShape, iLines, splitter);

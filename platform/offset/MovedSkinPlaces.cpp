@@ -15,6 +15,7 @@ constexpr double MiddleWeight = 0.1;     // of the way that halves the angle bet
 constexpr double TouchingAngle = 0.4;    // up to which it counts
 constexpr double FreeFormWeight = 0.05;  // elementary faces meet exactly, free-form ones may miss their corner
 constexpr double LastStep = 1e-11;       // mm
+constexpr double OnSurface = 1e-8;       // mm
 constexpr double Touching = 0.01;        // way of one end, as a share of the other one's
 constexpr int RoundsOfPlaces = 60;
 constexpr int RoundsToSettle = 24;     // what still goes far by then goes round and round
@@ -265,6 +266,8 @@ gp_XYZ MovedSkin::FindWayOut(int iVertex) const {
       const bool isStart = edge.Ends[0] == iVertex;
       const double from = isStart ? edge.First : edge.Last, way = isStart ? edge.Last - edge.First : edge.First - edge.Last;
       const auto pointAt = [&](double iShare) { return OnGuide(edge, from + iShare * way).Point; };
+      // One that lies on the new surface begins there: farther on only noise would tell where they cross.
+      if (std::abs(distanceAt(pointAt(0))) < OnSurface) return pointAt(0);
       const double length = std::max(std::abs(way) * OnGuide(edge, from).Tangent.Modulus(), LastStep);
       // Where it leads steeply away from the new surface, that lies behind the corner. What it meets ahead is another place.
       if ((distanceAt(pointAt(beside)) - start) * (start > 0 ? 1 : -1) > steep * beside * length) continue;

@@ -673,6 +673,18 @@ TEST(ShapeImport, CutsClosedFacesOfSolidsThatHangTogether) {
   EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(body)), volume, 1e-5 * volume);
 }
 
+// Two studs touch in an edge, so that all is cut together. One half of the bore is deeper, and the line that divides the other
+// half is as long: it goes on into the matter.
+TEST(ShapeImport, DividingLinesLeaveNothingInTheMatter) {
+  const TopoDS_Shape studs = Fuse(MakeBox({0, 0, 0}, {5, 5, 10}), MakeBox({5, 5, 0}, {10, 10, 10})),
+                     bore = Cut(MakeCylinder({30, 30, -15}, 5, 15), MakeBox({20, 20, -20}, {30, 40, -10})),
+                     block = Cut(Fuse(MakeBox({0, 0, -20}, {40, 40, 0}), studs), bore);
+  const TestFactory factory = MakeFactory();
+  const TopoDS_Shape shape = ZorGetShapeOfBody(ZorCreateBodyFromShape(factory.get(), block));
+  EXPECT_TRUE(IsValid(shape));
+  EXPECT_FALSE(TopExp_Explorer(shape, TopAbs_EDGE, TopAbs_FACE).More());
+}
+
 // Whatever lies side by side enters in its order; what is connected makes one domain.
 TEST(ShapeImport, TakesMixedShapes) {
   const TopoDS_Shape box = MakeBox({0, 0, 0}, {1, 2, 3});

@@ -24,6 +24,7 @@
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <GCE2d_MakeArcOfCircle.hxx>
+#include <GCPnts_AbscissaPoint.hxx>
 #include <GProp_GProps.hxx>
 #include <Geom2d_Line.hxx>
 #include <GeomConvert.hxx>
@@ -190,6 +191,38 @@ TEST(MovedFaces, TouchingFacesMeetInALine) {
     count++;
   }
   EXPECT_EQ(count, 1);
+}
+
+// Half of a boss leans already. The other half gets the same cone, with the steps between them, and ends on the line where these
+// stood: along the rim both lie on it everywhere, but for rounding errors.
+TEST(MovedFaces, HalvesOfOneSurfaceMeetWhereTheirStepsStood) {
+  constexpr double height = 2, slope = 0.1;
+  const gp_Ax2 foot({0, 0, 5}, gp::DZ());
+  const TopoDS_Shape leaning = BRepPrimAPI_MakeCone(foot, 5, 5 - height * slope, height).Shape(),
+                     boss = Cut(MakeCylinder({0, 0, 5}, 5, height), Cut(MakeBox({-9, 0, 5}, {9, 9, 9}), leaning));
+  const Handle(Geom_Surface) cone = new Geom_ConicalSurface(gp_Ax3({1e-9, 0, 5}, gp::DZ()), -std::atan(slope), 5);
+  FaceMoves moves{[](const TopoDS_Face&) { return 0.; }};
+  moves.Surface = [&](const TopoDS_Face& iFace) {
+    const BRepAdaptor_Surface surface(iFace);
+    const bool isStep = surface.GetType() == GeomAbs_Plane && surface.Plane().Distance(gp_Pnt(0, 0, 6)) < 1e-6;
+    return surface.GetType() == GeomAbs_Cylinder || isStep ? cone : Handle(Geom_Surface)();
+  };
+  moves.Reach = height * slope;
+  moves.Tolerance = 1e-4;
+  const MovedFacesResult moved = MoveFaces(Divide(Fuse(MakeBox({-9, -9, 0}, {9, 9, 5}), boss)), moves);
+  ASSERT_FALSE(moved.Shape.IsNull()) << moved.Reason;
+  EXPECT_TRUE(IsValid(moved.Shape));
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(moved.Shape, TopAbs_EDGE, edges);
+  int seams = 0;
+  for (int i = 1; i <= edges.Extent(); i++) {
+    const BRepAdaptor_Curve curve(TopoDS::Edge(edges(i)));
+    const double first = curve.Value(curve.FirstParameter()).Z(), last = curve.Value(curve.LastParameter()).Z();
+    if (std::min(first, last) < 5 - 1e-6 || std::abs(first - last) < height / 2) continue;
+    seams++;
+    EXPECT_NEAR(GCPnts_AbscissaPoint::Length(curve), height * std::hypot(1, slope), 1e-4);
+  }
+  EXPECT_EQ(seams, 2);
 }
 
 // A twisted sheet rises from a plane on one half of their edge and falls from it on the other, and misses it by a little. Where
