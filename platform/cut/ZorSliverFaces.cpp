@@ -59,6 +59,24 @@ bool IsSliver(const TopoDS_Face& iFace, double iWidth) {
   return 2 * std::abs(area.Mass()) < iWidth * length;
 }
 
+// How many times longer an edge is than it or its corners may be off by.
+double FindSlimness(const TopoDS_Edge& iEdge) {
+  double widest = BRep_Tool::Tolerance(iEdge);
+  for (const TopoDS_Shape& corner : PartsOfKind(iEdge, TopAbs_VERTEX))
+    widest = std::max(widest, BRep_Tool::Tolerance(TopoDS::Vertex(corner)));
+  return GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(iEdge)) / widest;
+}
+
+// Of an edge that sewing has left hardly longer than it may be off by, a file doesn't bring anything back. Where slivers had such
+// edges themselves that is no loss.
+double FindLeastSlimness(const std::vector<TopoDS_Shape>& iSlivers) {
+  double least = 20;
+  for (const TopoDS_Shape& sliver : iSlivers)
+    for (const TopoDS_Edge& edge : EdgesIn(sliver))
+      if (!BRep_Tool::Degenerated(edge)) least = std::min(least, FindSlimness(edge));
+  return least;
+}
+
 // The solid without these faces, as their neighbours have been sewn together. Null where these don't meet.
 struct ClosedSlivers {
   ClosedSlivers(const TopoDS_Shape& iSolid, const TopTools_IndexedDataMapOfShapeListOfShape& iNeighbours,
@@ -88,22 +106,16 @@ struct ClosedSlivers {
     return std::ranges::all_of(
         Around, [&](const TopoDS_Shape& face) { return BRepCheck_Analyzer(Exchange->Value(Sewing.Modified(face))).IsValid(); });
   }
-  // Of an edge that sewing has left hardly longer than it or its corners may be off by, a file doesn't bring anything back.
-  bool LeavesCrumbs() const {
-    constexpr double leastSlimness = 20;
+  bool IsSound(double iLeastSlimness) const {
+    if (Solid.IsNull()) return false;
     TopTools_IndexedMapOfShape known;
     for (const TopoDS_Shape& face : Around) TopExp::MapShapes(face, TopAbs_EDGE, known);
-    return std::ranges::any_of(Around, [&](const TopoDS_Shape& face) {
+    return std::ranges::none_of(Around, [&](const TopoDS_Shape& face) {
       return std::ranges::any_of(EdgesIn(Exchange->Value(Sewing.Modified(face))), [&](const TopoDS_Edge& edge) {
-        if (known.Contains(edge) || BRep_Tool::Degenerated(edge)) return false;
-        double widest = BRep_Tool::Tolerance(edge);
-        for (const TopoDS_Shape& corner : PartsOfKind(edge, TopAbs_VERTEX))
-          widest = std::max(widest, BRep_Tool::Tolerance(TopoDS::Vertex(corner)));
-        return GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(edge)) < leastSlimness * widest;
+        return !known.Contains(edge) && !BRep_Tool::Degenerated(edge) && FindSlimness(edge) < iLeastSlimness;
       });
     });
   }
-  bool IsSound() const { return !Solid.IsNull() && !LeavesCrumbs(); }
   void AppendImages(const TopoDS_Shape& iOld, TopTools_ListOfShape& ioImages) const {
     const TopoDS_Shape now = Exchange->Value(Sewing.ModifiedSubShape(iOld));
     if (!now.IsNull() && !now.IsSame(iOld)) ioImages.Append(now);
@@ -117,10 +129,10 @@ struct ClosedSlivers {
 
 // Sewing loses edges that are shorter than its reach. Where it has to keep some, it reaches no farther than a part of them.
 std::unique_ptr<ClosedSlivers> Close(const TopoDS_Shape& iSolid, const TopTools_IndexedDataMapOfShapeListOfShape& iNeighbours,
-                                     const std::vector<TopoDS_Shape>& iSlivers, double iWidth) {
+                                     const std::vector<TopoDS_Shape>& iSlivers, double iWidth, double iLeastSlimness) {
   const double reach = 2 * iWidth;  // a triangle is twice as wide at its foot
   auto closed = std::make_unique<ClosedSlivers>(iSolid, iNeighbours, iSlivers, reach);
-  if (closed->IsSound()) return closed;
+  if (closed->IsSound(iLeastSlimness)) return closed;
   double longest = 0;
   for (const TopoDS_Shape& sliver : iSlivers)
     for (const TopoDS_Edge& edge : EdgesIn(sliver))
@@ -157,21 +169,22 @@ std::unique_ptr<ClosedSlivers> CloseAll(const TopoDS_Shape& iSolid, std::vector<
   TopTools_IndexedDataMapOfShapeListOfShape facesOfVertices, facesOfEdges;
   TopExp::MapShapesAndAncestors(iSolid, TopAbs_VERTEX, TopAbs_FACE, facesOfVertices);
   TopExp::MapShapesAndAncestors(iSolid, TopAbs_EDGE, TopAbs_FACE, facesOfEdges);
+  const double slimness = FindLeastSlimness(iSlivers);  // before tries widen their corners
   const auto close = [&](const std::vector<TopoDS_Shape>& iTogether) {
-    std::unique_ptr<ClosedSlivers> closed = Close(iSolid, facesOfVertices, iTogether, iWidth);
-    return closed->IsSound() ? std::move(closed) : Close(iSolid, facesOfEdges, iTogether, iWidth);
+    std::unique_ptr<ClosedSlivers> closed = Close(iSolid, facesOfVertices, iTogether, iWidth, slimness);
+    return closed->IsSound(slimness) ? std::move(closed) : Close(iSolid, facesOfEdges, iTogether, iWidth, slimness);
   };
   std::unique_ptr<ClosedSlivers> closed = close(iSlivers);
-  if (!closed->IsSound() && iSlivers.size() > 1) {
+  if (!closed->IsSound(slimness) && iSlivers.size() > 1) {
     std::erase_if(iSlivers, [&](const TopoDS_Shape& sliver) {
       const std::unique_ptr<ClosedSlivers> alone = close({sliver});
-      return !alone->IsSound() || !alone->AreNeighboursValid();
+      return !alone->IsSound(slimness) || !alone->AreNeighboursValid();
     });
     if (iSlivers.empty()) return nullptr;
     closed = close(iSlivers);
-    if (!closed->IsSound()) closed = close({iSlivers.front()});  // they need another reach each
+    if (!closed->IsSound(slimness)) closed = close({iSlivers.front()});  // they need another reach each
   }
-  return closed->IsSound() ? std::move(closed) : nullptr;
+  return closed->IsSound(slimness) ? std::move(closed) : nullptr;
 }
 
 }  // namespace

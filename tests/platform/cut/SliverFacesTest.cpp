@@ -96,7 +96,14 @@ TEST_F(SliverFaces, StayWhereCrumbsWouldBeLeft) {
       foot.Add(gp_Pnt(x, y, 10));
     foot.Close();
     const TopoDS_Shape upper = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(foot.Wire()), gp_Vec(0, 0, 5)).Shape();
-    EXPECT_TRUE(Stay(Fuse(block, upper), block)) << half;
+    const TopoDS_Shape solid = Fuse(block, upper);
+    EXPECT_TRUE(Stay(solid, block)) << half;
+    if (half < 0.01) continue;
+    // They were so before.
+    for (TopExp_Explorer corner(solid, TopAbs_VERTEX); corner.More(); corner.Next())
+      if (const gp_Pnt at = BRep_Tool::Pnt(TopoDS::Vertex(corner.Current())); std::abs(at.X() - 10) < 0.1 && at.Y() > 9)
+        BRep_Builder().UpdateVertex(TopoDS::Vertex(corner.Current()), 0.003);
+    EXPECT_FALSE(Stay(solid, block));
   }
 }
 
