@@ -28,13 +28,15 @@ double FindReach(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) 
   const gp_Vec diagonal(low, high);
   const double half =
       (std::abs(diagonal.X() * pull.X()) + std::abs(diagonal.Y() * pull.Y()) + std::abs(diagonal.Z() * pull.Z())) / 2;
-  double height = 2 * half;
-  if (const TopExp_Explorer face(iRequest.Parting, TopAbs_FACE); face.More())
-    if (const BRepAdaptor_Surface surface(TopoDS::Face(face.Current()), false); surface.GetType() == GeomAbs_Plane) {
-      const gp_Vec normal(surface.Plane().Axis().Direction());
-      height = std::min(height, half - gp_Vec(middle, surface.Plane().Location()) * normal / (pull * normal));
-    }
-  return margin * std::tan(iRequest.Angle) * height + Apart;
+  double height = 0;
+  for (TopExp_Explorer face(iRequest.Parting, TopAbs_FACE); face.More(); face.Next()) {
+    const BRepAdaptor_Surface surface(TopoDS::Face(face.Current()), false);
+    const bool isFlat = surface.GetType() == GeomAbs_Plane;
+    const gp_Vec normal = isFlat ? gp_Vec(surface.Plane().Axis().Direction()) : pull;
+    if (std::abs(pull * normal) < LeastRise) continue;  // the riser of a step
+    height = std::max(height, isFlat ? half - gp_Vec(middle, surface.Plane().Location()) * normal / (pull * normal) : 2 * half);
+  }
+  return margin * std::tan(iRequest.Angle) * (height > 0 ? std::min(height, 2 * half) : 2 * half) + Apart;
 }
 
 TopoDS_Shape MakeWideParting(const TopoDS_Shape& iSolid, const TopoDS_Shape& iParting) {

@@ -166,7 +166,7 @@ class MouldDrafter {
  private:
   void PrepareParting();
 
-  // Along the pulling direction, 0 where the parting is neither below nor above.
+  // Along the pulling direction, 0 on the parting and where that is neither below nor above.
   double HeightOverParting(const gp_Pnt& iPoint) const;
 
   // The share of a plane that may lie below what stands on it, if it is to lean with others. Matter that is removed comes away
@@ -333,6 +333,7 @@ class MouldDrafter {
   DraftWay _Way;
   TopoDS_Shape _Shape, _Parting;
   std::shared_ptr<IntCurvesFace_ShapeIntersector> _AtParting = std::make_shared<IntCurvesFace_ShapeIntersector>();
+  TopoDS_Compound _Risers;                                  // upright faces of the parting
   TopTools_DataMapOfShapeListOfShape _Images, _Later;       // since the beginning, and since the imprint
   TopTools_MapOfShape _Kept, _Wedged, _AllWalls, _Leaning;  // as they are by now; the last ones are new
   TopTools_MapOfShape _Rounds;                              // new, too: what has followed walls

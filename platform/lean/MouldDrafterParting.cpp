@@ -27,6 +27,11 @@ void MouldDrafter::PrepareParting() {
   _Way.MayOpenHoles = _Request.OpensHollows;
   _Parting = MakeWideParting(_Shape, _Request.Parting);
   _AtParting->Load(_Parting, 1e-6);
+  BRep_Builder().MakeCompound(_Risers);
+  for (TopExp_Explorer face(_Parting, TopAbs_FACE); face.More(); face.Next())
+    if (!AnyPlace(TopoDS::Face(face.Current()),
+                  [this](const gp_Pnt&, const gp_Vec& iNormal) { return std::abs(iNormal * _Way.Pull) > LeastRise; }))
+      BRep_Builder().Add(_Risers, face.Current());
   _Way.Floor = FindFloor(_Request);
 }
 
@@ -35,7 +40,11 @@ double MouldDrafter::HeightOverParting(const gp_Pnt& iPoint) const {
   double height = 0;
   for (int hit = 1; _AtParting->IsDone() && hit <= _AtParting->NbPnt(); ++hit)
     if (const double here = -_AtParting->WParameter(hit); height == 0 || std::abs(here) < std::abs(height)) height = here;
-  return height;
+  const auto isOnRiser = [&] {
+    return _Risers.NbChildren() > 0 &&
+           BRepExtrema_DistShapeShape(BRepBuilderAPI_MakeVertex(iPoint).Vertex(), _Risers).Value() < 1e-4;
+  };
+  return std::abs(height) > 1e-4 && isOnRiser() ? 0 : height;
 }
 
 bool MouldDrafter::IsAboveParting(const TopoDS_Face& iFace) const {

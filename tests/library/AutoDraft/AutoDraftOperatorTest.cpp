@@ -1576,34 +1576,61 @@ TEST_F(AutoDraft, GoneResultsLeaveNothing) {
     }
 }
 
+// A skin that rises at a place along x. It has the riser as its first face if wanted.
+TopoDS_Shape MakeStep(double iPlace, double iLow, double iHigh, bool iIsRiserFirst = false) {
+  BRepBuilderAPI_MakePolygon line(gp_Pnt(-80, -80, iLow), gp_Pnt(iPlace, -80, iLow), gp_Pnt(iPlace, -80, iHigh),
+                                  gp_Pnt(80, -80, iHigh));
+  const TopoDS_Shape step = BRepPrimAPI_MakePrism(line.Wire(), gp_Vec(0, 160, 0));
+  if (!iIsRiserFirst) return step;
+  TopTools_IndexedMapOfShape faces;
+  TopExp::MapShapes(step, TopAbs_FACE, faces);
+  TopoDS_Shell turned;
+  BRep_Builder().MakeShell(turned);
+  for (const int face : {2, 1, 3}) BRep_Builder().Add(turned, faces(face));
+  return turned;
+}
+
 // The riser of a step looks neither along the pulling direction nor against it. A wall along the step hangs from its top, or
-// begins to lean at the lower level; what lies below the parting stays.
+// begins to lean at the lower level, however low it is; what lies below the parting stays.
 TEST_F(AutoDraft, PartingsMayHaveSteps) {
-  const double levels[] = {-2, 3}, top = 20, half = 20, slope = std::tan(5 * M_PI / 180);
-  const TopoDS_Shape box = MakeBox({-half, -half, -20}, {half, half, top});
-  const auto measureSlice = [&](double height, double level, Draft::ZorAutoDraftMode mode) {
-    const double across = slope * (mode == Draft::Add ? top - height : level - height);
-    const double along = slope * (mode == Draft::Add ? top - height : levels[0] - height);
-    return (half + across) * 2 * (half + along) - half * 2 * half;
-  };
-  for (const auto mode : {Draft::Add, Draft::Remove}) {
-    BRepBuilderAPI_MakePolygon line(gp_Pnt(-80, -80, levels[0]), gp_Pnt(0, -80, levels[0]), gp_Pnt(0, -80, levels[1]),
-                                    gp_Pnt(80, -80, levels[1]));
-    ZorBody *const solid = ZorCreateBodyFromShape(Factory, box), *const parting = ZorCreateBodyFromShape(
-                                                                     Factory,
-                                                                     BRepPrimAPI_MakePrism(line.Wire(), gp_Vec(0, 160, 0)));
-    const auto journal = MakeJournal();
-    ZorTopData topData(TopData.GetSoftwareConfiguration(), journal);
-    const std::unique_ptr<Draft> draft(ZorCreateTopAutoDraft(Factory, &topData, solid, 5, ZorMathDirection(0, 0, 1), mode));
-    draft->SetPartingBody(parting);
-    double change = 0;
-    constexpr int slices = 1000;
-    for (const double level : levels)
-      for (int i = 0; i < slices; i++)
-        change += measureSlice(level + (i + 0.5) * (top - level) / slices, level, mode) * (top - level) / slices;
-    ASSERT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, box), change, 0.01); }), "") << mode;
-    EXPECT_TRUE(HaveOrigins(draft->GetResult(), journal, solid, parting)) << mode;
+  const double levels[] = {-2, 3}, half = 20, slope = std::tan(5 * M_PI / 180);
+  for (const double top : {20., 5.}) {
+    const TopoDS_Shape box = MakeBox({-half, -half, -20}, {half, half, top});
+    const auto measureSlice = [&](double height, double level, Draft::ZorAutoDraftMode mode) {
+      const double across = slope * (mode == Draft::Add ? top - height : level - height);
+      const double along = slope * (mode == Draft::Add ? top - height : levels[0] - height);
+      return (half + across) * 2 * (half + along) - half * 2 * half;
+    };
+    for (const auto mode : {Draft::Add, Draft::Remove}) {
+      SCOPED_TRACE(std::to_string(top) + " " + std::to_string(mode));
+      ZorBody *const solid = ZorCreateBodyFromShape(Factory, box), *const parting = ZorCreateBodyFromShape(
+                                                                       Factory, MakeStep(0, levels[0], levels[1]));
+      const auto journal = MakeJournal();
+      ZorTopData topData(TopData.GetSoftwareConfiguration(), journal);
+      const std::unique_ptr<Draft> draft(ZorCreateTopAutoDraft(Factory, &topData, solid, 5, ZorMathDirection(0, 0, 1), mode));
+      draft->SetPartingBody(parting);
+      double change = 0;
+      constexpr int slices = 1000;
+      for (const double level : levels)
+        for (int i = 0; i < slices; i++)
+          change += measureSlice(level + (i + 0.5) * (top - level) / slices, level, mode) * (top - level) / slices;
+      ASSERT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, box), change, 0.01); }), "");
+      EXPECT_TRUE(HaveOrigins(draft->GetResult(), journal, solid, parting));
+    }
   }
+}
+
+// Whichever face comes first, as much may go from beside the step of a ball.
+TEST_F(AutoDraft, PartingsMayBeginWithRisers) {
+  const TopoDS_Shape ball = MakeSphere({0, 0, 0}, 9);
+  double change[2] = {};
+  for (const bool isRiserFirst : {false, true}) {
+    const auto draft = Create(ball, 5, Draft::Remove);
+    draft->SetPartingBody(ZorCreateBodyFromShape(Factory, MakeStep(0.4, -1.8, 1.8, isRiserFirst)));
+    ASSERT_EQ(ErrorOf([&] { change[isRiserFirst] = Measure(*draft, ball); }), "") << isRiserFirst;
+  }
+  EXPECT_LT(change[0], -1);
+  EXPECT_NEAR(change[1], change[0], 1e-3);
 }
 
 TEST_F(AutoDraft, FailedRunsCompleteTheirBar) {
