@@ -8,16 +8,20 @@
 #include "AutoBase/ZorAutoBaseLinkTrack.h"
 #include "AutoBase/ZorAutoBasePolyLineExtractContainer.h"
 #include "AutoBase/ZorAutoBasePolyLineExtractTrack.h"
+#include "AutoBase/ZorAutoBaseUtilities.h"
 #include "AutoDraft/ZorAutoDraftBody.h"
 #include "AutoDraft/ZorAutoDraftCollidablePolyhedron.h"
 #include "AutoDraft/ZorAutoDraftDressmakerStrategist.h"
 #include "AutoDraft/ZorAutoDraftHardZoneConstructor.h"
+#include "AutoDraft/ZorAutoDraftHardZoneSubSectorUtilities.h"
 #include "AutoDraft/ZorAutoDraftPolyhedron.h"
 #include "AutoDraft/ZorAutoDraftStructuringElement.h"
 #include "AutoDraft/ZorAutoDraftTool.h"
 #include "AutoDraft/ZorAutoDraftUtilities.h"
 #include "ZorTopAutoDraft.h"
 #include "build/ZorTopSkin.h"
+#include "build/ZorTopVertex.h"
+#include "build/ZorTopWire.h"
 #include "mesh/ZorCldPolygon.h"
 #include "persistent/ZorPersistentCellsJournal.h"
 #include "stream/ZorQelVersionLevel.h"
@@ -312,6 +316,68 @@ TEST_F(DraftZones, SectionsOfCornersFollowTheVersion) {
       EXPECT_EQ(types.Size(), bounds.Size() - 1);
     }
   }
+}
+
+// Round a square, from the middle of its first edge, and off along a wire to the far side. Each version has its rule for corners
+// and for the end of the way.
+TEST_F(DraftZones, WaysRoundSkinsTurnOffWhereTheVersionAllows) {
+  ZorTopData data(Configuration);
+  const ZorMathPlane plane({0, 0, 0}, ZorMathVector(1, 0, 0), ZorMathVector(0, 1, 0));
+  ZorSurLimits limits({-5, -5}, {5, 5});
+  const std::unique_ptr<ZorTopSkin> making(ZorCreateTopSkin(Factory.get(), &data, Factory->CreatePlane(plane), &limits));
+  making->Run();
+  ZorBody* const square = making->GetResult();
+  ZorRawCollint sizes, orientations;
+  ZorListPtrZorEdge border;
+  ZorAutoBaseUtilities(&Oracle, &Context)
+      .ComputeShellBorderEdges(square, ZorTopTools::GetShell(square, square->GetCells(2)[1]), sizes, border, orientations);
+  ASSERT_EQ(border.Size(), 4);
+  const auto place = [&](int edge, double share) {  // as the way runs
+    ZorCrvParam param;
+    param.SetParam(orientations[edge] > 0 ? share : 1 - share, border[edge]->GetLimits());
+    return border[edge]->GetEdgeCurve()->Eval(param).Point;
+  };
+  const ZorMathPoint origin = place(1, 0.5), corner = place(2, 1), turn = place(2, 0.5), end = place(4, 0.5);
+  const struct {
+    const char* Name;
+    ZorMathPoint Crossing;
+    bool Turns, Flag;
+    bool Counts[3];  // from the oldest version on
+  } cases[] = {
+      {"the origin", origin, false, false, {false, false, true}},  // where the way comes back
+      {"an edge", turn, false, true, {true, true, true}},
+      {"a corner", corner, false, false, {true, true, true}},
+      {"a corner, with the flag", corner, false, true, {true, false, false}},
+      {"the end of a wire", end, true, false, {false, false, true}},
+  };
+  constexpr int levels[] = {ZorQelVersionLevel_AutoDraft_R19SP1 - 1, ZorQelVersionLevel_AutoDraft_R19SP2 - 1,
+                            ZorQelVersionLevel_AutoDraft_R19SP4};
+  for (const auto& one : cases)
+    for (std::size_t i = 0; i < std::size(levels); i++) {
+      const int level = levels[i];
+      SCOPED_TRACE(one.Name + std::string(" at ") + std::to_string(level));
+      const auto configuration = ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration(level));
+      ZorTopOracle oracle(configuration, ZorGetTolerance(Factory.get()), &Context, &Cells);
+      ZorAutoDraftTool tool(&oracle);
+      tool.SetDraft(5, ZorMathDirection(0, 0, 1), ZorAutoDraftTool::Add);
+      ZorAutoDraftHardZoneSubSectorUtilities way(&oracle, &Context, &tool, border, orientations, origin);
+      ASSERT_EQ(way.Init(), S_OK);
+      bool isFound = false;
+      if (one.Turns) {
+        ZorCurve* const line = Factory->CreateLine(Factory->CreatePoint(turn), Factory->CreatePoint(end));
+        const std::unique_ptr<ZorTopWire> wire(ZorCreateTopWire(Factory.get(), &data, 1, &line, nullptr, nullptr));
+        wire->Run();
+        way.AddCuttingBody(ZorTemporary<ZorBody>(wire->GetResult()));
+        ASSERT_EQ(way.FindNearestCuttingBody(isFound, one.Flag), S_OK);
+        ASSERT_TRUE(isFound);
+        ASSERT_EQ(way.SplitAtCutPoint(), S_OK);
+        ASSERT_EQ(way.FindNearestCuttingBody(isFound, one.Flag), S_OK);
+        ASSERT_FALSE(isFound);
+      }
+      const ZorTemporary<ZorBody> crossing(ZorCreateVertex(Factory.get(), nullptr, Factory->CreatePoint(one.Crossing)));
+      EXPECT_EQ(way.FindFirstCutPoint(crossing.get(), isFound, one.Flag), S_OK);
+      EXPECT_EQ(isFound, one.Counts[i]);
+    }
 }
 
 TEST_F(DraftZones, PlanesLeanAlongTangents) {

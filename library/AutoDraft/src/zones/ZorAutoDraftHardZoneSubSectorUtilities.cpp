@@ -95,13 +95,13 @@ HRESULT HardZoneSubSectorUtilities::Init() {
   return _ContourWire && _ContourWire->GetNumberOfDomains() == 1 ? S_OK : E_FAIL;
 }
 
-// Whether a crossing there counts: not at the origin itself.
+// Whether a crossing there counts: not where the way begins, nor in older versions where it ends.
 bool HardZoneSubSectorUtilities::IsBeyondOrigin(std::size_t iPiece, const ZorMathPoint& iPoint, bool iFlag) const {
   const Piece& piece = _Pieces[iPiece];
-  if (iPoint.DistanceTo(_Origin) <= 2 * _Resolution && iPiece < _NbBorderPieces)
-    return _IsNewer && iPiece + 1 == _Pieces.size() && iPiece > 0;
-  return iPiece == 0 || iPiece + 1 == _Pieces.size() || !iFlag || !IsNear(piece, piece.End, iPoint) ||
-         !Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP1);
+  const bool isStart = IsNear(piece, piece.Start, iPoint), isEnd = IsNear(piece, piece.End, iPoint);
+  if (iPiece == 0 && isStart) return false;
+  if (iPiece + 1 == _Pieces.size()) return _IsNewer || !isEnd;
+  return iPiece == 0 || !iFlag || (!isStart && !isEnd) || !Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP1);
 }
 
 HRESULT HardZoneSubSectorUtilities::FindFirstCutPoint(const ZorBody* iPoints, bool& oIsFound, bool iFlag) {
