@@ -10,7 +10,7 @@
 
 static constexpr double leastAngle = 0.17;  // less is hardly seen
 
-MissedRoom::MissedRoom(const TopoDS_Shape& iSolid, const RoundingTask& iTask) {
+MissedRoom::MissedRoom(const TopoDS_Shape& iSolid, const RoundingTask& iTask, bool iIsPastGrooves) {
   constexpr double step = 0.7;  // in radii
   constexpr int fewest = 4;
   SharpSolid solid;
@@ -25,7 +25,7 @@ MissedRoom::MissedRoom(const TopoDS_Shape& iSolid, const RoundingTask& iTask) {
     for (int k = 0; k < count; ++k) {
       const double ratio = (k + 0.5) / count;
       if (std::abs(solid.Net().AngleAt(border, ratio)) < leastAngle) continue;
-      const BallStation ball = roller.StartAtEdge(border, ratio);
+      const BallStation ball = iIsPastGrooves ? roller.StartBeyondGrooves(border, ratio) : roller.StartAtEdge(border, ratio);
       if (!ball.IsGood() || !solid.IsBallFree(ball.Centre, 0.99 * asked.Radius)) continue;
       const gp_Pnt at = curve.Value(std::lerp(curve.FirstParameter(), curve.LastParameter(), ratio));
       _Places.push_back({gp_Vec(at.XYZ()), solid.LengthOf(edge) / count, asked.Radius, asked.Edge});

@@ -19,6 +19,7 @@ struct RoundingTask {
   std::vector<EdgeToRound> Asked;
   bool HasVarying = false, IsGainWanted = false;
   RoundingOrder Order = RoundingOrder::Usual;
+  bool IsPastHolesTried = true;             // whether valleys that stay sharp beside holes are worth another run
   std::vector<TopoDS_Edge> PastHoles = {};  // valleys that come first, see HoledValleys.h; without any there is nothing to do
   TopTools_MapOfShape Late = {};            // edges asked for whose stretches wait until those of all others are rounded
   std::shared_ptr<RoundedValleys> KnownValleys = nullptr;  // of the last run on the same solid, whatever its order

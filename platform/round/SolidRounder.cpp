@@ -56,7 +56,7 @@ struct FinishedRun {
 static FinishedRun Finish(const TopoDS_Shape& iSolid, const RoundingTask& iTask, SolidRounderRun& ioRun,
                           const SkinCheck& iFindFaults) {
   const std::unique_ptr<SolidRounderRun> pastHoles =
-      iTask.HasVarying || !iTask.PastHoles.empty() ? nullptr : RunPastHoles(iSolid, iTask, ioRun);
+      iTask.HasVarying || !iTask.IsPastHolesTried || !iTask.PastHoles.empty() ? nullptr : RunPastHoles(iSolid, iTask, ioRun);
   const double rests[] = {FindAskedRest(ioRun.GetView()), pastHoles ? FindAskedRest(pastHoles->GetView()) : 0};
   const bool isPastHoles = pastHoles && (!iFindFaults || pastHoles->TakeBackFaults(iFindFaults));
   SolidRounderRun& run = isPastHoles ? *pastHoles : ioRun;
@@ -182,18 +182,19 @@ static RoundedSolid FinishInBestOrder(const TopoDS_Shape& iSolid, RoundingTask i
 }
 
 RoundedSolid RoundEdges(const TopoDS_Shape& iSolid, const std::vector<EdgeToRound>& iEdges, bool iIsGainWanted,
-                        const SkinCheck& iFindFaults, const std::shared_ptr<KnownFaces>& ioKnown) {
+                        const SkinCheck& iFindFaults, const std::shared_ptr<KnownFaces>& ioKnown, ZorOtherWays iOthers) {
   constexpr std::size_t fewEdges = 48;
   const bool hasVarying = std::ranges::any_of(iEdges, [](const EdgeToRound& iEdge) { return iEdge.Varying != nullptr; });
   const bool mayFit = iIsGainWanted && !hasVarying && !iEdges.empty();
   const RoundingTask task{.Asked = mayFit ? FitRadii(iSolid, iEdges) : iEdges,
                           .HasVarying = hasVarying,
                           .IsGainWanted = iIsGainWanted,
+                          .IsPastHolesTried = iOthers != ZorOtherWays::None,
                           .Known = ioKnown};
   auto run = std::make_unique<SolidRounderRun>(iSolid, task);
   run->Run();
   if (!iIsGainWanted) return MakeResult(run->GetView());
-  if (iEdges.size() > fewEdges) return FinishInBestOrder(iSolid, task, iEdges, *run, iFindFaults);
-  run = RunInBestOrder(iSolid, task, std::move(run));
+  if (iEdges.size() > fewEdges && iOthers == ZorOtherWays::All) return FinishInBestOrder(iSolid, task, iEdges, *run, iFindFaults);
+  if (iEdges.size() <= fewEdges) run = RunInBestOrder(iSolid, task, std::move(run));
   return Finish(iSolid, task, *run, iFindFaults).Solid;
 }

@@ -9,6 +9,7 @@
 #include <optional>
 #include <vector>
 
+#include "round/ZorOtherWays.h"
 #include "system/ZorExport.h"
 
 class KnownFaces;
@@ -62,4 +63,5 @@ using SkinCheck = std::function<std::optional<std::vector<gp_Pnt>>(const TopoDS_
 // faces helps the check, too, if it shares them.
 ZorPlatformAPI RoundedSolid RoundEdges(const TopoDS_Shape& iSolid, const std::vector<EdgeToRound>& iEdges,
                                        bool iIsGainWanted = false, const SkinCheck& iFindFaults = {},
-                                       const std::shared_ptr<KnownFaces>& ioKnown = nullptr);
+                                       const std::shared_ptr<KnownFaces>& ioKnown = nullptr,
+                                       ZorOtherWays iOthers = ZorOtherWays::All);

@@ -114,7 +114,7 @@ ZorBody* ZorDynSolidFilletQel::RoundBody() {
     return places;
   };
   RoundedSolid rounded =
-      RoundEdges(ShapeOf(body), asked, _IsPartial, _FindFaults && _IsPartial ? findFaults : SkinCheck(), _Known);
+      RoundEdges(ShapeOf(body), asked, _IsPartial, _FindFaults && _IsPartial ? findFaults : SkinCheck(), _Known, _OtherWays);
   if (_IsPartial) rounded.Left.clear();
   const auto import = [&] {
     ZorBody* const result = ImportRounded(body, rounded, edges, _HasSupportInfo, GetTopData());

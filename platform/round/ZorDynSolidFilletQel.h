@@ -6,6 +6,7 @@
 #include "round/ZorAdvTopoVariableFilletSpineTools.h"
 #include "round/ZorDynFilletRibbon.h"
 #include "round/ZorDynSolidXQel.h"
+#include "round/ZorOtherWays.h"
 
 struct RoundedSolid;
 class ZorFilletCrossPartingLinker;
@@ -34,6 +35,7 @@ class ZorPlatformAPI ZorDynSolidFilletQel : public ZorDynSolidXQel {
     _FindFaults = std::move(iFindFaults);
     _Known = std::move(ioKnown);
   }
+  void SetOtherWays(ZorOtherWays iOthers) { _OtherWays = iOthers; }
   bool IsResultSound() const { return _IsSound; }  // as the check has said
 
   // The edges in whose place a face of the result came, with others; none for one that was there before.
@@ -102,6 +104,7 @@ class ZorPlatformAPI ZorDynSolidFilletQel : public ZorDynSolidXQel {
   std::function<std::vector<ZorSkinFault>(const ZorBody&)> _FindFaults;
   std::shared_ptr<KnownFaces> _Known;
   bool _IsSound = false;
+  ZorOtherWays _OtherWays = ZorOtherWays::All;
   int _RadiusLawMode = 0;
   Modes _Modes;
 };

@@ -3,10 +3,12 @@
 #include <BRepAdaptor_Curve.hxx>
 #include <algorithm>
 #include <cmath>
+#include <memory>
 #include <optional>
 
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
+#include "round/MissedRoom.h"
 #include "round/Stretches.h"
 
 std::vector<bool> ZorFindEdgesWithRoom(const ZorBody& iBody, const std::vector<ZorEdgeOfBall>& iEdges, double iLeastRoom) {
@@ -38,7 +40,7 @@ std::vector<bool> ZorFindEdgesWithRoom(const ZorBody& iBody, const std::vector<Z
 
 ZorListPtrZorFace ZorFindFacesInStrips(const ZorBody& iBody, const std::vector<ZorEdgeOfBall>& iEdges,
                                        const ZorListPtrZorFace& iFaces) {
-  constexpr double step = 0.5;  // in radii
+  constexpr double step = 0.5, widest = 4;  // in radii
   ZorListPtrZorFace found;
   if (iEdges.empty() || iFaces.Size() == 0) return found;
   CallEngine("faces in strips of balls", [&] {
@@ -53,7 +55,9 @@ ZorListPtrZorFace ZorFindFacesInStrips(const ZorBody& iBody, const std::vector<Z
     for (ZorFace* const face : iFaces)
       if (const int number = net.FindFace(ShapeOf(face)); number >= 0 && !hasFoot(number)) faces.emplace_back(number, face);
     const auto findBall = [&](int iEdge, double iRadius, double iRatio) {
-      const BallStation ball = BallRoller(net, iRadius, -net.KindOf(iEdge)).StartAtEdge(net.BordersOf(iEdge)[0], iRatio);
+      BallRoller roller(net, iRadius, -net.KindOf(iEdge));
+      roller.IsPastGrooves = true;
+      const BallStation ball = roller.StartAtEdge(net.BordersOf(iEdge)[0], iRatio);
       return ball.IsGood() && solid.IsBallFree(ball.Centre, 0.99 * iRadius) ? std::optional(ball) : std::nullopt;
     };
     const auto gapTo = [&](int iFace, const gp_Vec& iPlace) {
@@ -64,8 +68,10 @@ ZorListPtrZorFace ZorFindFacesInStrips(const ZorBody& iBody, const std::vector<Z
     for (const auto& [asked, radius] : iEdges) {
       const int edge = net.FindEdge(ShapeOf(asked));
       if (edge < 0 || !solid.IsSharp(edge) || net.KindOf(edge) == 0) continue;
+      const double turn = std::abs(net.AngleAt(net.BordersOf(edge)[0], 0.5));
+      const double most = radius * std::clamp(std::tan(turn / 2), 1.0, widest);  // about, between walls that may be round
       Bnd_Box reach = net.GetBoxOfEdge(edge);
-      reach.Enlarge(radius);
+      reach.Enlarge(most);
       const auto isAtEnd = [&](int iFace) {  // what interrupts the edge, or lies beside it, ends the strip
         return std::ranges::any_of(PartsOfKind(net.GetEdge(edge), TopAbs_VERTEX), [&](const TopoDS_Shape& iVertex) {
           return std::ranges::any_of(solid.EdgesAt(solid.FindVertex(iVertex)),
@@ -79,7 +85,7 @@ ZorListPtrZorFace ZorFindFacesInStrips(const ZorBody& iBody, const std::vector<Z
       for (int k = 0; k < count; ++k) {
         const double ratio = (k + 0.5) / count;
         const gp_Vec place(curve.Value(std::lerp(curve.FirstParameter(), curve.LastParameter(), ratio)).XYZ());
-        double width = radius;
+        double width = most;
         const auto isWithin = [&](const auto& iFace) { return isNear(iFace) && gapTo(iFace.first, place) < width; };
         if (std::ranges::none_of(faces, isWithin)) continue;
         const std::optional<BallStation> ball = findBall(edge, radius, ratio);
@@ -94,4 +100,29 @@ ZorListPtrZorFace ZorFindFacesInStrips(const ZorBody& iBody, const std::vector<Z
     }
   });
   return found;
+}
+
+ZorRoomOfBalls::ZorRoomOfBalls(const ZorBody& iBody, std::vector<ZorEdgeOfBall> iEdges) : _Edges(std::move(iEdges)) {
+  CallEngine("room of balls", [&] {
+    RoundingTask task;
+    for (const ZorEdgeOfBall& edge : _Edges) task.Asked.push_back({TopoDS::Edge(ShapeOf(edge.Edge)), edge.Radius});
+    _Room = std::make_unique<const MissedRoom>(ShapeOf(&iBody), task, true);
+  });
+}
+ZorRoomOfBalls::~ZorRoomOfBalls() = default;
+
+double ZorRoomOfBalls::FindMissedShare(const ZorBody& iRounded) const {
+  double share = 0;
+  CallEngine("room that balls missed", [&] { share = _Room->FindShare({ShapeOf(&iRounded), {}, {}}); });
+  return share;
+}
+
+std::vector<ZorEdge*> ZorRoomOfBalls::FindMissedEdges(const ZorBody& iRounded) const {
+  std::vector<ZorEdge*> missed;
+  CallEngine("edges that balls missed", [&] {
+    const TopTools_MapOfShape edges = _Room->FindEdges({ShapeOf(&iRounded), {}, {}});
+    for (const ZorEdgeOfBall& edge : _Edges)
+      if (edges.Contains(ShapeOf(edge.Edge))) missed.push_back(edge.Edge);
+  });
+  return missed;
 }

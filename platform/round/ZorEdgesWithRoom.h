@@ -1,8 +1,11 @@
 #pragma once
 
+#include <memory>
 #include <vector>
 
 #include "topology/ZorBody.h"
+
+class MissedRoom;
 
 struct ZorEdgeOfBall {
   ZorEdge* Edge;
@@ -16,3 +19,16 @@ ZorPlatformAPI std::vector<bool> ZorFindEdgesWithRoom(const ZorBody& iBody, cons
 // Those that lie beside an edge within the strip of a ball that has room there, as the walls of a hole that it passes.
 ZorPlatformAPI ZorListPtrZorFace ZorFindFacesInStrips(const ZorBody& iBody, const std::vector<ZorEdgeOfBall>& iEdges,
                                                       const ZorListPtrZorFace& iFaces);
+
+// The places where balls have room along their edges, and what of them is still sharp on a rounded body.
+class ZorPlatformAPI ZorRoomOfBalls {
+ public:
+  ZorRoomOfBalls(const ZorBody& iBody, std::vector<ZorEdgeOfBall> iEdges);
+  ~ZorRoomOfBalls();
+  double FindMissedShare(const ZorBody& iRounded) const;
+  std::vector<ZorEdge*> FindMissedEdges(const ZorBody& iRounded) const;
+
+ private:
+  const std::vector<ZorEdgeOfBall> _Edges;
+  std::unique_ptr<const MissedRoom> _Room;
+};

@@ -73,9 +73,9 @@ class ZorBrindleTested ZorAutoBaseOperation : public ZorOracleObject {
   ZorPersistentBody* GetInputBody(bool iAllowNull) const;
   ZorPersistentBody* GetConstructionBody() const;
   ZorPersistentBody* GetResultBody() const { return _ResultBody; }  // null until something is sewn
-  void SetResultBody(ZorPersistentBody* iBody);       // removes the one before, unless that is the input body, or held
-  void HoldResultBody() { _HeldBody = _ResultBody; }  // a way back
-  void ReleaseHeldBody();
+  void SetResultBody(ZorPersistentBody* iBody);                  // removes the one before, unless that is the input body, or held
+  void HoldResultBody() { _HeldBodies.push_back(_ResultBody); }  // a way back
+  void ReleaseHeldBody();                                        // the last one
   const ZorListPtrZorAutoBaseZone& GetZones() const { return _Zones; }
   bool IsClosedInputWithoutFreeBorders() const { return _ClosedInput && !_HasFreeBorders; }
   void DumpZones(ZorQelOutput& ioOutput);
@@ -91,6 +91,7 @@ class ZorBrindleTested ZorAutoBaseOperation : public ZorOracleObject {
  private:
   struct Healing;
   void AttachRecognitionError() const;
+  void RemoveUnheld(ZorPersistentBody* iBody);
   void SelectObjectsToBuild(ZorListPtrZorAutoBaseBuildableObject& oObjects, ZorRawCollint& oGroupSizes) const;
   void FinishZones(ZorPersistentCellsJournal* iJournal);
   bool BuildWholeGroups(const ZorListPtrZorEdge& iUntreated, ZorAutoOpConstructionContext& ioContext,
@@ -105,7 +106,8 @@ class ZorBrindleTested ZorAutoBaseOperation : public ZorOracleObject {
   ZorAutoTool* _Tool = nullptr;
   std::unique_ptr<ZorAutoWorkBodyCreator> _WorkBodyCreator;
   ZorPersistentBody* _InputBody = nullptr;
-  ZorPersistentBody *_ResultBody = nullptr, *_HeldBody = nullptr;
+  ZorPersistentBody* _ResultBody = nullptr;
+  std::vector<ZorPersistentBody*> _HeldBodies;
   ZorPersistentBody* _ConstructionBody = nullptr;
   bool _SewByConnectedGroups = false;
   ZorListPtrZorAutoBaseAtomicOperation _AtomicOperations;

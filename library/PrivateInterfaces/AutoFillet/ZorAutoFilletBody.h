@@ -5,6 +5,7 @@
 
 #include "AutoBase/ZorAutoBaseOperation.h"
 #include "judge/ZorSkinJudge.h"
+#include "round/ZorOtherWays.h"
 
 class ZorAutoConstantFilletTool;
 class ZorDynAdvancedFillet;
@@ -55,8 +56,10 @@ class ZorBrindleTested ZorAutoFilletBody : public ZorAutoBaseOperation {
   void Sew(ZorPersistentCellsJournal* iJournal) override;
 
  private:
+  class HeldResult;
   const ZorPersistentBody* GetOriginalBody() const { return _OriginalBody ? _OriginalBody : GetInputBody(false); }
   void RollBallsAlongRest(ZorPersistentCellsJournal* ioJournal);
+  void RollBallsAndRoundNarrowPlaces(ZorPersistentCellsJournal* ioJournal);
   ZorListPtrZorEdge FindSharpEdgesNow() const;
   // Walls thinner than two balls and gaps narrower than one, where no zone closed them: with one full round each.
   void RoundSoundNarrowPlaces(ZorPersistentCellsJournal* ioJournal);
@@ -105,7 +108,8 @@ class ZorBrindleTested ZorAutoFilletBody : public ZorAutoBaseOperation {
   ZorListPtrZorPersistentCell _FullRounds;     // all that came with them
   ZorListPtrZorPersistentFace _FacesInStrips;  // narrow ones: their full rounds wait until these strips are made
   bool _AreStripsMade = false;
-  ZorListPtrZorEdge _EdgesWithoutRoom;  // of the input, that no ball has touched: with other zones it wouldn't either
+  ZorOtherWays _OtherWays = ZorOtherWays::All;  // for the engine
+  ZorListPtrZorEdge _EdgesWithoutRoom;          // of the input, that no ball has touched: with other zones it wouldn't either
   std::map<const ZorPersistentBody*, std::vector<ZorMathPoint>> _RoundedWithoutBlend;  // by result: middles of edges
   ZorAutoConstantFilletTool* _Tool = nullptr;
   const ZorPersistentBody* _OriginalBody = nullptr;

@@ -24,6 +24,7 @@
 #include "ZorTopAutoFillet.h"
 #include "persistent/ZorDeclarativeManifolds.h"
 #include "persistent/ZorPersistentUtilities.h"
+#include "round/ZorEdgesWithRoom.h"
 #include "search/ZorBodySearch.h"
 #include "support/CapturedOutput.h"
 #include "support/FadingStep.h"
@@ -579,6 +580,25 @@ TEST_F(RoundedParts, SolidsThatTouchInAnEdge) {
       const gp_Pnt middle = curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2);
       EXPECT_LT(std::min(std::abs(middle.X() - 10), std::abs(middle.Y() - 10)), 2 * radius) << radius;
     }
+  }
+}
+
+// A step beside another one, and bosses that stand too close to each other for all their strips. What these want of each other's
+// places depends on which comes first: next to nothing is missed when it is what was missed before.
+TEST_F(RoundedParts, WhatWasMissedComesFirst) {
+  const double radius = 2;
+  const TopoDS_Shape step = Cut(MakeBox({0, 0, 0}, {12, 15, 5}), MakeBox({6, 3, 3}, {13, 9, 6}));
+  const TopoDS_Shape boss = Fuse(MakeBox({0, 0, 0}, {16, 13, 4}), MakeCylinder({8, 9, 3}, 4, 4));
+  for (const TopoDS_Shape& solid : {Cut(step, MakeBox({3, 3, 2}, {11, 8, 6})), Fuse(boss, MakeCylinder({12, 6, 3}, 4, 6))}) {
+    ZorBody* const body = ZorCreateBodyFromShape(Factory, solid);
+    std::vector<ZorEdgeOfBall> balls;
+    for (ZorEdge* const edge : body->GetCells<ZorEdge>()) balls.push_back({edge, radius});
+    const ZorRoomOfBalls room(*body, balls);
+    EXPECT_EQ(room.FindMissedShare(*body), 1);
+    ZorBody* const result = Round(body, radius);
+    ASSERT_TRUE(result) << Error;
+    EXPECT_TRUE(IsValid(ZorGetShapeOfBody(result)));
+    EXPECT_LT(room.FindMissedShare(*result), 0.02);
   }
 }
 

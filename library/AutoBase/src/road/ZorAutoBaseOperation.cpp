@@ -159,14 +159,19 @@ ZorPersistentBody* Operation::GetConstructionBody() const {
 }
 
 void Operation::SetResultBody(ZorPersistentBody* iBody) {
-  if (_ResultBody && _ResultBody != iBody && _ResultBody != _InputBody && _ResultBody != _HeldBody)
-    _ResultBody->GetPersistentCellFactory()->RemoveBody(_ResultBody);
-  _ResultBody = iBody;
+  ZorPersistentBody* const former = std::exchange(_ResultBody, iBody);
+  if (former != iBody) RemoveUnheld(former);
 }
 
 void Operation::ReleaseHeldBody() {
-  ZorPersistentBody* const held = std::exchange(_HeldBody, nullptr);
-  if (held && held != _ResultBody && held != _InputBody) held->GetPersistentCellFactory()->RemoveBody(held);
+  ZorPersistentBody* const held = _HeldBodies.back();
+  _HeldBodies.pop_back();
+  if (held != _ResultBody) RemoveUnheld(held);
+}
+
+void Operation::RemoveUnheld(ZorPersistentBody* iBody) {
+  if (iBody && iBody != _InputBody && std::ranges::find(_HeldBodies, iBody) == _HeldBodies.end())
+    iBody->GetPersistentCellFactory()->RemoveBody(iBody);
 }
 
 void Operation::DumpZones(ZorQelOutput& ioOutput) {

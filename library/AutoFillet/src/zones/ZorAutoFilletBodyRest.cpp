@@ -199,6 +199,7 @@ ZorPersistentBody* Fillet::RunFillet(ZorPersistentBody* iBody, const std::functi
   ZorTopData topData(configuration, journal);
   auto* const engine = new ZorDynSolidFilletQel(context->GetFactory(), &topData, body);
   engine->SetPartialMode(true);
+  engine->SetOtherWays(_OtherWays);
   const bool isChecked = _Tool->ChecksEachRound() || (oRefusal && !_IsCheckedLater);
   if (isChecked)
     engine->SetBodyCheck([this](const ZorBody& iRounded) { return _Tool->FindFaults(iRounded); }, _Tool->GetKnownFaces());
@@ -364,12 +365,75 @@ void Fillet::KeepThoseWithRoom(const ZorBody& iBody, std::vector<RestEdge>& ioEd
 
 // Narrow places first: along their edges balls would take the room of full rounds. But strips that pass a hole in a thin wall
 // come before the full round of its rim, which would be in their way.
-void Fillet::RollBallsAlongRest(ZorPersistentCellsJournal* ioJournal) {
+void Fillet::RollBallsAndRoundNarrowPlaces(ZorPersistentCellsJournal* ioJournal) {
   _AreStripsMade = false;
   RoundSoundNarrowPlaces(ioJournal);
   RollBallsAlongEdges(ioJournal);
   _AreStripsMade = true;
   if (_FacesInStrips.Size() > 0) RoundSoundNarrowPlaces(ioJournal);
+}
+
+// Keeps the result, as a way back, until it goes.
+class Fillet::HeldResult {
+ public:
+  explicit HeldResult(Fillet& ioFillet) : _Fillet(ioFillet), _Body(ioFillet.GetResultBody()) { _Fillet.HoldResultBody(); }
+  HeldResult(const HeldResult&) = delete;
+  HeldResult& operator=(const HeldResult&) = delete;
+  ~HeldResult() { _Fillet.ReleaseHeldBody(); }
+  void TakeBack() const { _Fillet.SetResultBody(_Body); }
+  bool IsResult() const { return _Fillet.GetResultBody() == _Body; }
+
+ private:
+  Fillet& _Fillet;
+  ZorPersistentBody* const _Body;  // null for the input
+};
+
+// Where strips want the same place the best order isn't known beforehand. What a try has missed comes first in the next one, and
+// before what former ones had missed. On large solids that takes too long: there the engine compares a few orders by itself.
+void Fillet::RollBallsAlongRest(ZorPersistentCellsJournal* ioJournal) {
+  constexpr double longest = 2000;  // in radii, of all edges
+  constexpr double much = 0.035;    // of the length on which balls have room
+  constexpr std::size_t mostTries = 4;
+  const ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
+  const auto getStart = [&] { return GetResultBody() ? GetResultBody() : GetInputBody(false); };
+  std::vector<ZorEdgeOfBall> balls;
+  double length = 0;
+  for (const RestEdge& edge : FindRest(getStart())) {
+    balls.push_back({edge.Edge, edge.Radius});
+    length += edge.Edge->GetLength() / edge.Radius;
+  }
+  _OtherWays = length > longest ? ZorOtherWays::All : ZorOtherWays::PastHoles;
+  if (length > longest) return RollBallsAndRoundNarrowPlaces(ioJournal);
+
+  const ZorRoomOfBalls room(*getStart()->GetBody(context), balls);
+  const HeldResult before(*this);
+  RollBallsAndRoundNarrowPlaces(ioJournal);
+  const ZorListPtrZorEdge withoutRoom = _EdgesWithoutRoom;
+  std::vector<std::vector<ZorEdge*>> missed;  // by try
+  std::vector<double> shares;
+  const auto isNew = [&] {  // else the same would come again
+    if (before.IsResult()) return false;
+    const ZorBody& rounded = *GetResultBody()->GetBody(context);
+    missed.push_back(room.FindMissedEdges(rounded));
+    shares.push_back(room.FindMissedShare(rounded));
+    return std::ranges::count(shares, shares.back()) == 1;
+  };
+  _OtherWays = ZorOtherWays::None;
+  for (bool goesOn = isNew(); goesOn && shares.size() < mostTries && std::ranges::min(shares) > much;) {
+    const double least = std::ranges::min(shares);
+    const HeldResult best(*this);
+    before.TakeBack();
+    for (auto edges = missed.rbegin(); edges != missed.rend(); ++edges) {
+      std::vector<RestEdge> first = FindRest(getStart());
+      std::erase_if(first, [&](const RestEdge& edge) { return std::ranges::find(*edges, edge.Edge) == edges->end(); });
+      if (ZorPersistentBody* const rounded = RoundRest(getStart(), first, "ZorDynSolidFillet", nullptr, ioJournal))
+        SetResultBody(rounded);
+    }
+    RollBallsAndRoundNarrowPlaces(ioJournal);
+    _EdgesWithoutRoom = withoutRoom;
+    goesOn = isNew();
+    if (!goesOn || shares.back() > least) best.TakeBack();
+  }
 }
 
 void Fillet::RollBallsAlongEdges(ZorPersistentCellsJournal* ioJournal) {
