@@ -92,7 +92,7 @@ struct BoreMouth {
 
 // None where something stands there.
 static std::optional<std::vector<BoreMouth>> FindMouths(const SharpSolid& iSolid, const NarrowBore& iBore,
-                                                        const SharpChain& iChain) {
+                                                        const StripChain& iChain) {
   constexpr int samples = 8;
   const FaceNet& net = iSolid.Net();
   const gp_Pnt centre((iBore.Rim + iBore.Up * iBore.Height()).XYZ());
@@ -100,31 +100,37 @@ static std::optional<std::vector<BoreMouth>> FindMouths(const SharpSolid& iSolid
   place.Enlarge(iBore.Radius());
   std::set<int> faces(iBore.Walls.begin(), iBore.Walls.end()), rims;
   faces.insert(iBore.Floors.begin(), iBore.Floors.end());
-  const auto addBelowBall = [&](int iEdge, Bnd_Box& ioPlace) {
+  // Where the rim has a gap the wall may go on below it, as that of a pin does whose end lies partly on something.
+  const auto addBelowBall = [&](int iEdge, double iLeast, Bnd_Box& ioPlace) {
     const BRepAdaptor_Curve curve(net.GetEdge(iEdge));
     for (int k = 0; k <= samples; ++k) {
       const gp_Pnt point = curve.Value(curve.FirstParameter() + (curve.LastParameter() - curve.FirstParameter()) * k / samples);
-      if ((gp_Vec(point.XYZ()) - iBore.Rim) * iBore.Up < iBore.Height() - 1e-3 * iBore.Radius()) ioPlace.Add(point);
+      const double height = (gp_Vec(point.XYZ()) - iBore.Rim) * iBore.Up;
+      if (height > iLeast && height < iBore.Height() - 1e-3 * iBore.Radius()) ioPlace.Add(point);
     }
     return !ioPlace.IsVoid();
   };
-  for (const int face : faces)
+  constexpr double anywhere = -1e300;
+  for (const int face : faces) {
+    const bool isWall = std::ranges::find(iBore.Walls, face) != iBore.Walls.end();
     for (const int border : FindSharpBorders(net, face, place))
-      if (Bnd_Box below; std::ranges::find(iChain.Edges, net.GetBorder(border).Edge) == iChain.Edges.end() &&
-                         addBelowBall(net.GetBorder(border).Edge, below))
+      if (Bnd_Box below; std::ranges::find(iChain.Of.Edges, net.GetBorder(border).Edge) == iChain.Of.Edges.end() &&
+                         addBelowBall(net.GetBorder(border).Edge, isWall ? 1e-3 * iBore.Radius() : anywhere, below))
         rims.insert(border);
+  }
   std::vector<BoreMouth> mouths;
   for (std::vector<int>& part : PartRims(net, {rims.begin(), rims.end()})) {
-    if (!std::ranges::all_of(part, [&](int iRim) { return CanGrow(net, iRim, iChain.Sign); })) return {};
+    if (!std::ranges::all_of(part, [&](int iRim) { return CanGrow(net, iRim, iChain.Of.Sign); })) return {};
     Bnd_Box own;
-    for (const int rim : part) addBelowBall(net.GetBorder(rim).Edge, own);
+    for (const int rim : part) addBelowBall(net.GetBorder(rim).Edge, anywhere, own);
     // The walls grow up to the axis.
     constexpr double growth = 0.95;
     const gp_Pnt middle((own.CornerMin().XYZ() + own.CornerMax().XYZ()) / 2);
     const gp_Vec arm = gp_Vec(middle.XYZ()) - iBore.Rim, way = arm - iBore.Up * (arm * iBore.Up);
     Bnd_Box reach(middle, middle);
-    reach.Enlarge(growth * way.Magnitude() / std::sqrt(12));  // its diagonal tells how far
-    mouths.push_back({std::move(part), iChain.Sign, way, reach});
+    const double far = iChain.IsClosed ? growth * way.Magnitude() : 2.2 * iBore.Radius();
+    reach.Enlarge(far / std::sqrt(12));  // its diagonal tells how far
+    mouths.push_back({std::move(part), iChain.Of.Sign, way, reach});
   }
   return mouths;
 }
@@ -207,13 +213,32 @@ static bool OpenMouths(const SharpSolid& iSolid, const NarrowBore& iBore, const 
   return !ioDome.Faces.empty();
 }
 
+// Where something interrupts the rim: from the chain's first end on round the axis to the other one.
+struct RimGap {
+  gp_Vec Middle, From, Axis;
+  double Angle;
+  gp_Vec PointAt(double iShare) const { return Middle + From.Rotated(gp_Ax1(gp::Origin(), gp_Dir(Axis)), iShare * Angle); }
+};
+static std::optional<RimGap> FindGap(const SharpSolid& iSolid, const NarrowBore& iBore, const StripChain& iChain) {
+  const double angle = 2 * M_PI - iSolid.LengthOf(iChain.Of) / iBore.Radius();
+  const gp_Vec from = iSolid.PointOf(iChain.Tips[0].Vertex), to = iSolid.PointOf(iChain.Tips[1].Vertex);
+  for (const double way : {angle, -angle}) {
+    const RimGap gap{iBore.Rim, from - iBore.Rim, iBore.Up, way};
+    const auto isAtMiddle = [&](int iEdge) { return iSolid.Net().GapToLine(iEdge, gap.PointAt(0.5)) < 0.01 * iBore.Radius(); };
+    if ((gap.PointAt(1) - to).Magnitude() < 1e-3 * iBore.Radius() && std::ranges::none_of(iChain.Of.Edges, isAtMiddle))
+      return gap;
+  }
+  return {};
+}
+
 // The solid has no closed faces: four pieces, which begin and end at vertices of the rim or between them.
 bool MakeDome(const SharpSolid& iSolid, const StripChain& iChain, StripCluster& ioCluster) {
-  if (!iChain.IsClosed) return false;
   const std::optional<NarrowBore> bore = ReadBore(iSolid, iChain);
   if (!bore) return false;
-  const std::optional<std::vector<BoreMouth>> mouths = FindMouths(iSolid, *bore, iChain.Of);
+  const std::optional<std::vector<BoreMouth>> mouths = FindMouths(iSolid, *bore, iChain);
   if (!mouths || !HoldsBall(iSolid, *bore, *mouths, iChain)) return false;
+  const std::optional<RimGap> gap = iChain.IsClosed ? std::nullopt : FindGap(iSolid, *bore, iChain);
+  if (!iChain.IsClosed && (!gap || !IsInMouth(iSolid, *bore, *mouths, gap->PointAt(0.5), 0))) return false;
   const gp_Vec centre = bore->Rim + bore->Up * bore->Height(), footCentre = bore->Rim + bore->Up * bore->FootHeight();
 
   BRep_Builder make;
@@ -232,6 +257,19 @@ bool MakeDome(const SharpSolid& iSolid, const StripChain& iChain, StripCluster& 
     spoke.Arc = MakeBallArc(centre, spoke.Top, spoke.Foot);
     return spoke;
   };
+  const auto addPiece = [&](const Spoke& iFrom, const Spoke& iTo, const TopoDS_Face& iWall, const TopoDS_Face& iFloor) {
+    std::vector<TopoDS_Edge> arcs{MakeBallArc(centre, iFrom.Top, iTo.Top), iTo.Arc, iFrom.Arc};
+    ioCluster.New.push_back({arcs[0], {iWall}, 1});
+    if (bore->Slope > 0) {
+      arcs.push_back(MakeBallArc(footCentre, iFrom.Foot, iTo.Foot));
+      ioCluster.New.push_back({arcs[3], {iFloor}, 2});
+    }
+    const TopoDS_Face face = MakeBallFace(centre, bore->Radius(), iChain.Of.Sign, arcs);
+    if (face.IsNull()) return false;
+    ioCluster.Faces.push_back(face);
+    ioCluster.New.push_back({face, {iFloor, iWall}});
+    return true;
+  };
   for (std::size_t k = 0; k < iChain.Of.Edges.size(); ++k) {
     const BRepAdaptor_Curve rim(iSolid.Net().GetEdge(iChain.Of.Edges[k]));
     const double from = rim.FirstParameter(), to = rim.LastParameter();
@@ -249,18 +287,17 @@ bool MakeDome(const SharpSolid& iSolid, const StripChain& iChain, StripCluster& 
       } else {
         spoke = makeSpoke(gp_Vec(rim.Value(from + (to - from) * piece / pieces).XYZ()));
       }
-      if (piece > 0) {
-        std::vector<TopoDS_Edge> arcs{MakeBallArc(centre, last.Top, spoke.Top), spoke.Arc, last.Arc};
-        ioCluster.New.push_back({arcs[0], {wall}, 1});
-        if (bore->Slope > 0) {
-          arcs.push_back(MakeBallArc(footCentre, last.Foot, spoke.Foot));
-          ioCluster.New.push_back({arcs[3], {floor}, 2});
-        }
-        const TopoDS_Face face = MakeBallFace(centre, bore->Radius(), iChain.Of.Sign, arcs);
-        if (face.IsNull()) return false;
-        ioCluster.Faces.push_back(face);
-        ioCluster.New.push_back({face, {floor, wall}});
-      }
+      if (piece > 0 && !addPiece(last, spoke, wall, floor)) return false;
+      last = spoke;
+    }
+  }
+  if (gap) {
+    const TopoDS_Face &wall = iSolid.Net().GetFace(bore->Walls[0]).Face, &floor = iSolid.Net().GetFace(bore->Floors[0]).Face;
+    const int pieces = int(std::ceil(std::abs(gap->Angle) / (0.6 * M_PI)));
+    Spoke last = spokes.at(iChain.Tips[0].Vertex);
+    for (int piece = 1; piece <= pieces; ++piece) {
+      const Spoke spoke = piece == pieces ? spokes.at(iChain.Tips[1].Vertex) : makeSpoke(gap->PointAt(double(piece) / pieces));
+      if (!addPiece(last, spoke, wall, floor)) return false;
       last = spoke;
     }
   }

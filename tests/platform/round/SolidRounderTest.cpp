@@ -1993,12 +1993,32 @@ TEST(SolidRounder, HolesGoOnThroughRoundFloorsOfBores) {
     return std::abs(iMiddle.Z() - 10 + depth) < 1e-6 && std::abs(iMiddle.Distance({10, 10, 10 - depth}) - radius) < 1e-3;
   };
   const TopoDS_Shape expected = Round(Divide(bored), radius, isAtFloor, true).Shape;
-  for (const double size : {0.7, 1.1}) {
-    const TopoDS_Shape hole = BRepPrimAPI_MakeCylinder(gp_Ax2({10, 10.4, 5.5}, gp::DX()), size, 30).Shape();
+  const gp_Ax2 across({10, 10.4, 5.5}, gp::DX());
+  for (const TopoDS_Shape& hole :
+       {BRepPrimAPI_MakeCylinder(across, 0.7, 30).Shape(), BRepPrimAPI_MakeCylinder(across, 1.1, 30).Shape(),
+        MakeBox({11, 9, 3}, {30, 11, 11}), MakeBox({11, 9, 3}, {30, 11, 5}), MakeBox({10.5, 9.2, 3}, {30, 10.6, 5.5})}) {
     const RoundedSolid rounded = Round(Divide(Cut(bored, hole)), radius, isAtFloor, true);
     EXPECT_TRUE(IsValid(rounded.Shape));
     EXPECT_TRUE(rounded.Left.empty());
     EXPECT_NEAR(VolumeOf(rounded.Shape), VolumeOf(Cut(expected, hole)), 1e-3);
+  }
+}
+
+// A pin reaches beyond the edge of a block, on whose top it stands or in whose side it is set: only what hangs over becomes
+// round.
+TEST(SolidRounder, PinsThatHangOverGetRoundEnds) {
+  const double radius = 2, edge = 8.3;
+  const TopoDS_Shape pin = MakeCylinder({10, 10, 4}, radius, 8);
+  const TopoDS_Shape onBlock = BRepAlgoAPI_Common(pin, MakeBox({0, 0, 0}, {20, edge, 20})).Shape();
+  const TopoDS_Shape round =
+      Fuse(MakeSphere({10, 10, 4 + radius}, radius), MakeCylinder({10, 10, 4 + radius}, radius, 8 - radius));
+  for (const double top : {4.0, 9.0}) {
+    const TopoDS_Shape block = MakeBox({0, 0, 0}, {20, edge, top});
+    const auto isEnd = [&](const gp_Pnt& iMiddle) { return std::abs(iMiddle.Z() - 4) < 1e-6 && iMiddle.Y() > edge + 1e-3; };
+    const RoundedSolid rounded = Round(Divide(Fuse(block, pin)), radius, isEnd, true);
+    EXPECT_TRUE(IsValid(rounded.Shape)) << top;
+    EXPECT_TRUE(rounded.Left.empty()) << top;
+    EXPECT_NEAR(VolumeOf(rounded.Shape), VolumeOf(Fuse(block, Fuse(onBlock, round))), 1e-3) << top;
   }
 }
 
