@@ -18,14 +18,16 @@ struct LeaningAttempt {
 };
 
 // Walls may come to stand over others that lean later. Where those don't, they are guarded next time, and all in the end.
-// Where more would stay for their sake than lies under others without that, they aren't.
-static LeaningAttempt LeanAndWait(const WallLeaner& iStart, const std::set<int>& iHurried, bool iMeetFirst) {
+// Where more would stay for their sake than lies under others without that, they aren't. Those that lean in the first run must
+// have some area: later ones lean no more.
+static LeaningAttempt LeanAndWait(const WallLeaner& iStart, const std::set<int>& iHurried, bool iMeetFirst, double iLeastArea) {
   std::set<int> guarded, leaningFirst;
   LeaningAttempt best;
   double most = -1;
   for (bool isFirst = true;; isFirst = false) {
     WallLeaner leaner = iStart;
     const LeaningWalls result = leaner.Run(guarded, iHurried, iMeetFirst);
+    if (isFirst && AreaOfAll(result.Leaning) < iLeastArea) return {result, {}, {}};
     std::set<int> covered = leaner.FindCovered(), waiting = leaner.FindWaiting();
     // Those that lean as long as nothing is guarded stay for the sake of that, not as they have waited.
     if (isFirst) leaningFirst = leaner.FindLeaning();
@@ -48,10 +50,11 @@ LeaningWalls LeanWalls(const TopoDS_Shape& iSolids, const TopTools_MapOfShape& i
                        const TopTools_MapOfShape& iWedged, const DraftWay& iWay, bool iIsExact, double iMostCovered,
                        bool iIsAboveParting, std::vector<KnownMove>& ioKnown) {
   const WallLeaner start(iSolids, iWalls, iKept, iWedged, iWay, iIsExact, iMostCovered, iIsAboveParting, ioKnown);
-  LeaningAttempt best = LeanAndWait(start, {}, true);
+  LeaningAttempt best = LeanAndWait(start, {}, true, 0);
   const auto tryOther = [&](const std::set<int>& iHurried) {
-    const LeaningAttempt other = LeanAndWait(start, iHurried, false);
-    if (AreaOfAll(other.Result.Leaning) > AreaOfAll(best.Result.Leaning)) best = other;
+    const double most = AreaOfAll(best.Result.Leaning);
+    const LeaningAttempt other = LeanAndWait(start, iHurried, false, most);
+    if (AreaOfAll(other.Result.Leaning) > most) best = other;
   };
   if (!best.LeftBeside.empty() && WallLeaner(start).LeanFirst(best.LeftBeside)) tryOther({});
   // It takes as long again, which pays where matter is added above a parting: there steps end on something.

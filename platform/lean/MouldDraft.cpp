@@ -392,10 +392,12 @@ static MouldDraft DraftWithShadows(const TopoDS_Shape& iSolid, const MouldDraftR
   if (plain && LeavesLittle(*plain, iSolid, iRequest)) return *plain;
   const MouldDraft filled = hasParting && iRequest.FillsShadows ? TryFilled(iSolid, iRequest) : MouldDraft();
   const bool hasFilled = !filled.Shape.IsNull();
-  // Walls that still stand may lean without that. Where matter is removed few are left by it, which aren't worth a second draft.
+  // Walls that still stand may lean without that. Where few are left they aren't worth a second draft: it takes as long again,
+  // and hardly ever leaves less.
+  constexpr double few = 0.05;  // of the skin
   const double enough = hasFilled ? (iRequest.IsAdding ? 2e-3 : 0.1) * AreaOf(iSolid) : 0,
                standing = hasFilled ? MeasureStanding(filled.Shape, iRequest) : 0;
-  if (hasFilled && standing < enough) return filled;
+  if (hasFilled && standing < std::max(enough, few * AreaOf(iSolid))) return filled;
   MouldDraft draft = plain ? *plain : DraftWalls(iSolid, iRequest);
   if (hasFilled && (draft.Shape.IsNull() || MeasureStanding(draft.Shape, iRequest) > standing - enough)) draft = filled;
   if (hasParting && iRequest.IsAdding && iRequest.FillsShadows) draft = WithSharpFoot(draft, iSolid, iRequest);
