@@ -58,12 +58,14 @@ class SkinTracer {
     gp_XYZ Point;
     std::vector<int> Sheets;
     std::vector<Exit> Exits;
+    int Known = -1;  // the corner of the settled skin, where all its edges are known
   };
   struct Path {
     int Nodes[2];
     Course Way;
     int Sides[2];
     std::vector<Spot> Spots;  // none when it has been replaced
+    int Known = -1;           // the edge of the settled skin that goes on as it is
   };
   struct Loop {
     std::vector<std::pair<int, bool>> Uses;  // of paths, forward or not
@@ -165,7 +167,8 @@ class SkinTracer {
   std::optional<Node> MakeKnownNode(const MovedSkin& iKnown, int iVertex, const KnownEdges& iEdges) const;
   std::optional<Node> MakeNodeWith(const std::vector<Exit>& iKnown, const gp_XYZ& iPoint) const;
   bool IsWrong(const Path& iPath, bool iIsStrict);
-  bool RunOnTooFar();
+  enum class FarRuns { None, AsKnown, New };
+  FarRuns FindFarRuns();
 
   // SkinTracerShape.cpp: the result.
   struct Use;
@@ -180,6 +183,8 @@ class SkinTracer {
   MovedVertex MakeVertex(const Node& iNode) const;
   std::optional<MovedEdge> MakeEdge(const Path& iPath) const;
   std::vector<TopoDS_Shape> FindOriginsOfEdge(const Course& iWay) const;
+  MovedEdge TakeKnown(const Path& iPath) const;
+  MovedSide& LayOnSheet(int iSheet, int iPath);
   void AddLoop(int iSheet, const Loop& iLoop, int iFace);
   bool MakeFaces(const Outlines& iOutlines);
   std::vector<std::vector<TopoDS_Shape>> FindOriginsOfFaces() const;
@@ -196,7 +201,7 @@ class SkinTracer {
   std::vector<Path> _Paths;
   const char* _Reason = nullptr;       // of a failure
   int _Steps = 0, _MostSteps = 60000;  // a second or two
-  bool _HasKnown = false;              // edges that were taken over
+  const MovedSkin* _Known = nullptr;   // the one whose edges were taken over
   std::set<int> _Taking, _TakingMuch;  // ridges
   std::set<int> _Hiding;               // those beside the last edge that led nowhere
   std::optional<Course> _Lost;         // that edge

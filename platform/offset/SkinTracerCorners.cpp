@@ -457,6 +457,7 @@ int SkinTracer::FindExitBack(int iNode, const Course& iWay, const Spot& iLast, c
     if ((iLast.Point - node.Point).Modulus() > 2 * _Beside) return Missing;
     node.Sheets.push_back(sheet);
   }
+  node.Known = -1;
   node.Exits.push_back({iWay, iLast, {-iSides[0], -iSides[1]}});
   node.Exits.back().First.Along.Reverse();
   return static_cast<int>(node.Exits.size()) - 1;

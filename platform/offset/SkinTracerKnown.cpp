@@ -77,17 +77,19 @@ std::optional<SkinTracer::Path> SkinTracer::ReadKnown(const MovedSkin& iKnown, i
   return {};
 }
 
-// Whether another sheet lies where one of the edge has to be; strictly, whether that isn't free for any reason.
+// Whether another sheet lies where one of the edge has to be, or none while the other one of the edge goes on beyond it;
+// strictly, whether that isn't free for any reason.
 bool SkinTracer::IsWrongAt(const Path& iPath, const Spot& iSpot, bool iIsStrict) const {
   const double aside = FindAside(iPath.Way, iSpot);
+  const auto ask = [&](int iSide, int iSign) {
+    return Find(iPath.Way.Sheets[iSide], iSpot.Point + Across(iSpot, iSide) * (iSign * iPath.Sides[iSide] * aside));
+  };
   return std::ranges::any_of(std::array{0, 1}, [&](int iSide) {
-    const FreePlaces::Answer answer =
-        Find(iPath.Way.Sheets[iSide], iSpot.Point + Across(iSpot, iSide) * (iPath.Sides[iSide] * aside));
+    const FreePlaces::Answer answer = ask(iSide, 1);
     if (answer.IsFree) return false;
     if (iIsStrict) return true;
-    if (answer.Face < 0) return false;
-    const int sheet = _Free.SheetOf(answer.Face);
-    return sheet != iPath.Way.Sheets[1 - iSide];
+    if (answer.Face < 0) return ask(1 - iSide, 1).IsFree && ask(1 - iSide, -1).IsFree;
+    return _Free.SheetOf(answer.Face) != iPath.Way.Sheets[1 - iSide];
   });
 }
 
@@ -111,9 +113,9 @@ bool SkinTracer::IsWrong(const Path& iPath, bool iIsStrict) {
 }
 
 // Free-form faces that go on beyond a sharp ridge soon lie where nobody expects them. Whether some do; a ball may help there.
-bool SkinTracer::RunOnTooFar() {
+SkinTracer::FarRuns SkinTracer::FindFarRuns() {
   constexpr double farthest = 2.25;  // in ways: where a face ends the edge of two others that meet over a wedge of 60 degrees
-  bool isFar = false;
+  FarRuns runs = FarRuns::None;
   _Hiding.clear();
   for (const Path& path : _Paths) {
     if (std::ranges::all_of(path.Way.Sheets, [&](int iSheet) { return _Skin.Faces[iSheet].Sheet.IsElementary(); })) continue;
@@ -121,10 +123,10 @@ bool SkinTracer::RunOnTooFar() {
       if (ZorFindNearestOnBody(&_Solid, FromEngine(gp_Pnt(spot.Point)), farthest * _Free.GetLongestWay()).Cell) continue;
       const std::vector<int> near = _Free.FindRidgesNear(spot.Point);
       _Hiding.insert(near.begin(), near.end());
-      isFar = true;
+      runs = std::max(runs, path.Known >= 0 ? FarRuns::AsKnown : FarRuns::New);
     }
   }
-  return isFar;
+  return runs;
 }
 
 SkinTracer::Exit SkinTracer::ExitOf(int iPath, int iEnd) const {
@@ -174,12 +176,14 @@ void SkinTracer::ReadKnownEdges(const MovedSkin& iKnown, const std::set<int>& iD
     if (!isKnown || iKnown.Faces[first].IsVanishing || iKnown.Faces[second].IsVanishing ||
         std::ranges::any_of(edge.Ends, [&](int iEnd) { return iKnown.Misses(iEnd); }))
       continue;
+    const bool isDoubtful = iDoubtful.contains(first) || iDoubtful.contains(second);
     const std::optional<Path> path = ReadKnown(iKnown, number);
     if (!path || ((rounded.contains(first) || rounded.contains(second)) && IsWrong(*path, true)) ||
-        ((iDoubtful.contains(first) || iDoubtful.contains(second)) && IsWrong(*path, false)))
+        (isDoubtful && IsWrong(*path, false)))
       continue;
     oEdges.Paths[number] = static_cast<int>(_Paths.size());
     _Paths.push_back(*path);
+    if (!isDoubtful) _Paths.back().Known = number;
   }
 }
 
@@ -194,7 +198,7 @@ std::optional<SkinTracer::Node> SkinTracer::MakeKnownNode(const MovedSkin& iKnow
   if (!std::ranges::all_of(edges, [&](int iEdge) { return iEdges.Paths.contains(iEdge); })) return MakeNodeWith(exits, point);
   std::set<int> sheets;
   for (const int face : iKnown.FacesAt(iVertex)) sheets.insert(_Free.SheetOf(face));
-  return Node{point, {sheets.begin(), sheets.end()}, exits};
+  return Node{point, {sheets.begin(), sheets.end()}, exits, iVertex};
 }
 
 // Takes over the corners and edges of a skin that was settled as a whole, but for edges of doubtful faces that don't hold. Where
@@ -234,5 +238,5 @@ void SkinTracer::Adopt(const MovedSkin& iKnown, const std::set<int>& iDoubtful) 
   }
   for (const auto& [edge, path] : edges.Paths)
     for (const int end : {0, 1}) _Paths[path].Nodes[end] = numbers.at(iKnown.Edges[edge].Ends[end]);
-  _HasKnown = true;
+  _Known = &iKnown;
 }

@@ -133,6 +133,16 @@ std::optional<SkinTracer::Outlines> SkinTracer::FindOutlines() {
 
 MovedVertex SkinTracer::MakeVertex(const Node& iNode) const {
   MovedVertex vertex;
+  if (iNode.Known >= 0) {
+    const MovedVertex& known = _Known->Vertices[iNode.Known];
+    vertex.Old = known.Old;
+    vertex.Now = known.Now;
+    vertex.Miss = known.Miss;
+    vertex.Gap = known.Gap;
+    vertex.IsStale = false;
+    vertex.IsDead = true;
+    return vertex;
+  }
   vertex.Old = vertex.Now = iNode.Point;
   vertex.IsStale = false;
   vertex.IsDead = true;  // until an edge ends there
@@ -203,8 +213,20 @@ std::vector<TopoDS_Shape> SkinTracer::FindOriginsOfEdge(const Course& iWay) cons
   return faces;
 }
 
+// Its faces come later.
+MovedEdge SkinTracer::TakeKnown(const Path& iPath) const {
+  MovedEdge edge = _Known->Edges[iPath.Known];
+  for (const int end : {0, 1}) {
+    edge.Ends[end] = iPath.Nodes[end];
+    edge.Places[end] = _Known->FindOnGuide(edge, _Nodes[iPath.Nodes[end]].Point, edge.Places[end]);
+    edge.Sides[end].Face = -1;
+  }
+  return edge;
+}
+
 // None when it is too short. Its parameters are those of the spots.
 std::optional<MovedEdge> SkinTracer::MakeEdge(const Path& iPath) const {
+  if (iPath.Known >= 0) return TakeKnown(iPath);
   MovedEdge edge;
   std::ranges::copy(iPath.Nodes, edge.Ends);
   edge.First = edge.Places[0] = 0;
@@ -225,21 +247,32 @@ std::optional<MovedEdge> SkinTracer::MakeEdge(const Path& iPath) const {
   return edge;
 }
 
-void SkinTracer::AddLoop(int iSheet, const Loop& iLoop, int iFace) {
+// The side of an edge on that sheet, without its face.
+MovedSide& SkinTracer::LayOnSheet(int iSheet, int iPath) {
+  const Path& path = _Paths[iPath];
+  if (path.Known >= 0) {
+    const MovedSide(&known)[2] = _Known->Edges[path.Known].Sides;
+    return _Edges[iPath].Sides[_Free.SheetOf(known[0].Face) == iSheet ? 0 : 1];
+  }
   const MovedSheet& surface = _Skin.Faces[iSheet].Sheet;
+  const int own = path.Way.Sheets[0] == iSheet ? 0 : 1;
+  std::vector<gp_XY> places;
+  std::vector<double> params;
+  for (const Spot& spot : path.Spots) {
+    places.push_back(places.empty() ? spot.Places[own] : surface.NextTo(spot.Places[own], places.back()));
+    params.push_back(spot.Param);
+  }
+  MovedSide& side = _Edges[iPath].Sides[_Edges[iPath].Sides[0].Face < 0 ? 0 : 1];
+  side = {-1, ThroughPlaces(places, params), 0, params.back()};
+  return side;
+}
+
+void SkinTracer::AddLoop(int iSheet, const Loop& iLoop, int iFace) {
   std::vector<MovedUse>& uses = _Faces[iFace].Loops.emplace_back();
   for (const auto& [number, isForward] : iLoop.Uses) {
     uses.push_back({number, isForward});
-    const Path& path = _Paths[number];
-    const int own = path.Way.Sheets[0] == iSheet ? 0 : 1;
-    std::vector<gp_XY> places;
-    std::vector<double> params;
-    for (const Spot& spot : path.Spots) {
-      places.push_back(places.empty() ? spot.Places[own] : surface.NextTo(spot.Places[own], places.back()));
-      params.push_back(spot.Param);
-    }
-    MovedSide& side = _Edges[number].Sides[_Edges[number].Sides[0].Face < 0 ? 0 : 1];
-    side = {iFace, ThroughPlaces(places, params), 0, params.back()};
+    MovedSide& side = LayOnSheet(iSheet, number);
+    side.Face = iFace;
     for (const int end : {0, 1}) _Vertices[_Edges[number].Ends[end]].Places.emplace(iFace, side.At(end));
   }
 }

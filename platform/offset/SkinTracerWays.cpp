@@ -200,6 +200,7 @@ bool SkinTracer::JoinTwin(int iNode, const Path& iPath) {
     for (const int path : between) _Paths[path].Spots.clear();
     for (const int path : moved) std::ranges::replace(_Paths[path].Nodes, iNode, kept);
     _Nodes[kept].Exits = exits;
+    _Nodes[kept].Known = -1;
     for (const int sheet : gone.Sheets)
       if (std::ranges::find(_Nodes[kept].Sheets, sheet) == _Nodes[kept].Sheets.end()) _Nodes[kept].Sheets.push_back(sheet);
     gone = {gp_XYZ(1e100, 1e100, 1e100), {}, {}};  // where nothing comes any more
@@ -436,11 +437,13 @@ MovedFacesResult SkinTracer::Run() {
   for (int edge = 0; !_Reason && edge < std::ssize(_Skin.Edges); edge++)
     if (!_Skin.Edges[edge].IsDead && !_Skin.Edges[edge].IsPole && !_Skin.Edges[edge].IsFree()) StartAtEdge(edge);
   if (!_Reason) StartAllMissing();
-  if (!_Reason && _HasKnown && RunOnTooFar()) _Reason = "free-form face runs on";
-  if (_Reason || _Paths.empty()) {
-    MovedFacesResult result;
+  const FarRuns farRuns = !_Reason && _Known ? FindFarRuns() : FarRuns::None;
+  if (farRuns == FarRuns::New) _Reason = "free-form face runs on";
+  MovedFacesResult result;
+  if (_Reason || _Paths.empty())
     result.Reason = _Reason ? _Reason : "nothing left";
-    return result;
-  }
-  return Build();
+  else
+    result = Build();
+  result.RunsFar = farRuns == FarRuns::AsKnown;
+  return result;
 }

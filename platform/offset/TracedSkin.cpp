@@ -124,11 +124,12 @@ std::vector<MovedFacesResult> MendMovedFaces(const ZorBody* iSolid, const FaceMo
     const bool isFound = !mended.Shape.IsNull();
     for (const int ridge : any)
       if (ridge < std::ssize(edges)) mended.Taking.push_back(edges[ridge]);
-    if (isFound && (results.empty() || !mended.TakesSkin)) results.insert(results.begin(), mended);
-    if (isFound && (!iMoves.Judge || any.empty() || iMoves.Rolls)) break;
+    if (isFound && (results.empty() || (!mended.RunsFar && (!mended.TakesSkin || results.front().RunsFar))))
+      results.insert(results.begin(), mended);
+    if (isFound && (!iMoves.Judge || (any.empty() && !mended.RunsFar) || iMoves.Rolls)) break;
     // First where an edge is missing alone: the more ridges are rounded, the more may go wrong. Where all faces are doubtful, so
     // is a skin in which some take from others.
-    if (!isFound) rolled.insert(tracer.GetHidingRidges().begin(), tracer.GetHidingRidges().end());
+    if (!isFound || mended.RunsFar) rolled.insert(tracer.GetHidingRidges().begin(), tracer.GetHidingRidges().end());
     if (std::ssize(rolled) == before || iWay == MendingWay::All)
       for (const int ridge : much.empty() ? any : much) rolled.insert(ridge);
   }

@@ -351,6 +351,8 @@ TEST_F(Thick, ABallRollsWhereTheSkinFoldsBackAlone) {
   ASSERT_TRUE(settled.Skin);
   const auto mended = MendMovedFaces(body, moves, *settled.Skin, settled.Refused, MendingWay::Usual);
   ASSERT_FALSE(mended.empty());
+  for (const auto& m : mended)
+    printf("DBG %d %.6f takes %d far %d\n", IsValid(m.Shape), ::VolumeOf(m.Shape), m.TakesSkin, m.RunsFar);
   const TopoDS_Shape& moved = mended.front().Shape;
   EXPECT_TRUE(IsValid(moved));
   const auto stateAt = [&](const gp_Pnt& iPoint) { return BRepClass3d_SolidClassifier(moved, iPoint, 1e-7).State(); };
@@ -379,6 +381,8 @@ TEST_F(Thick, ABallRollsRoundSomeRidgesBesideKnownEdges) {
   ASSERT_TRUE(settled.Skin);
   const auto mended = MendMovedFaces(body, moves, *settled.Skin, settled.Refused, MendingWay::Usual);
   ASSERT_FALSE(mended.empty());
+  for (const auto& m : mended)
+    printf("DBG %d %.6f takes %d far %d\n", IsValid(m.Shape), ::VolumeOf(m.Shape), m.TakesSkin, m.RunsFar);
   EXPECT_TRUE(IsValid(mended.front().Shape));
   const auto stateAt = [&](const gp_Pnt& iPoint) {
     return BRepClass3d_SolidClassifier(mended.front().Shape, iPoint, 1e-7).State();
@@ -406,6 +410,8 @@ TEST_F(Thick, KnownEdgesStayWhereFacesAllButTouch) {
   ASSERT_TRUE(settled.Skin);
   const auto mended = MendMovedFaces(body, moves, *settled.Skin, settled.Refused, MendingWay::Usual);
   ASSERT_FALSE(mended.empty());
+  for (const auto& m : mended)
+    printf("DBG %d %.6f takes %d far %d\n", IsValid(m.Shape), ::VolumeOf(m.Shape), m.TakesSkin, m.RunsFar);
   EXPECT_TRUE(IsValid(mended.front().Shape));
 }
 
@@ -819,6 +825,31 @@ TEST_F(Thick, ANotchPartsWhatShrinks) {
     journal->FindFirsts(face, origins);
     EXPECT_EQ(origins.Size(), 1);
   }
+}
+
+// The corner of a pad would grow out over the round notch beside it unless a ball rolls round its edges. Those of the block stay
+// sharp.
+TEST_F(Thick, ABallRollsWhereAPadWouldLeaveItsGround) {
+  constexpr double radius = 8, gap = 0.2, height = 3;  // the offset is 1
+  const double corner = (radius + gap) / std::sqrt(2.), side = 20 - corner;
+  const TopoDS_Shape ground = Cut(MakeBox({0, 0, 0}, {40, 30, 10}), MakeCylinder({0, 0, -1}, radius, 12));
+  ZorBody* const solid = Enter(Fuse(ground, MakeBox({corner, corner, 5}, {20, 20, 10 + height})));
+  TopoDS_Face top;
+  for (TopExp_Explorer face(ZorGetShapeOfBody(solid), TopAbs_FACE); face.More(); face.Next())
+    if (const BRepAdaptor_Surface surface(TopoDS::Face(face.Current()));
+        surface.GetType() == GeomAbs_Plane && surface.Plane().Distance({30, 25, 10}) < 1e-6)
+      top = surface.Face();
+  const FaceMoves moves{[](const TopoDS_Face&) { return 1; }};
+  const MovedFacesResult whole = MoveFaces(ZorGetShapeOfBody(solid), moves);
+  ASSERT_TRUE(whole.Skin);
+  const std::vector<MovedFacesResult> mended = MendMovedFaces(solid, moves, *whole.Skin, {top}, MendingWay::Usual);
+  ASSERT_FALSE(mended.empty());
+  EXPECT_TRUE(IsValid(mended.front().Shape));
+  const double edges = 4 * (side + height - 1) * (1 - M_PI / 4), corners = 4 * (1 - M_PI / 6);
+  EXPECT_NEAR(::VolumeOf(mended.front().Shape),
+              ::VolumeOf(Cut(MakeBox({-1, -1, -1}, {41, 31, 11}), MakeCylinder({0, 0, -2}, radius - 1, 14))) +
+                  std::pow(side + 2, 2) * height - edges - corners,
+              1e-3);
 }
 
 // Two thin ribs on a large plate vanish, but for a little where they meet.
