@@ -414,12 +414,23 @@ std::vector<TopoDS_Shape> StandingWalls::FindIslands(const Wall& iWall) const {
   return islands;
 }
 
+bool StandingWalls::CanLeanFrom(double iPivot, const std::vector<int>& iGroup) const {
+  return std::ranges::all_of(iGroup, [&](int iWall) {
+    const auto& [face, profile] = _Walls[iWall];
+    const DraftWay::Span span = FindSpan(face, [&](const gp_Pnt& iPoint) { return profile.HeightOf(iPoint); });
+    return !profile.LeanFrom(iPivot, span.Low, span.High, iGroup.size() > 1).IsNull();
+  });
+}
+
 std::vector<StandingWalls::Group> StandingWalls::FindGroupsToLean() {
   const std::vector<std::vector<int>> groups = FindGroups();
   LeanAboutRims(groups);
   std::vector<double> pivots;
   for (const std::vector<int>& group : groups) pivots.push_back(FindPivot(group));
+  const std::vector<double> own = pivots;
   AlignPivots(groups, pivots);
+  for (std::size_t k = 0; k < groups.size(); ++k)
+    if (pivots[k] != own[k] && !CanLeanFrom(pivots[k], groups[k])) pivots[k] = own[k];
   std::vector<Group> found;
   for (std::size_t k = 0; k < groups.size(); ++k) {
     found.push_back({groups[k], pivots[k], 0});

@@ -107,6 +107,8 @@ class StandingWalls {
   void LeanAboutRims(const std::vector<std::vector<int>>& iGroups);
   // Of walls on one surface, one above the other, the upper would stand over the lower. So they lean from the same height.
   void AlignPivots(const std::vector<std::vector<int>>& iGroups, std::vector<double>& ioPivots) const;
+  // A long row of bores in line would close on the way down.
+  bool CanLeanFrom(double iPivot, const std::vector<int>& iGroup) const;
   // Of walls that go on smoothly into each other, the largest first. Those that touch in a point would pass each other's feet if
   // they leaned apart.
   std::vector<std::vector<int>> FindGroups() const;

@@ -25,6 +25,7 @@
 #include <TopoDS_Solid.hxx>
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 #include <utility>
 
 #include "engine/ZorShapeParts.h"
@@ -70,6 +71,38 @@ std::shared_ptr<WedgeTries> CreateWedgeTries(const std::shared_ptr<WedgeCuts>& i
 }
 
 namespace {
+
+// Those that go all round together, such as the halves of a bore, get the same surface. One wedge serves them where each half
+// would need an end within what crosses the bore.
+std::vector<NewSurface> WithWholeRounds(std::vector<NewSurface> iWalls) {
+  constexpr double near = 1e-4, alike = 1e-6, widest = 0.5;  // the last one in radians, between places on the borders
+  for (const NewSurface& first : std::vector(iWalls)) {
+    if (GeomAdaptor_Surface(first.Surface).GetType() != GeomAbs_Cone) continue;
+    const gp_Cone cone = GeomAdaptor_Surface(first.Surface).Cone();
+    std::vector<NewSurface*> pieces;
+    std::vector<double> turns;
+    for (NewSurface& wall : iWalls) {
+      const GeomAdaptor_Surface surface(wall.Surface);
+      if (surface.GetType() != GeomAbs_Cone || std::abs(surface.Cone().SemiAngle() - cone.SemiAngle()) > alike ||
+          surface.Cone().Apex().Distance(cone.Apex()) > near || !surface.Cone().Axis().IsParallel(cone.Axis(), alike))
+        continue;
+      pieces.push_back(&wall);
+      VisitEdges(wall.Face, [&](const TopoDS_Edge& iEdge) {
+        for (const gp_Pnt& point : PointsOn(iEdge)) {
+          double turn = 0, way = 0;
+          ElSLib::Parameters(cone, point, turn, way);
+          turns.push_back(turn);
+        }
+      });
+    }
+    std::ranges::sort(turns);
+    turns.push_back(turns.front() + 2 * std::numbers::pi);
+    const auto isApart = [](double iOne, double iNext) { return iNext - iOne > widest; };
+    if (pieces.size() > 1 && std::ranges::adjacent_find(turns, isApart) == turns.end())
+      for (NewSurface* const piece : pieces) piece->Surface = first.Surface;
+  }
+  return iWalls;
+}
 
 // Blocks are cut where the wall's neighbours go on. The pieces at the wall make the wedge, which is added or taken away at one
 // go. Cutting blocks alone, which have few faces, is quick, and the solid meets nothing but the wedge itself.
@@ -201,7 +234,11 @@ class WallsOnWedges {
       _HasFeatures = _HasFeatures || ends.HasFeatures;
       _NarrowFeatures.Unite(ends.NarrowFeatures);
       _HasFreeEnds = _HasFreeEnds || std::any_of(ends.Faces.begin(), ends.Faces.end(), HasFreeForm);
-      if (!CutBlock(pieces, *block, ends.Faces)) return false;
+      const auto isCutAllRound = [&] {
+        return block->GoesRound() &&
+               CutBlock(pieces, *block, FindWedgeEnds(pieces, *block, _Maps, _Walls, _Way, iEnding, true).Faces);
+      };
+      if (!CutBlock(pieces, *block, ends.Faces) && !isCutAllRound()) return false;
       if (iEnding == WedgeEnding::OnFloor && !_Floor && _AreOpen) return false;
     }
     return !_Wedges.IsEmpty();
@@ -451,14 +488,16 @@ class WallsOnWedges {
     SoundSplitter splitter;
     WedgeCuts::Cut& cut = cuts.emplace_back(places, splitter.Split(block, iEnds));
     if (!cut.IsSound) return cut;
-    const auto appendImages = [&](const TopoDS_Shape& iFace, TopTools_ListOfShape& ioImages) {
-      TopTools_ListOfShape images = splitter.Modified(iFace);
-      if (images.IsEmpty()) images.Append(iFace);
-      ioImages.Append(images);
+    const auto appendImages = [&](const TopTools_ListOfShape& iFaces, TopTools_ListOfShape& ioImages) {
+      for (const TopoDS_Shape& face : iFaces) {
+        TopTools_ListOfShape images = splitter.Modified(face);
+        if (images.IsEmpty()) images.Append(face);
+        ioImages.Append(images);
+      }
     };
     cut.Pieces = splitter.Shape();
-    appendImages(iBlock.GetBack(), cut.Backs);
-    for (const TopoDS_Shape& side : iBlock.GetFarSides()) appendImages(side, cut.FarSides);
+    appendImages(iBlock.GetBacks(), cut.Backs);
+    appendImages(iBlock.GetFarSides(), cut.FarSides);
     return cut;
   }
 
@@ -587,10 +626,18 @@ class WallsOnWedges {
         continue;
       double farthest = 0;  // a round wall touches the planes beside it
       for (const gp_Pnt& place : places) farthest = std::max(farthest, distanceOf(place));
-      if (farthest < least) found = static_cast<int>(k) + 1;
+      const bool isNearer = found > 0 && block.GoesRound() && _Walls[k].Surface == _Walls[found - 1].Surface
+                                ? FindLikeness(iFace, _Walls[k].Face) > FindLikeness(iFace, _Walls[found - 1].Face)
+                                : farthest < least;
+      if (isNearer) found = static_cast<int>(k) + 1;
       least = std::min(least, farthest);
     }
     return found;
+  }
+
+  // Of normals: of the pieces of a whole round each has its own side.
+  static double FindLikeness(const TopoDS_Shape& iFace, const TopoDS_Shape& iOther) {
+    return PlaceWithin(TopoDS::Face(iFace)).second.Normalized() * PlaceWithin(TopoDS::Face(iOther)).second.Normalized();
   }
 
   // What has stayed of the solid, also in part.
@@ -874,6 +921,12 @@ class WallsOnWedges {
     for (TopTools_MapOfShape::Iterator face(added); face.More(); face.Next())  // whatever they go on from
       if (IsLedge(TopoDS::Face(face.Value()))) bare += AreaOf(face.Value());
     added.Subtract(ImagesOf(goingOn, joinedImages));
+    // A seam across a round, where the engine couldn't join them, does less harm than a step beside a round wall.
+    constexpr double seam = 0.1;
+    TopTools_MapOfShape seams;
+    for (const TopoDS_Shape& face : beside)
+      if (_Way.IsAdding() && !areFlat && sources.IsBound(face) && !isFlat(face)) seams.Add(face);
+    seams = ImagesOf(seams, joinedImages);
     TopTools_IndexedDataMapOfShapeListOfShape joinedOwners;
     if (areFlat) TopExp::MapShapesAndAncestors(whole, TopAbs_EDGE, TopAbs_FACE, joinedOwners);
     for (TopExp_Explorer each(whole, TopAbs_FACE); each.More(); each.Next()) {
@@ -881,7 +934,7 @@ class WallsOnWedges {
       const TopoDS_Face& face = TopoDS::Face(each.Current());
       const bool slopes = areFlat && !HangsOverRound(face, joinedOwners, kept);
       steps += AreaOf(face);
-      steep += (areFlat ? FindSteepShare(face, slopes) : 1) * AreaOf(face);
+      steep += (areFlat ? FindSteepShare(face, slopes) : seams.Contains(face) ? seam : 1) * AreaOf(face);
       if (IsIdle(face)) idle += AreaOf(face);
       if (FindRise(face, _Way.Pull) < (slopes && _MaySlope ? -level : -0.5)) ledges += AreaOf(face);
     }
@@ -906,7 +959,8 @@ class WallsOnWedges {
     FollowImages(moved.Images, joinedImages);
     for (TopTools_DataMapOfShapeInteger::Iterator wall(walls); wall.More(); wall.Next())
       for (const NewSurface& each : _Walls)  // the pieces of a plane become one face
-        if (AreSamePlane(each.Surface, _Walls[wall.Value() - 1].Surface))
+        if (const NewSurface& own = _Walls[wall.Value() - 1];
+            AreSamePlane(each.Surface, own.Surface) && (!FindBlockOf(own)->GoesRound() || FindLikeness(each.Face, own.Face) > 0))
           for (const TopoDS_Shape& image : imagesOf(wall.Key())) Append(moved, each.Face, image);
     Finish(moved, whole);
     return moved;
@@ -984,7 +1038,16 @@ Resurfaced PutOnWedges(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const 
 }
 Resurfaced PutOnWedges(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls,
                        const DraftWay& iWay, double iMostSteps, WedgeTries& ioTries, double iKnownReach) {
-  return RunUnlessFailing({iShape, iMaps, iWalls, iWay, iMostSteps, ioTries, iKnownReach}, &WallsOnWedges::Run);
+  const Resurfaced moved = RunUnlessFailing({iShape, iMaps, iWalls, iWay, iMostSteps, ioTries, iKnownReach}, &WallsOnWedges::Run);
+  if (!moved.Shape.IsNull() || !iWay.IsAdding()) return moved;
+  const std::vector<NewSurface> whole = WithWholeRounds(iWalls);
+  if (std::ranges::equal(whole, iWalls, {}, &NewSurface::Surface, &NewSurface::Surface)) return moved;
+  Resurfaced round =
+      RunUnlessFailing({iShape, iMaps, whole, iWay, iMostSteps, *CreateWedgeTries(ioTries.Cuts)}, &WallsOnWedges::Run);
+  round.HasWideSteps = round.HasWideSteps || moved.HasWideSteps;
+  round.AreFarOff = round.AreFarOff && moved.AreFarOff;
+  round.OpensHollows = round.OpensHollows || moved.OpensHollows;
+  return round;
 }
 
 Resurfaced PutOnStraightWedges(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls,

@@ -8,6 +8,7 @@
 #include <BRepPrimAPI_MakeRevol.hxx>
 #include <BRepTools.hxx>
 #include <BRep_Tool.hxx>
+#include <ElCLib.hxx>
 #include <GeomAdaptor_Surface.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <TopExp_Explorer.hxx>
@@ -18,6 +19,7 @@
 #include <numbers>
 #include <span>
 
+#include "engine/ZorEngineAccess.h"
 #include "lean/DraftCells.h"
 #include "lean/MouldSkin.h"
 #include "lean/WallOutline.h"
@@ -94,6 +96,7 @@ std::optional<WedgeBlock> WedgeBlock::Find(const std::vector<TopoDS_Face>& iPiec
     VisitBorders(iPieces[0], [&](const WallBorder& iBorder) { normal = iBorder.Normal; });
     if (block.BetweenPlanes(from.Plane(), to.Plane(), normal)) return block;
   } else if (to.GetType() == GeomAbs_Cone) {
+    block._GoesRound = iPieces.size() > 1;
     if (block.BetweenRounds(from, to.Cone(), iPieces[0])) return block;
   } else if (block.BetweenOutlines(iPieces[0], *iNew, iPull)) {
     return block;
@@ -146,7 +149,7 @@ bool WedgeBlock::BetweenPlanes(const gp_Pln& iFrom, const gp_Pln& iTo, const gp_
       MakeSection({&start, 1}, foot.Translated(normal * (-_Side * _Overlap)), foot.Translated(normal * (slope * low)));
   BRepPrimAPI_MakePrism prism(section.Face, along * (right - left + 2 * _Margin));
   _Shape = prism.Shape();
-  _Back = TopoDS::Face(prism.Generated(section.Back).First());
+  _Backs = prism.Generated(section.Back);
   _FarSides = prism.Generated(section.Foot);
   _FarSides.Append(prism.FirstShape());
   _FarSides.Append(prism.LastShape());
@@ -172,8 +175,9 @@ double WedgeBlock::TurnOf(const gp_Pnt& iPoint) const {
 
 bool WedgeBlock::IsBeside(const gp_Pnt& iPoint) const {
   constexpr double slack = 1e-4;
-  const double turn = _Axis ? TurnOf(iPoint) : 0;
-  return !_Axis || (turn > _FirstTurn - slack && turn < _LastTurn + slack);
+  if (!_Axis) return true;
+  const double turn = ElCLib::InPeriod(TurnOf(iPoint), _FirstTurn - slack, _FirstTurn - slack + 2 * std::numbers::pi);
+  return turn < _LastTurn + slack;
 }
 
 // Round the axis that both have.
@@ -214,6 +218,13 @@ bool WedgeBlock::BetweenRounds(const GeomAdaptor_Surface& iFrom, const gp_Cone& 
       low = std::min(low, (radius.At(tip) - _Overlap - least) / -growth);
   if (low < reach || from->At(tip) < least) return false;
 
+  if (_GoesRound) {  // from the side of this piece
+    _FirstTurn = 0;
+    VisitEdges(iWall, [&](const TopoDS_Edge& iEdge) {
+      for (const gp_Pnt& point : PointsOn(iEdge)) _FirstTurn = std::min(_FirstTurn, TurnOf(point));
+    });
+    _LastTurn = _FirstTurn + whole;
+  }
   const double narrowest = std::min({from->At(tip), from->At(tip + down * low), to.At(tip + down * low)});
   const double more = std::min(_Margin / narrowest, std::max(0., whole - _LastTurn + _FirstTurn) / 3);
   const gp_Vec start = _Middle.Rotated(*_Axis, _FirstTurn - more);
@@ -227,10 +238,18 @@ bool WedgeBlock::BetweenRounds(const GeomAdaptor_Surface& iFrom, const gp_Cone& 
   BRepPrimAPI_MakeRevol ring(section.Face, *_Axis, _LastTurn - _FirstTurn + 2 * more);
   _Shape = ring.Shape();
   if (VolumeInside(_Shape) < 0) _Shape.Reverse();
-  _Back = TopoDS::Face(ring.Generated(section.Back).First());
+  _Backs = ring.Generated(section.Back);
   _FarSides = ring.Generated(section.Foot);
-  _FarSides.Append(ring.FirstShape());
-  _FarSides.Append(ring.LastShape());
+  if (!_GoesRound) {
+    _FarSides.Append(ring.FirstShape());
+    _FarSides.Append(ring.LastShape());
+    return true;
+  }
+  const DividedShape divided = DivideClosed(_Shape);
+  if (divided.Shape.IsNull()) return false;
+  for (TopTools_ListOfShape* const faces : {&_Backs, &_FarSides})
+    for (const TopoDS_Shape& face : std::exchange(*faces, {})) divided.Pieces(face, *faces);
+  _Shape = TopExp_Explorer(divided.Shape, TopAbs_SOLID).Current();
   return true;
 }
 
@@ -288,7 +307,7 @@ bool WedgeBlock::SewBetween(const Geom_BSplineCurve& iTip, const Geom_BSplineCur
   if (!shell.More() || !BRep_Tool::IsClosed(shell.Current())) return false;
   _Shape = BRepBuilderAPI_MakeSolid(TopoDS::Shell(shell.Current())).Solid();
   if (VolumeInside(_Shape) < 0) _Shape.Reverse();
-  _Back = TopoDS::Face(sewing.Modified(back));
+  _Backs.Append(sewing.Modified(back));
   for (const TopoDS_Face& side : farSides) _FarSides.Append(sewing.Modified(side));
   return true;
 }

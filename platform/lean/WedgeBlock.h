@@ -29,13 +29,13 @@ class WedgeBlock {
   // How much further it goes than the wall, in ways of that. Neighbours that slant by up to 70 degrees meet the new surface
   // before the nearest end, and those that slant by up to 89 before the farthest.
   static constexpr double Near = 3, Growth = 5, Far = 75;
-  // Of the pieces of a plane, of a cylinder or cone that keeps its axis, or of a free-form wall that stands upright. Sides: 1 for
-  // a wedge outside the matter, else -1.
+  // Of the pieces of a plane, of a cylinder or cone that keeps its axis, or of a free-form wall that stands upright. Several
+  // pieces of a round wall go all round. Sides: 1 for a wedge outside the matter, else -1.
   static std::optional<WedgeBlock> Find(const std::vector<TopoDS_Face>& iPieces, const Handle(Geom_Surface) & iNew,
                                         const FaceMaps& iMaps, const gp_Vec& iPull, double iSide, double iReach);
 
   const TopoDS_Shape& GetShape() const { return _Shape; }
-  const TopoDS_Face& GetBack() const { return _Back; }  // at the wall
+  const TopTools_ListOfShape& GetBacks() const { return _Backs; }  // at the wall
   const TopTools_ListOfShape& GetFarSides() const { return _FarSides; }
   double GetDepth() const { return _Depth; }  // the longest way of the wall
   double GetMargin() const { return _Margin; }
@@ -46,6 +46,7 @@ class WedgeBlock {
   double OutwardOf(const gp_Pnt& iPoint) const { return _OutwardOf(iPoint); }  // from the wall's surface
   const std::optional<gp_Vec>& GetRulings() const { return _Rulings; }         // along which a wall is straight that isn't flat
   bool IsFree() const { return _Rulings && !_Axis; }
+  bool GoesRound() const { return _GoesRound; }
   // Whether a round wall lies at this place, seen from its axis.
   bool IsBeside(const gp_Pnt& iPoint) const;
 
@@ -63,14 +64,14 @@ class WedgeBlock {
   double TurnOf(const gp_Pnt& iPoint) const;  // from the middle of a round wall
 
   TopoDS_Shape _Shape;
-  TopoDS_Face _Back;
-  TopTools_ListOfShape _FarSides;
+  TopTools_ListOfShape _Backs, _FarSides;
   std::vector<gp_Pnt> _Border, _Beside;
   double _Side = 1, _Reach = Near, _Depth = 0, _Margin = 0;
   double _Overlap = 0;  // with the wall, as the engine may stumble over faces that lie on each other
   std::function<double(const gp_Pnt&)> _DepthAt, _OutwardOf;
   std::optional<gp_Vec> _Rulings;
-  std::optional<gp_Ax1> _Axis;           // of a round wall
+  std::optional<gp_Ax1> _Axis;  // of a round wall
+  bool _GoesRound = false;
   gp_Vec _Middle;                        // from the axis to the middle of a round wall
   double _FirstTurn = 0, _LastTurn = 0;  // of its borders
 };

@@ -33,8 +33,9 @@ namespace {
 
 class WedgeEndFinder {
  public:
-  WedgeEndFinder(const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls, const DraftWay& iWay, WedgeEnding iEnding)
-      : _Maps(iMaps), _Walls(iWalls), _Way(iWay), _Side(iWay.IsAdding() ? 1 : -1), _Ending(iEnding) {}
+  WedgeEndFinder(const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls, const DraftWay& iWay, WedgeEnding iEnding,
+                 bool iJoinsHalves)
+      : _Maps(iMaps), _Walls(iWalls), _Way(iWay), _Side(iWay.IsAdding() ? 1 : -1), _Ending(iEnding), _JoinsHalves(iJoinsHalves) {}
 
   WedgeEnds Find(const std::vector<TopoDS_Face>& iPieces, const WedgeBlock& iBlock) {
     _Margin = iBlock.GetMargin();
@@ -340,6 +341,7 @@ class WedgeEndFinder {
                         FindSeams(iFace), iPoints);
       return;
     }
+    if (AppendWholeRound(iFace, surface, iPoints, iBlock)) return;
     ParamBox box = FindBounds(adaptor, iFace, PointsRound(iFace));
     const auto [below, above] = FindRoomAlong(iFace, adaptor, box, more);
     GoOnRound(iFace, adaptor, box);
@@ -447,6 +449,36 @@ class WedgeEndFinder {
     return all;
   }
 
+  // All round a bore, with the seam on the side that looks away from the wall.
+  bool AppendWholeRound(const TopoDS_Face& iFace, const Handle(Geom_Surface) & iSurface, const std::vector<gp_Pnt>& iAtWall,
+                        const WedgeBlock& iBlock) {
+    constexpr double whole = 2 * std::numbers::pi;
+    const GeomAdaptor_Surface surface(iSurface);
+    if (!_JoinsHalves || surface.GetType() != GeomAbs_Cylinder) return false;
+    if (_Rounded.Contains(iFace)) return true;
+    const ParamBox own = FindBounds(surface, iFace, PointsRound(iFace));
+    ParamBox all{0, 0, own.LowV, own.HighV};
+    TopTools_MapOfShape pieces;
+    for (const auto& [face, points] : _Neighbours) {
+      if (!LieOn(surface, points)) continue;
+      const ParamBox other = FindBounds(surface, face, PointsRound(face));
+      if (other.HighV < own.LowV + Touching || other.LowV > own.HighV - Touching) continue;
+      all = {0, all.HighU + other.HighU - other.LowU, std::min(all.LowV, other.LowV), std::max(all.HighV, other.HighV)};
+      pieces.Add(face);
+    }
+    const gp_Cylinder cylinder = surface.Cylinder();
+    gp_Vec away = gp_Vec(cylinder.Axis().Direction()) ^ *iBlock.GetRulings();
+    if (all.HighU < whole - Touching || away.Magnitude() < SmoothCorner) return false;
+    _Rounded.Unite(pieces);
+    double ahead = 0;
+    for (const gp_Pnt& point : iAtWall) ahead += away * gp_Vec(cylinder.Location(), point);
+    if (ahead > 0) away.Reverse();
+    const double seam = ParametersOf(surface, cylinder.Location().Translated(away.Normalized() * cylinder.Radius())).X();
+    const auto [below, above] = FindRoomAlong(iFace, surface, all, 2 * _Margin);
+    AppendRound(iSurface, {seam, seam + whole, all.LowV - below, all.HighV + above});
+    return true;
+  }
+
   // Round its axis. Faces on the same surface meet half-way, at most.
   void GoOnRound(const TopoDS_Face& iFace, const GeomAdaptor_Surface& iSurface, ParamBox& ioBox) const {
     constexpr double whole = 2 * std::numbers::pi, most = std::numbers::pi / 4;
@@ -515,14 +547,16 @@ class WedgeEndFinder {
   const DraftWay& _Way;
   double _Side, _Margin = 0;
   WedgeEnding _Ending;
+  const bool _JoinsHalves;
   std::vector<std::pair<TopoDS_Face, std::vector<gp_Pnt>>> _Neighbours;
   WedgeEnds _Found;
-  std::vector<gp_Pln> _Planes;  // of those that go all across
+  std::vector<gp_Pln> _Planes;   // of those that go all across
+  TopTools_MapOfShape _Rounded;  // neighbours that have got one end all round
 };
 
 }  // namespace
 
 WedgeEnds FindWedgeEnds(const std::vector<TopoDS_Face>& iPieces, const WedgeBlock& iBlock, const FaceMaps& iMaps,
-                        const std::vector<NewSurface>& iWalls, const DraftWay& iWay, WedgeEnding iEnding) {
-  return WedgeEndFinder(iMaps, iWalls, iWay, iEnding).Find(iPieces, iBlock);
+                        const std::vector<NewSurface>& iWalls, const DraftWay& iWay, WedgeEnding iEnding, bool iJoinsHalves) {
+  return WedgeEndFinder(iMaps, iWalls, iWay, iEnding, iJoinsHalves).Find(iPieces, iBlock);
 }

@@ -19,6 +19,8 @@ struct WedgeEnds {
   TopTools_MapOfShape NarrowFeatures;  // their faces at the wall
   bool HasFeatures = false;            // that stand on the wall. Else wedges end alike, with and without such features.
 };
-// Of the pieces of one plane, or of a round wall.
+// Of the pieces of one plane, or of a round wall. The halves of a bore that crosses a wall all round may end it as one face,
+// where the engine finds no ring between them.
 WedgeEnds FindWedgeEnds(const std::vector<TopoDS_Face>& iPieces, const WedgeBlock& iBlock, const FaceMaps& iMaps,
-                        const std::vector<NewSurface>& iWalls, const DraftWay& iWay, WedgeEnding iEnding);
+                        const std::vector<NewSurface>& iWalls, const DraftWay& iWay, WedgeEnding iEnding,
+                        bool iJoinsHalves = false);

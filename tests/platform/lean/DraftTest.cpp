@@ -561,6 +561,23 @@ TEST(WallWedges, BoresAndCountersinksGoOn) {
   EXPECT_NEAR(VolumeOf(leaning.Shape) - VolumeOf(solid), more, 1e-4 * more);
 }
 
+// A bore narrows as a whole, also where another one crosses it on one side. That goes on up to it.
+TEST(WallWedges, CrossedBoresLeanAllRound) {
+  constexpr double half = 10, height = 20, radius = 2.5;
+  const auto isInBore = [](const gp_Pnt& iPoint) { return std::abs(std::hypot(iPoint.X(), iPoint.Y()) - radius) < 1e-6; };
+  const TopoDS_Shape crossing = BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(-20, 2, 8), gp::DX()), 3, 40).Shape(),
+                     block = Cut(MakeBox({-half, -half, 0}, {half, half, height}), crossing),
+                     narrower = BRepPrimAPI_MakeCone(radius - Lean * height, radius, height).Shape(),
+                     solid = Divide(Cut(block, BRepPrimAPI_MakeCylinder(radius, height).Shape()));
+  std::vector<NewSurface> walls;
+  for (const TopoDS_Face& wall : FindWalls(solid, isInBore))
+    walls.push_back({wall, new Geom_ConicalSurface(gp_Ax3(gp_Pnt(0, 0, height), Up), Angle, radius)});
+  const Resurfaced leaning = PutOnWedges(solid, FaceMaps(solid), walls, DraftWay(Up, Angle, true), FewSteps);
+  ASSERT_FALSE(leaning.Shape.IsNull());
+  EXPECT_TRUE(IsValid(leaning.Shape));
+  EXPECT_NEAR(VolumeOf(leaning.Shape), VolumeOf(Cut(block, narrower)), 1e-3);
+}
+
 // Between bevels a wedge can't go straight out of the wall. It doesn't pass a boss there either, which may be hollow.
 TEST(WallWedges, BoresInBossesStayOpen) {
   constexpr double half = 20, bevel = 5, height = 20, middle = 10, radius = 4, inner = 2;
@@ -2179,6 +2196,21 @@ TEST(MouldDraft, BoresInLineMayDifferALittle) {
     return drafted.Shape.IsNull() ? 0 : VolumeOf(drafted.Shape) - VolumeOf(solid);
   };
   EXPECT_NEAR(measureChange(1e-5), measureChange(0), 0.1);
+}
+
+// From the top of a long row the lowest bore would close on its way. It leans from its own rim, also where another one crosses
+// it.
+TEST(MouldDraft, LowBoresLeanInLongRows) {
+  constexpr double radius = 1.5, top = 30, rim = 8;
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  const TopoDS_Shape arms = Cut(MakeBox({-10, -20, 0}, {10, 20, top}), MakeBox({-20, -10, rim}, {20, 30, top - 0.3})),
+                     bore = BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(0, 5, -1), Up), radius, top + 2),
+                     crossing = BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(-20, 6, 4), gp::DX()), 1.7, 40);
+  const MouldDraft drafted = DraftForMould(Divide(Cut(Cut(arms, crossing), bore)), {Up, Angle, true, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  ExpectAllLean(drafted.Shape,
+                [](const gp_Pnt& iPoint) { return iPoint.Z() < rim && std::hypot(iPoint.X(), iPoint.Y() - 5) < radius + 1e-3; });
 }
 
 // Above a parting the bore just behind a wall becomes a groove.
