@@ -10,6 +10,7 @@
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <ElSLib.hxx>
+#include <ShapeAnalysis_Curve.hxx>
 #include <ShapeAnalysis_Surface.hxx>
 #include <ShapeConstruct_ProjectCurveOnSurface.hxx>
 #include <TopExp.hxx>
@@ -421,6 +422,26 @@ std::vector<TopoDS_Edge> FindIsoclines(const TopoDS_Face& iFace, const gp_Vec& i
 
 constexpr double MostGap = 0.01;  // a cut along lines that lie farther off takes the engine minutes and fails
 
+// Where a round runs out into a plane along the direction, its whole border is such a line. What else is found there goes to and
+// fro beside it.
+static bool RunsAlongBorder(const BRepAdaptor_Curve& iLine, const TopoDS_Face& iFace) {
+  constexpr double near = 1e-3;
+  constexpr std::array ratios{0.2, 0.5, 0.8};
+  const double first = iLine.FirstParameter(), length = iLine.LastParameter() - first;
+  for (TopExp_Explorer border(iFace, TopAbs_EDGE); border.More(); border.Next()) {
+    const TopoDS_Edge& edge = TopoDS::Edge(border.Current());
+    if (BRep_Tool::Degenerated(edge)) continue;
+    const BRepAdaptor_Curve curve(edge);
+    if (std::ranges::all_of(ratios, [&](double iRatio) {
+          gp_Pnt foot;
+          double param = 0;
+          return ShapeAnalysis_Curve().Project(curve, iLine.Value(first + iRatio * length), 1e-7, foot, param) < near;
+        }))
+      return true;
+  }
+  return false;
+}
+
 // Of a line on a face's surface. Cut at the borders alone, as it takes the engine long to find out that it lies on the face.
 static std::vector<TopoDS_Edge> FindPiecesWithin(const TopoDS_Edge& iLine, const TopoDS_Face& iFace) {
   TopTools_ListOfShape arguments, tools;
@@ -443,9 +464,55 @@ static std::vector<TopoDS_Edge> FindPiecesWithin(const TopoDS_Edge& iLine, const
       last = place;
       return border.Perform(place) == TopAbs_IN && surface.Value(place).Distance(point) < MostGap;
     });
-    if (isWithin && BRep_Tool::Tolerance(piece) < MostGap) pieces.push_back(piece);
+    if (isWithin && BRep_Tool::Tolerance(piece) < MostGap && !RunsAlongBorder(curve, iFace)) pieces.push_back(piece);
   }
   return pieces;
+}
+
+// The same line, but for an end, which goes to a place hardly beside it. It stays on the surface as far as that place allows.
+static TopoDS_Edge MoveEnd(const IsoclineCut::Line& iLine, bool iIsLast, const gp_Pnt& iTo) {
+  constexpr int beside = 8;  // the higher the shorter is the part that may leave the surface
+  const BRepAdaptor_Curve curve(iLine.Edge);
+  const double first = curve.FirstParameter(), last = curve.LastParameter();
+  ShapeAnalysis_Surface surface(BRep_Tool::Surface(iLine.Face));
+  const gp_Vec way(curve.Value(iIsLast ? last : first), iTo);
+  gp_Pnt2d place = surface.ValueOfUV(curve.Value((first + last) / 2), 1e-7);
+  const auto findFoot = [&](double iParam) {
+    const double ratio = (iParam - first) / (last - first);
+    place = surface.NextValueOfUV(place, curve.Value(iParam).Translated(way * (iIsLast ? ratio : 1 - ratio)), 1e-7);
+    return surface.Value(place);
+  };
+  const gp_Vec rest(findFoot(iIsLast ? last : first), iTo);
+  const FittedSpline fitted = FitSpline(
+      [&](double iParam) {
+        const double ratio = (iParam - first) / (last - first);
+        return findFoot(iParam).Translated(rest * std::pow(iIsLast ? ratio : 1 - ratio, beside));
+      },
+      first, last);
+  return fitted.Gap < 1e-6 ? TopoDS_Edge(BRepBuilderAPI_MakeEdge(fitted.Curve)) : iLine.Edge;
+}
+
+// Round faces of real data that go on from each other are hardly ever tangent to the last. Their lines end beside each other on
+// the border between them then, and the engine would make one corner of both. Here one of them goes to the other's end.
+static void MeetAtBorders(std::vector<IsoclineCut::Line>& ioLines) {
+  constexpr double same = 1e-6, near = 2 * MostGap;
+  const auto endOf = [](const IsoclineCut::Line& iLine, bool iIsLast) {
+    const BRepAdaptor_Curve curve(iLine.Edge);
+    return curve.Value(iIsLast ? curve.LastParameter() : curve.FirstParameter());
+  };
+  const auto findOtherEnd = [&](const IsoclineCut::Line& iLine, const gp_Pnt& iEnd) -> std::optional<gp_Pnt> {
+    for (const IsoclineCut::Line& other : ioLines)
+      for (const bool isLast : {false, true})
+        if (const gp_Pnt place = endOf(other, isLast); !other.Face.IsSame(iLine.Face) && place.Distance(iEnd) < near)
+          return place;
+    return {};
+  };
+  for (IsoclineCut::Line& line : ioLines) {
+    if (BRepAdaptor_Curve(line.Edge).GetType() < GeomAbs_BezierCurve) continue;  // these are exact
+    for (const bool isLast : {false, true})
+      if (const gp_Pnt end = endOf(line, isLast); const auto place = findOtherEnd(line, end))
+        if (place->Distance(end) > same) line.Edge = MoveEnd(line, isLast, *place);
+  }
 }
 
 IsoclineCut CutAtIsoclines(const TopoDS_Shape& iShape, const std::vector<TopoDS_Face>& iFaces, const gp_Vec& iDirection,
@@ -455,6 +522,7 @@ IsoclineCut CutAtIsoclines(const TopoDS_Shape& iShape, const std::vector<TopoDS_
     for (const TopoDS_Edge& edge : FindIsoclines(face, iDirection, iAngle)) {
       for (const TopoDS_Edge& line : FindPiecesWithin(edge, face)) lines.push_back({line, face});
     }
+  MeetAtBorders(lines);
   return CutAlongLines(iShape, lines);
 }
 

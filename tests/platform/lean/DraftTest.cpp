@@ -2479,6 +2479,42 @@ TEST(Isoclines, LeaveSolidsSound) {
   EXPECT_TRUE(BRepCheck_Analyzer(cut.Shape).IsValid());
 }
 
+// The rounds of this part go on from each other, but aren't quite tangent, and some run out into its ground all along their
+// borders.
+TEST(Isoclines, GoOnOverRealRounds) {
+  const TopoDS_Shape part = ReadPart("part-4");
+  if (part.IsNull()) GTEST_SKIP() << "the shared models are not there";
+  const TopoDS_Shape solid = Divide(part);
+  const auto findEnds = [](const IsoclineCut& iCut, const gp_Pnt& iPlace, double iNear) {
+    TopTools_IndexedMapOfShape corners;
+    int count = 0;
+    for (const IsoclineCut::Line& line : iCut.Lines)
+      for (const TopoDS_Vertex& end : {TopExp::FirstVertex(line.Edge), TopExp::LastVertex(line.Edge)})
+        if (BRep_Tool::Pnt(end).Distance(iPlace) < iNear) {
+          corners.Add(end);
+          count++;
+        }
+    return std::pair(count, corners.Extent());
+  };
+  const auto cutNear = [&](const gp_Pnt& iPlace, double iAngle) {
+    std::vector<TopoDS_Face> faces;
+    for (TopExp_Explorer face(solid, TopAbs_FACE); face.More(); face.Next()) {
+      Bnd_Box box;
+      BRepBndLib::AddOptimal(face.Current(), box, false, false);
+      box.Enlarge(0.1);
+      if (!box.IsOut(iPlace)) faces.push_back(TopoDS::Face(face.Current()));
+    }
+    return CutAtIsoclines(solid, faces, gp_Vec(gp::DY()), iAngle);
+  };
+  for (const gp_Pnt& joint : {gp_Pnt(156.401, 111.999, -39.993), gp_Pnt(13.108, 198.062, -0.007)}) {
+    const IsoclineCut cut = cutNear(joint, 3 * M_PI / 180);
+    EXPECT_TRUE(BRepCheck_Analyzer(cut.Shape).IsValid());
+    EXPECT_EQ(findEnds(cut, joint, 0.05), std::pair(2, 1)) << joint.X();
+  }
+  const gp_Pnt border(-295.58, -95, -40);
+  EXPECT_EQ(findEnds(cutNear(border, 0), border, 1), std::pair(1, 1));
+}
+
 // On the rounded rim of a splined hole the engine loses a face at one of them.
 TEST(Isoclines, LeaveSolidsClosed) {
   const gp_Pnt places[] = {{1.5, 5, -3}, {-2.5, 2, -3}, {-5, -3.5, -3}, {1, -3.5, -3}, {5.5, 0, -3}};
