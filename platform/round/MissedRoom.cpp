@@ -9,6 +9,7 @@
 #include "round/SharpSolid.h"
 
 static constexpr double leastAngle = 0.17;  // less is hardly seen
+static constexpr double mostAngle = 2.9;  // as keen as a blade: strips there cost skin beside it, and are taken back in any order
 
 MissedRoom::MissedRoom(const TopoDS_Shape& iSolid, const RoundingTask& iTask, bool iIsPastGrooves) {
   constexpr double step = 0.7;  // in radii
@@ -24,7 +25,8 @@ MissedRoom::MissedRoom(const TopoDS_Shape& iSolid, const RoundingTask& iTask, bo
     const int count = std::max(fewest, int(std::ceil(solid.LengthOf(edge) / (step * asked.Radius))));
     for (int k = 0; k < count; ++k) {
       const double ratio = (k + 0.5) / count;
-      if (std::abs(solid.Net().AngleAt(border, ratio)) < leastAngle) continue;
+      const double angle = std::abs(solid.Net().AngleAt(border, ratio));
+      if (angle < leastAngle || angle > mostAngle) continue;
       const BallStation ball = iIsPastGrooves ? roller.StartBeyondGrooves(border, ratio) : roller.StartAtEdge(border, ratio);
       if (!ball.IsGood() || !solid.IsBallFree(ball.Centre, 0.99 * asked.Radius)) continue;
       const gp_Pnt at = curve.Value(std::lerp(curve.FirstParameter(), curve.LastParameter(), ratio));

@@ -2,10 +2,15 @@
 
 #include <gtest/gtest.h>
 #include <BRepAdaptor_Curve.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakePolygon.hxx>
+#include <BRepPrimAPI_MakePrism.hxx>
 #include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <cmath>
+#include <gp.hxx>
 
 #include "support/Solids.h"
 
@@ -31,4 +36,20 @@ TEST(MissedRoom, CountsWhereTheBallFits) {
   const TopTools_MapOfShape missed = room.FindEdges(rounded);
   EXPECT_EQ(missed.Extent(), 7);
   for (const EdgeToRound& edge : upright) EXPECT_FALSE(missed.Contains(edge.Edge));
+}
+
+// A ball fits between the sides of a wedge, but no strip along its blade stays: that the blade is sharp isn't missed.
+TEST(MissedRoom, LeavesBladesOut) {
+  const gp_Pnt tip(0, 0, 0);
+  const TopoDS_Face side = BRepBuilderAPI_MakeFace(BRepBuilderAPI_MakePolygon(tip, {50, 0, 0}, {50, 5, 0}, true).Wire());
+  const TopoDS_Shape wedge = BRepPrimAPI_MakePrism(side, gp_Vec(0, 0, 100)).Shape();
+  std::vector<EdgeToRound> upright;
+  for (TopExp_Explorer edge(wedge, TopAbs_EDGE); edge.More(); edge.Next()) {
+    const BRepAdaptor_Curve line(TopoDS::Edge(edge.Current()));
+    if (line.Line().Direction().IsParallel(gp::DZ(), 0.1)) upright.push_back({TopoDS::Edge(edge.Current()), 0.5});
+  }
+  const TopTools_MapOfShape missed = MissedRoom(wedge, {upright, false, true}).FindEdges({wedge, {}, {}});
+  EXPECT_EQ(missed.Extent(), 2);
+  for (TopTools_MapOfShape::Iterator edge(missed); edge.More(); edge.Next())
+    EXPECT_GT(BRepAdaptor_Curve(TopoDS::Edge(edge.Value())).Value(0).Distance(tip), 10);
 }
