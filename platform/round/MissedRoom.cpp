@@ -14,6 +14,7 @@ static constexpr double mostAngle = 2.9;  // as keen as a blade: strips there co
 MissedRoom::MissedRoom(const TopoDS_Shape& iSolid, const RoundingTask& iTask, bool iIsPastGrooves) {
   constexpr double step = 0.7;  // in radii
   constexpr int fewest = 4;
+  const double least = iIsPastGrooves ? 0.994 : 0.99;  // in radii: what of it has to be free
   SharpSolid solid;
   solid.Read(iSolid, 1e-3 * iTask.SmallestRadius());
   for (const EdgeToRound& asked : iTask.Asked) {
@@ -28,7 +29,7 @@ MissedRoom::MissedRoom(const TopoDS_Shape& iSolid, const RoundingTask& iTask, bo
       const double angle = std::abs(solid.Net().AngleAt(border, ratio));
       if (angle < leastAngle || angle > mostAngle) continue;
       const BallStation ball = iIsPastGrooves ? roller.StartBeyondGrooves(border, ratio) : roller.StartAtEdge(border, ratio);
-      if (!ball.IsGood() || !solid.IsBallFree(ball.Centre, 0.99 * asked.Radius)) continue;
+      if (!ball.IsGood() || !solid.IsBallFree(ball.Centre, least * asked.Radius)) continue;
       const gp_Pnt at = curve.Value(std::lerp(curve.FirstParameter(), curve.LastParameter(), ratio));
       _Places.push_back({gp_Vec(at.XYZ()), solid.LengthOf(edge) / count, asked.Radius, asked.Edge});
       _Length += _Places.back().Length;

@@ -189,7 +189,7 @@ RoundedSolid RoundEdges(const TopoDS_Shape& iSolid, const std::vector<EdgeToRoun
   const RoundingTask task{.Asked = mayFit ? FitRadii(iSolid, iEdges) : iEdges,
                           .HasVarying = hasVarying,
                           .IsGainWanted = iIsGainWanted,
-                          .IsPastHolesTried = iOthers != ZorOtherWays::None,
+                          .IsPastHolesTried = iOthers == ZorOtherWays::All,
                           .Known = ioKnown};
   auto run = std::make_unique<SolidRounderRun>(iSolid, task);
   run->Run();

@@ -40,7 +40,7 @@ std::vector<bool> ZorFindEdgesWithRoom(const ZorBody& iBody, const std::vector<Z
 
 ZorListPtrZorFace ZorFindFacesInStrips(const ZorBody& iBody, const std::vector<ZorEdgeOfBall>& iEdges,
                                        const ZorListPtrZorFace& iFaces) {
-  constexpr double step = 0.5, widest = 4;  // in radii
+  constexpr double step = 0.5;  // in radii
   ZorListPtrZorFace found;
   if (iEdges.empty() || iFaces.Size() == 0) return found;
   CallEngine("faces in strips of balls", [&] {
@@ -55,9 +55,7 @@ ZorListPtrZorFace ZorFindFacesInStrips(const ZorBody& iBody, const std::vector<Z
     for (ZorFace* const face : iFaces)
       if (const int number = net.FindFace(ShapeOf(face)); number >= 0 && !hasFoot(number)) faces.emplace_back(number, face);
     const auto findBall = [&](int iEdge, double iRadius, double iRatio) {
-      BallRoller roller(net, iRadius, -net.KindOf(iEdge));
-      roller.IsPastGrooves = true;
-      const BallStation ball = roller.StartAtEdge(net.BordersOf(iEdge)[0], iRatio);
+      const BallStation ball = BallRoller(net, iRadius, -net.KindOf(iEdge)).StartAtEdge(net.BordersOf(iEdge)[0], iRatio);
       return ball.IsGood() && solid.IsBallFree(ball.Centre, 0.99 * iRadius) ? std::optional(ball) : std::nullopt;
     };
     const auto gapTo = [&](int iFace, const gp_Vec& iPlace) {
@@ -68,10 +66,8 @@ ZorListPtrZorFace ZorFindFacesInStrips(const ZorBody& iBody, const std::vector<Z
     for (const auto& [asked, radius] : iEdges) {
       const int edge = net.FindEdge(ShapeOf(asked));
       if (edge < 0 || !solid.IsSharp(edge) || net.KindOf(edge) == 0) continue;
-      const double turn = std::abs(net.AngleAt(net.BordersOf(edge)[0], 0.5));
-      const double most = radius * std::clamp(std::tan(turn / 2), 1.0, widest);  // about, between walls that may be round
       Bnd_Box reach = net.GetBoxOfEdge(edge);
-      reach.Enlarge(most);
+      reach.Enlarge(radius);
       const auto isAtEnd = [&](int iFace) {  // what interrupts the edge, or lies beside it, ends the strip
         return std::ranges::any_of(PartsOfKind(net.GetEdge(edge), TopAbs_VERTEX), [&](const TopoDS_Shape& iVertex) {
           return std::ranges::any_of(solid.EdgesAt(solid.FindVertex(iVertex)),
@@ -85,7 +81,7 @@ ZorListPtrZorFace ZorFindFacesInStrips(const ZorBody& iBody, const std::vector<Z
       for (int k = 0; k < count; ++k) {
         const double ratio = (k + 0.5) / count;
         const gp_Vec place(curve.Value(std::lerp(curve.FirstParameter(), curve.LastParameter(), ratio)).XYZ());
-        double width = most;
+        double width = radius;
         const auto isWithin = [&](const auto& iFace) { return isNear(iFace) && gapTo(iFace.first, place) < width; };
         if (std::ranges::none_of(faces, isWithin)) continue;
         const std::optional<BallStation> ball = findBall(edge, radius, ratio);

@@ -1,9 +1,6 @@
 #include "round/ZorEdgesWithRoom.h"
 
 #include <gtest/gtest.h>
-#include <BRepBuilderAPI_MakeFace.hxx>
-#include <BRepBuilderAPI_MakePolygon.hxx>
-#include <BRepPrimAPI_MakePrism.hxx>
 
 #include "engine/ZorEngineBridge.h"
 #include "support/Operators.h"
@@ -28,23 +25,6 @@ TEST_F(EdgesWithRoom, NotOnTheFloorOfANarrowPocket) {
           << "radius " << radius << ", edge at " << box.GetLow().X << " " << box.GetLow().Y << " " << box.GetLow().Z;
     }
   }
-}
-
-// A bore through a plate, beside the foot of a wall that leans over it: the strip there is more than twice as wide as the ball's
-// radius, and the ball rests beyond the bore.
-TEST_F(EdgesWithRoom, FindsHolesFarWithinWideStrips) {
-  const TopoDS_Shape plate = Cut(MakeBox({0, 0, 0}, {30, 20, 2}), MakeCylinder({11.6, 10, -1}, 0.3, 4));
-  BRepBuilderAPI_MakePolygon wall(gp_Pnt(2, 0, 1), gp_Pnt(9, 0, 1), gp_Pnt(19, 0, 11), gp_Pnt(2, 0, 11), true);
-  const TopoDS_Shape leaning = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(wall.Wire()), gp_Vec(0, 20, 0)).Shape();
-  const ZorBody* const solid = ZorCreateBodyFromShape(Factory, Fuse(plate, leaning));
-  ZorListPtrZorFace bore;
-  for (ZorFace* const face : solid->GetCells<ZorFace>())
-    if (face->GetSurface()->GetTypeCode() == ZorType::Cylinder) bore.Append(face);
-  ASSERT_GT(bore.Size(), 0);
-  std::vector<ZorEdgeOfBall> balls;
-  for (ZorEdge* const edge : solid->GetCells<ZorEdge>())
-    if (edge->GetLength() > 19) balls.push_back({edge, 1});
-  EXPECT_GT(ZorFindFacesInStrips(*solid, balls, bore).Size(), 0);
 }
 
 }  // namespace

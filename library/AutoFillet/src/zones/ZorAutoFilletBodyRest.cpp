@@ -389,10 +389,10 @@ class Fillet::HeldResult {
 };
 
 // Where strips want the same place the best order isn't known beforehand. What a try has missed comes first in the next one, and
-// before what former ones had missed. On large solids that takes too long: there the engine compares a few orders by itself.
+// before what former ones had missed. On large solids that takes too long.
 void Fillet::RollBallsAlongRest(ZorPersistentCellsJournal* ioJournal) {
   constexpr double longest = 2000;  // in radii, of all edges
-  constexpr double much = 0.035;    // of the length on which balls have room
+  constexpr double much = 0.045;    // of the length on which balls have room
   constexpr std::size_t mostTries = 4;
   const ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
   const auto getStart = [&] { return GetResultBody() ? GetResultBody() : GetInputBody(false); };
@@ -402,7 +402,7 @@ void Fillet::RollBallsAlongRest(ZorPersistentCellsJournal* ioJournal) {
     balls.push_back({edge.Edge, edge.Radius});
     length += edge.Edge->GetLength() / edge.Radius;
   }
-  _OtherWays = length > longest ? ZorOtherWays::All : ZorOtherWays::PastHoles;
+  _OtherWays = ZorOtherWays::All;
   if (length > longest) return RollBallsAndRoundNarrowPlaces(ioJournal);
 
   const ZorRoomOfBalls room(*getStart()->GetBody(context), balls);
