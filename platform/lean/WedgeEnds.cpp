@@ -190,8 +190,22 @@ class WedgeEndFinder {
       const double here = iBlock.OutwardOf(iBorder.Point);
       if (std::abs(here) > std::abs(farthest)) farthest = here;
     });
+    if (_Side > 0 && farthest > Touching && farthest < iBlock.DepthAt(first->Point)) NoteBeyond(iNext, farthest, iBlock);
     return farthest * _Side < Touching ||
            std::ranges::any_of(_Walls, [&](const NewSurface& iOther) { return iOther.Face.IsSame(iNext); });
+  }
+
+  // A wall that comes forward past the round at its foot ends on what lies beyond that.
+  void NoteBeyond(const TopoDS_Face& iRound, double iFarthest, const WedgeBlock& iBlock) {
+    VisitEdges(iRound, [&](const TopoDS_Edge& iEdge) {
+      const std::vector<gp_Pnt> points = PointsOn(iEdge);
+      if (std::ranges::any_of(points, [&](const gp_Pnt& iPoint) { return iBlock.OutwardOf(iPoint) < iFarthest - Touching; }))
+        return;
+      for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge))
+        if (!next.IsSame(iRound) &&
+            std::ranges::none_of(_Neighbours, [&](const auto& iKnown) { return iKnown.first.IsSame(next); }))
+          _Neighbours.emplace_back(TopoDS::Face(next), points);
+    });
   }
 
   // Where two rounds meet in a mitre over a wall, the upper one turns away from the new place of the other at one end. From there

@@ -578,6 +578,34 @@ TEST(WallWedges, CrossedBoresLeanAllRound) {
   EXPECT_NEAR(VolumeOf(leaning.Shape), VolumeOf(Cut(block, narrower)), 1e-3);
 }
 
+// Between sides that slant a wall comes forward past the round at its foot. It ends on the ground before that.
+TEST(WallWedges, WallsEndBeyondNarrowFillets) {
+  constexpr double top = 20, ground = 3, half = 8, slant = 0.5, radius = 0.8;
+  const auto extrude = [](std::initializer_list<gp_Pnt> iCorners, const gp_Vec& iWay) {
+    BRepBuilderAPI_MakePolygon outline;
+    for (const gp_Pnt& corner : iCorners) outline.Add(corner);
+    outline.Close();
+    return BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire()), iWay).Shape();
+  };
+  const double widest = half + 10 * slant, narrowest = half - 10 * slant;
+  const TopoDS_Shape between =
+      extrude({{-10, -narrowest, 0}, {10, -widest, 0}, {10, widest, 0}, {-10, narrowest, 0}}, gp_Vec(0, 0, top));
+  const TopoDS_Shape bracket = Fuse(MakeBox({-10, -20, 0}, {10, 20, ground}), MakeBox({0, -20, 0}, {10, 20, top}));
+  const gp_Ax2 axis(gp_Pnt(-radius, -20, ground + radius), gp::DY());
+  const TopoDS_Shape fillet =
+      Cut(MakeBox({-radius, -20, ground}, {0, 20, ground + radius}), BRepPrimAPI_MakeCylinder(axis, radius, 40));
+  const TopoDS_Shape solid = BRepAlgoAPI_Common(Fuse(bracket, fillet), between).Shape();
+  const std::vector<TopoDS_Face> walls =
+      FindWalls(solid, [](const gp_Pnt& iPoint) { return std::abs(iPoint.X()) < 1e-6 && iPoint.Z() > 4; });
+  ASSERT_EQ(walls.size(), 1);
+  const Handle(Geom_Surface) surface = new Geom_Plane(gp_Pnt(0, 0, top), gp_Vec(-1, 0, Lean));
+  const Resurfaced leaning = PutOnWedges(solid, FaceMaps(solid), {{walls[0], surface}}, DraftWay(Up, Angle, true), FewSteps);
+  ASSERT_FALSE(leaning.Shape.IsNull());
+  EXPECT_TRUE(IsValid(leaning.Shape));
+  const TopoDS_Shape wedge = extrude({{0, -20, top}, {-Lean * (top - ground), -20, ground}, {0, -20, ground}}, gp_Vec(0, 40, 0));
+  EXPECT_NEAR(VolumeOf(leaning.Shape), VolumeOf(Fuse(solid, BRepAlgoAPI_Common(wedge, between).Shape())), 1e-3);
+}
+
 // Between bevels a wedge can't go straight out of the wall. It doesn't pass a boss there either, which may be hollow.
 TEST(WallWedges, BoresInBossesStayOpen) {
   constexpr double half = 20, bevel = 5, height = 20, middle = 10, radius = 4, inner = 2;
