@@ -119,7 +119,9 @@ class SkinTracer {
   int FindNode(const Course& iWay, const Spot& iLast, const int (&iSides)[2], const gp_XYZ* iFrom, double iGone);
   bool IsBesideSmooth(const Course& iWay, const Spot& iSpot) const;
   void AddExit(Node& ioNode, const Course& iWay, const gp_XYZ& iAlong, double iAside) const;
-  std::vector<gp_XYZ> FindCrossings(int iFirst, int iSecond, const gp_XYZ& iCorner, const gp_XYZ& iNormal, double iAside) const;
+  struct Ring;
+  const std::vector<double>& MeasureRound(int iSheet, const gp_XYZ& iCorner, double iAside, Ring& ioRing) const;
+  std::vector<gp_XYZ> FindCrossings(int iFirst, int iSecond, const gp_XYZ& iCorner, double iAside, Ring& ioRing) const;
   void FindExits(Node& ioNode, double iAside) const;
   void LeaveOutSeeming(Node& ioNode) const;
   enum { Taken = -1, Missing = -2 };

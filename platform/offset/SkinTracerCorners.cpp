@@ -328,26 +328,35 @@ void SkinTracer::AddExit(Node& ioNode, const Course& iWay, const gp_XYZ& iAlong,
   if (FindSides(iWay, exit.First, exit.Sides)) ioNode.Exits.push_back(exit);
 }
 
+// All round a corner, how high sheets lie that touch each other there.
+struct SkinTracer::Ring {
+  static constexpr int Steps = 36;
+  gp_XYZ Normal;
+  std::map<int, std::vector<double>> Heights;
+  gp_XYZ WayAt(double iStep) const {
+    const gp_XYZ across = (Normal ^ (std::abs(Normal.Z()) < 0.9 ? gp_XYZ(0, 0, 1) : gp_XYZ(1, 0, 0))).Normalized();
+    const double angle = 2 * M_PI * iStep / Steps;
+    return across * std::cos(angle) + (Normal ^ across) * std::sin(angle);
+  }
+};
+
+const std::vector<double>& SkinTracer::MeasureRound(int iSheet, const gp_XYZ& iCorner, double iAside, Ring& ioRing) const {
+  std::vector<double>& heights = ioRing.Heights[iSheet];
+  if (!heights.empty()) return heights;
+  gp_XY place = _Free.StartFor(iSheet, iCorner + ioRing.WayAt(0) * iAside);
+  for (int step = 0; step <= Ring::Steps; step++)
+    heights.push_back(_Free.Measure(iSheet, iCorner + ioRing.WayAt(step) * iAside, place).Value);
+  return heights;
+}
+
 // Sheets that touch each other in a corner may cross beside it: where they are at one height, all round.
-std::vector<gp_XYZ> SkinTracer::FindCrossings(int iFirst, int iSecond, const gp_XYZ& iCorner, const gp_XYZ& iNormal,
-                                              double iAside) const {
-  constexpr int steps = 36;
-  const gp_XYZ across = (iNormal ^ (std::abs(iNormal.Z()) < 0.9 ? gp_XYZ(0, 0, 1) : gp_XYZ(1, 0, 0))).Normalized();
-  const auto wayAt = [&](double iStep) {
-    const double angle = 2 * M_PI * iStep / steps;
-    return across * std::cos(angle) + (iNormal ^ across) * std::sin(angle);
-  };
-  const auto apartAt = [&](double iStep) {
-    const gp_XYZ point = iCorner + wayAt(iStep) * iAside;
-    gp_XY places[2] = {_Free.StartFor(iFirst, point), _Free.StartFor(iSecond, point)};
-    return _Free.Measure(iFirst, point, places[0]).Value - _Free.Measure(iSecond, point, places[1]).Value;
-  };
+std::vector<gp_XYZ> SkinTracer::FindCrossings(int iFirst, int iSecond, const gp_XYZ& iCorner, double iAside, Ring& ioRing) const {
+  const std::vector<double>&first = MeasureRound(iFirst, iCorner, iAside, ioRing),
+        &second = MeasureRound(iSecond, iCorner, iAside, ioRing);
   std::vector<gp_XYZ> ways;
-  double before = apartAt(0);
-  for (int step = 1; step <= steps; step++) {
-    const double apart = apartAt(step);
-    if (before * apart < 0) ways.push_back(wayAt(step - 1 + before / (before - apart)));
-    before = apart;
+  for (int step = 1; step <= Ring::Steps; step++) {
+    const double before = first[step - 1] - second[step - 1], apart = first[step] - second[step];
+    if (before * apart < 0) ways.push_back(ioRing.WayAt(step - 1 + before / (before - apart)));
   }
   return ways;
 }
@@ -358,6 +367,12 @@ void SkinTracer::FindExits(Node& ioNode, double iAside) const {
     gp_XY place = _Free.StartFor(sheet, ioNode.Point);
     normals.push_back(_Free.Measure(sheet, ioNode.Point, place).Normal);
   }
+  std::vector<Ring> rings;
+  const auto ringFor = [&](const gp_XYZ& iNormal) -> Ring& {
+    const auto known = std::ranges::find_if(
+        rings, [&](const Ring& iRing) { return iRing.Normal * iNormal > 0 && (iRing.Normal ^ iNormal).Modulus() < LeastSlope; });
+    return known != rings.end() ? *known : rings.emplace_back(Ring{iNormal, {}});
+  };
   for (std::size_t first = 0; first < normals.size(); first++)
     for (std::size_t second = first + 1; second < normals.size(); second++) {
       const gp_XYZ along = normals[first] ^ normals[second];
@@ -365,7 +380,7 @@ void SkinTracer::FindExits(Node& ioNode, double iAside) const {
       if (along.Modulus() >= LeastSlope)
         for (const int sign : {1, -1}) AddExit(ioNode, way, along.Normalized() * sign, iAside);
       else if (normals[first] * normals[second] > 0)
-        for (const gp_XYZ& out : FindCrossings(way.Sheets[0], way.Sheets[1], ioNode.Point, normals[first], iAside))
+        for (const gp_XYZ& out : FindCrossings(way.Sheets[0], way.Sheets[1], ioNode.Point, iAside, ringFor(normals[first])))
           AddExit(ioNode, way, out, iAside);
     }
   for (const int number : FindSmoothAt(ioNode.Sheets, ioNode.Point, _Beside / 3)) {
