@@ -17,6 +17,7 @@
 #include <TopoDS_Iterator.hxx>
 #include <TopoDS_Shell.hxx>
 #include <TopoDS_Wire.hxx>
+#include <algorithm>
 #include <numeric>
 
 #include "engine/ZorCellShape.h"
@@ -365,7 +366,11 @@ std::vector<ZorShapeImport::Loop> ZorShapeImport::ImportLoops(const TopoDS_Face&
     if (!isChain(border)) {
       Loop ordered;
       for (BRepTools_WireExplorer edge(wire, iFace); edge.More(); edge.Next()) append(edge.Current(), ordered);
-      if (ordered.size() != border.size() || !isChain(ordered)) RaiseBroken();
+      if (ordered.size() != border.size()) {  // the engine has stopped at the pole of a spline
+        ordered = border;
+        std::ranges::reverse(ordered);
+      }
+      if (!isChain(ordered)) RaiseBroken();
       border = ordered;
     }
     loops.push_back(border);

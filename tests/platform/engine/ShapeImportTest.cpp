@@ -18,6 +18,7 @@
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <BRepPrimAPI_MakeRevol.hxx>
+#include <BRepPrimAPI_MakeSphere.hxx>
 #include <BRepTools_ReShape.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
@@ -52,6 +53,7 @@
 #include <gp_Lin.hxx>
 #include <gp_Pln.hxx>
 
+#include "engine/ZorEngineAccess.h"
 #include "engine/ZorEngineBridge.h"
 #include "support/Models.h"
 #include "support/Solids.h"
@@ -671,6 +673,35 @@ TEST(ShapeImport, CutsClosedFacesOfSolidsThatHangTogether) {
   const ZorBody* const body = ZorCreateBodyFromShape(factory.get(), solids);
   EXPECT_EQ(body->GetCells(3).Size(), 2);
   EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(body)), volume, 1e-5 * volume);
+}
+
+// A spline that ends in a point, as where balls roll out of a corner. Its edge there is drawn a little short, so that the engine
+// finds no way past it. The others come one after the other, as they run or against that.
+TEST(ShapeImport, TakesBordersOfPointedSplinesInAnyOrder) {
+  const TopoDS_Shape ball = BRepPrimAPI_MakeSphere(5, 0, M_PI / 2, M_PI / 2).Face(),
+                     pointed = BRepBuilderAPI_NurbsConvert(ball, true).Shape().Oriented(TopAbs_FORWARD);
+  const BRep_Builder builder;
+  std::vector<TopoDS_Shape> edges;
+  for (TopExp_Explorer each(pointed, TopAbs_EDGE); each.More(); each.Next()) {
+    const TopoDS_Edge& edge = TopoDS::Edge(each.Current());
+    edges.push_back(edge);
+    if (!BRep_Tool::Degenerated(edge)) continue;
+    double from = 0, to = 0;
+    BRep_Tool::Range(edge, from, to);
+    builder.Range(edge, std::lerp(from, to, 0.01), std::lerp(from, to, 0.99));
+  }
+  for (std::size_t way = 0; way < 2 * edges.size(); way++) {
+    if (way == edges.size()) std::ranges::reverse(edges);
+    std::ranges::rotate(edges, edges.begin() + 1);
+    TopoDS_Wire border;
+    builder.MakeWire(border);
+    for (const TopoDS_Shape& edge : edges) builder.Add(border, edge);
+    border.Closed(true);
+    TopoDS_Shape face = pointed.EmptyCopied();
+    builder.Add(face, border);
+    const TestFactory factory = MakeFactory();
+    EXPECT_EQ(CountCells(ImportResult(factory.get(), face, {}, {}, {}, nullptr)), (Counts{0, 1, 3, 3})) << way;
+  }
 }
 
 // Two studs touch in an edge, so that all is cut together. One half of the bore is deeper, and the line that divides the other
