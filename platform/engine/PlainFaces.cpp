@@ -6,8 +6,10 @@
 #include <BRepLib.hxx>
 #include <BRepTools.hxx>
 #include <BRepTools_ReShape.hxx>
+#include <BRepTools_WireExplorer.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <Geom2d_Line.hxx>
 #include <GeomProjLib.hxx>
 #include <Precision.hxx>
 #include <ShapeAnalysis_Surface.hxx>
@@ -58,6 +60,33 @@ bool Trail(const TopoDS_Edge& iEdge, const Handle(Geom_Surface) & iSurface, doub
   return true;
 }
 
+// Of the edges that are one point in space: at the tip of a cone they join the traces of those beside them.
+bool TrailTips(const TopoDS_Face& iForward, const Handle(Geom_Surface) & iSurface) {
+  const GeomAdaptor_Surface surface(iSurface);
+  if (surface.GetType() != GeomAbs_Cone) return false;
+  const double tip = -surface.Cone().RefRadius() / std::sin(surface.Cone().SemiAngle());
+  const auto turnAt = [&](const TopoDS_Edge& iEdge, bool iIsStart) {
+    double low = 0, high = 0;
+    const Handle(Geom2d_Curve) trace = BRep_Tool::CurveOnSurface(iEdge, iSurface, {}, low, high);
+    return trace.IsNull() ? NAN : trace->Value((iEdge.Orientation() == TopAbs_REVERSED) == iIsStart ? high : low).X();
+  };
+  for (TopoDS_Iterator wire(iForward); wire.More(); wire.Next()) {
+    std::vector<TopoDS_Edge> edges;
+    for (BRepTools_WireExplorer each(TopoDS::Wire(wire.Value()), iForward); each.More(); each.Next())
+      edges.push_back(each.Current());
+    for (std::size_t k = 0; k < edges.size(); ++k) {
+      if (!BRep_Tool::Degenerated(edges[k])) continue;
+      double from = turnAt(edges[(k + edges.size() - 1) % edges.size()], false), to = turnAt(edges[(k + 1) % edges.size()], true);
+      if (edges[k].Orientation() == TopAbs_REVERSED) std::swap(from, to);
+      if (!(std::abs(to - from) > 1e-9)) return false;
+      const BRep_Builder make;
+      make.UpdateEdge(edges[k], new Geom2d_Line({from, tip}, {to > from ? 1. : -1., 0}), iSurface, {}, 0);
+      make.Range(edges[k], iSurface, {}, 0, std::abs(to - from));
+    }
+  }
+  return true;
+}
+
 ParamBox FindBounds(const TopoDS_Face& iFace) {
   ParamBox box{};
   BRepTools::UVBounds(iFace, box.LowU, box.HighU, box.LowV, box.HighV);
@@ -83,13 +112,19 @@ PlainFace MoveToSurface(const TopoDS_Face& iForward, const Handle(Geom_Surface) 
   iSurface->D1(place.X(), place.Y(), point, nextAlong, nextAcross);
 
   TopTools_MapOfShape edges;
-  for (TopExp_Explorer edge(iForward, TopAbs_EDGE); edge.More(); edge.Next())
-    if (!edges.Add(edge.Current()) || BRep_Tool::Degenerated(TopoDS::Edge(edge.Current()))) return plain;
+  bool hasTip = false;
+  for (TopExp_Explorer edge(iForward, TopAbs_EDGE); edge.More(); edge.Next()) {
+    if (!edges.Add(edge.Current())) return plain;
+    hasTip = hasTip || BRep_Tool::Degenerated(TopoDS::Edge(edge.Current()));
+  }
   const bool isPlane = GeomAdaptor_Surface(iSurface).GetType() == GeomAbs_Plane;
   for (TopTools_MapOfShape::Iterator edge(edges); edge.More() && !isPlane; edge.Next()) {
-    if (!Trail(TopoDS::Edge(edge.Value()), iSurface, place.X(), iDeviation)) return plain;
+    if (!BRep_Tool::Degenerated(TopoDS::Edge(edge.Value())) &&
+        !Trail(TopoDS::Edge(edge.Value()), iSurface, place.X(), iDeviation))
+      return plain;
     plain.Traces.push_back({TopoDS::Edge(edge.Value()), iSurface});
   }
+  if (hasTip && !TrailTips(iForward, iSurface)) return plain;
 
   plain.IsReversed = (along ^ across) * (nextAlong ^ nextAcross) < 0;
   const BRep_Builder make;

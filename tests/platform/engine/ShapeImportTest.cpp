@@ -768,11 +768,13 @@ TEST(ShapeImport, TakesMixedShapes) {
   }
 }
 
-// A plate with a bore and a cone on top, all drawn as splines, and beside it a face that is free indeed.
+// A plate with a bore, a pointed pit and a cone on top, all drawn as splines, and beside it a face that is free indeed.
 TEST(ShapeImport, SplinesBecomeThePlainSurfacesThatTheyStandFor) {
   const TopoDS_Shape plate = BRepAlgoAPI_Cut(MakeBox({0, 0, 0}, {40, 30, 10}), MakeCylinder({12, 15, -1}, 5, 12)).Shape();
   const TopoDS_Shape cone = BRepPrimAPI_MakeCone(gp_Ax2({28, 15, 10}, gp::DZ()), 6, 3, 8).Shape();
-  const TopoDS_Shape exact = BRepAlgoAPI_Fuse(plate, cone).Shape(), drawn = BRepBuilderAPI_NurbsConvert(exact, true).Shape();
+  const TopoDS_Shape pit = BRepPrimAPI_MakeCone(gp_Ax2({34, 5, 10}, -gp::DZ()), 3, 0, 2).Shape();
+  const TopoDS_Shape exact = BRepAlgoAPI_Cut(BRepAlgoAPI_Fuse(plate, cone).Shape(), pit).Shape(),
+                     drawn = BRepBuilderAPI_NurbsConvert(exact, true).Shape();
   const auto countPlain = [](const TopoDS_Shape& iShape) {
     TopTools_IndexedMapOfShape faces;
     TopExp::MapShapes(iShape, TopAbs_FACE, faces);
@@ -787,8 +789,8 @@ TEST(ShapeImport, SplinesBecomeThePlainSurfacesThatTheyStandFor) {
   const TopoDS_Shape shape = ZorGetShapeOfBody(body);
   EXPECT_TRUE(IsValid(shape));
   EXPECT_EQ(countPlain(shape), body->GetCells(2).Size());
-  EXPECT_NEAR(VolumeOf(shape), 40 * 30 * 10 - M_PI * 25 * 10 + M_PI * 8 * (36 + 18 + 9) / 3, 1e-5);
-  EXPECT_EQ(CountSmoothEdges(shape), 4);  // where bore and cone were cut in halves
+  EXPECT_NEAR(VolumeOf(shape), 40 * 30 * 10 - M_PI * 25 * 10 + M_PI * 8 * (36 + 18 + 9) / 3 - M_PI * 9 * 2 / 3, 1e-5);
+  EXPECT_EQ(CountSmoothEdges(shape), 6);  // where bore, pit and cone were cut in halves
   EXPECT_EQ(countPlain(drawn), 0);        // the caller's own
   EXPECT_TRUE(IsValid(drawn));
 
