@@ -394,6 +394,7 @@ void Fillet::RollBallsAlongRest(ZorPersistentCellsJournal* ioJournal) {
   constexpr double longest = 2000;  // in radii, of all edges
   constexpr double much = 0.045;    // of the length on which balls have room
   constexpr std::size_t mostTries = 4;
+  constexpr double astray = 1.5;  // after a try that misses so much more than the best one others hardly do better
   const ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
   const auto getStart = [&] { return GetResultBody() ? GetResultBody() : GetInputBody(false); };
   std::vector<ZorEdgeOfBall> balls;
@@ -433,6 +434,7 @@ void Fillet::RollBallsAlongRest(ZorPersistentCellsJournal* ioJournal) {
     _EdgesWithoutRoom = withoutRoom;
     goesOn = isNew();
     if (!goesOn || shares.back() > least) best.TakeBack();
+    goesOn = goesOn && shares.back() < astray * least;
   }
 }
 
