@@ -160,6 +160,7 @@ class MovedSkin {
   StepWish WishOfMiddle(const MovedEdge& iEdge, double iRatio, const GuidePoint& iOn, const gp_XYZ& iPoint) const;
   Station FindStation(const MovedEdge& iEdge, double iParam, const Station* iStart = nullptr) const;
   bool IsTip(const MovedEdge& iEdge, double iRatio) const;
+  bool AreUprightOnPlane(int iVertex) const;
   void Solve(int iVertex);
   gp_XYZ FindWayOut(int iVertex) const;
   std::optional<gp_XYZ> FindWayAcross(const MovedEdge& iEdge, double iRatio,

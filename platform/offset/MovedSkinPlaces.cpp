@@ -21,7 +21,7 @@ constexpr int RoundsOfPlaces = 60;
 constexpr int RoundsToSettle = 24;     // what still goes far by then goes round and round
 constexpr double FarStep = 0.01;       // in ways
 constexpr double LongestStep = 5;      // in ways
-constexpr double FarthestOfTips = 40;  // the same, where a wedge begins from nothing
+constexpr double FarthestOfTips = 40;  // the same, where a wedge begins from nothing or a round touches a plane
 
 gp_XYZ Shorten(const gp_XYZ& iStep, double iLongest) {
   const double length = iStep.Modulus();
@@ -217,6 +217,19 @@ bool MovedSkin::IsTip(const MovedEdge& iEdge, double iRatio) const {
 
 // Where faces touch each other at the old corner the way out of it can't be seen from there, so that the search begins again a
 // step along each edge.
+// Whether all faces of a corner are upright on one plane, as where a round touches the plane beside it. However little that round
+// moves, its common point with the others goes far.
+bool MovedSkin::AreUprightOnPlane(int iVertex) const {
+  constexpr double upright = 1e-3;
+  std::vector<gp_XYZ> normals;
+  for (const auto& [face, place] : Vertices[iVertex].Places) normals.push_back(Faces[face].Sheet.Normal(place));
+  for (std::size_t first = 0; first < normals.size(); first++)
+    for (std::size_t second = first + 1; second < normals.size(); second++)
+      for (std::size_t third = second + 1; third < normals.size(); third++)
+        if (std::abs((normals[first] ^ normals[second]) * normals[third]) > upright) return false;
+  return normals.size() > 2;
+}
+
 void MovedSkin::Solve(int iVertex) {
   MovedVertex& vertex = Vertices[iVertex];
   vertex.Turn++;
@@ -228,7 +241,8 @@ void MovedSkin::Solve(int iVertex) {
   if (!Misses(iVertex)) return;
   const bool isTip = std::ranges::any_of(EdgesAt(iVertex),
                                          [&](int iEdge) { return IsTip(Edges[iEdge], Edges[iEdge].Ends[0] == iVertex ? 0 : 1); });
-  const double highest = HighestMissOn(FacesAt(iVertex)), farthest = (isTip ? FarthestOfTips : LongestStep) * _Reach;
+  const double highest = HighestMissOn(FacesAt(iVertex)),
+               farthest = (isTip || AreUprightOnPlane(iVertex) ? FarthestOfTips : LongestStep) * _Reach;
   gp_XYZ best = vertex.Now;
   double miss = vertex.Miss;
   for (const int edge : EdgesAt(iVertex)) {

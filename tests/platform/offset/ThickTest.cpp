@@ -1043,6 +1043,17 @@ TEST_F(Thick, RoundsThatWereSplinesLieWithinTheirBoxes) {
   }
 }
 
+// Where a round touches a plane in a corner of four faces, the corner's halves part by much more than the faces move.
+TEST_F(Thick, CornersOnRoundsThatTouchPlanesGoFar) {
+  const TopoDS_Shape part = ReadPart("part-6");
+  if (part.IsNull()) GTEST_SKIP() << "the shared models are not there";
+  constexpr double area = 282233, offset = -0.2;
+  ZorBody* const solid = Enter(part);
+  const ZorBody* const moved = Offset(solid, offset);
+  EXPECT_TRUE(IsValid(ZorGetShapeOfBody(moved)));
+  EXPECT_NEAR(VolumeOf(moved), VolumeOf(solid) + offset * area, 200);  // edges take the rest
+}
+
 // The engine doesn't find places again on cylinders of hundreds of metres.
 TEST_F(Thick, PlacesAreFoundOnWallsThatHardlyBend) {
   constexpr double width = 20, height = 10;

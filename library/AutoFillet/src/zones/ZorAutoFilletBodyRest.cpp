@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 #include <iterator>
 #include <map>
 
@@ -391,9 +392,9 @@ class Fillet::HeldResult {
 // Where strips want the same place the best order isn't known beforehand. What a try has missed comes first in the next one, and
 // before what former ones had missed. On large solids that takes too long.
 void Fillet::RollBallsAlongRest(ZorPersistentCellsJournal* ioJournal) {
-  constexpr double longest = 2000;  // in radii, of all edges
-  constexpr double much = 0.045;    // of the length on which balls have room
-  constexpr std::size_t mostTries = 4;
+  constexpr double longest = 2000;                  // in radii, of all edges
+  constexpr double much = 0.045;                    // of the length on which balls have room
+  constexpr std::array farthest{1., 0.075, 0.055};  // after so many tries, for another one to get there
   constexpr double astray = 1.5;  // after a try that misses so much more than the best one others hardly do better
   const ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
   const auto getStart = [&] { return GetResultBody() ? GetResultBody() : GetInputBody(false); };
@@ -420,7 +421,11 @@ void Fillet::RollBallsAlongRest(ZorPersistentCellsJournal* ioJournal) {
     return std::ranges::count(shares, shares.back()) == 1;
   };
   _OtherWays = ZorOtherWays::None;
-  for (bool goesOn = isNew(); goesOn && shares.size() < mostTries && std::ranges::min(shares) > much;) {
+  const auto isWorthAnother = [&] {
+    const double least = std::ranges::min(shares);
+    return shares.size() <= farthest.size() && least > much && least <= farthest[shares.size() - 1];
+  };
+  for (bool goesOn = isNew(); goesOn && isWorthAnother();) {
     const double least = std::ranges::min(shares);
     const HeldResult best(*this);
     before.TakeBack();
