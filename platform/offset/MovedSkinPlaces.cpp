@@ -215,8 +215,6 @@ bool MovedSkin::IsTip(const MovedEdge& iEdge, double iRatio) const {
   return normalOn(iEdge.Sides[0]) * normalOn(iEdge.Sides[1]) < backToBack;
 }
 
-// Where faces touch each other at the old corner the way out of it can't be seen from there, so that the search begins again a
-// step along each edge.
 // Whether all faces of a corner are upright on one plane, as where a round touches the plane beside it. However little that round
 // moves, its common point with the others goes far.
 bool MovedSkin::AreUprightOnPlane(int iVertex) const {
@@ -230,6 +228,8 @@ bool MovedSkin::AreUprightOnPlane(int iVertex) const {
   return normals.size() > 2;
 }
 
+// Where faces touch each other at the old corner the way out of it can't be seen from there, so that the search begins again a
+// step along each edge.
 void MovedSkin::Solve(int iVertex) {
   MovedVertex& vertex = Vertices[iVertex];
   vertex.Turn++;
