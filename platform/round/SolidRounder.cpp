@@ -123,11 +123,15 @@ static RoundedSolid FinishInBestOrder(const TopoDS_Shape& iSolid, RoundingTask i
   const FinishedRun usual = Finish(iSolid, iTask, ioUsual, iFindFaults);
   RoundedSolid result = usual.Solid;
   std::size_t effort = usual.Effort;
-  if (iTask.HasVarying || effort > mostEffort) return result;
+  const auto getResult = [&] {
+    result.Effort = effort;
+    return result;
+  };
+  if (iTask.HasVarying || effort > mostEffort) return getResult();
   const MissedRoom room(iSolid, iTask);
   double missed = room.FindShare(result);
   const double enough = missed < much ? some : much;
-  if (missed < enough) return result;
+  if (missed < enough) return getResult();
   if (missed < much)
     tasks.resize(1);  // the likeliest alone
   else
@@ -173,12 +177,12 @@ static RoundedSolid FinishInBestOrder(const TopoDS_Shape& iSolid, RoundingTask i
     if (missed < enough || (&other != &others.front() && effort > mostToFinish)) break;
     finish(*other.Task, *other.Run);
   }
-  if (missed < much || bestEffort > littleEffort) return result;
+  if (missed < much || bestEffort > littleEffort) return getResult();
   const RoundingTask again = PutFirst(room.FindEdges(result), best);
   SolidRounderRun run(iSolid, again);
   run.Run();
   finish(again, run);
-  return result;
+  return getResult();
 }
 
 RoundedSolid RoundEdges(const TopoDS_Shape& iSolid, const std::vector<EdgeToRound>& iEdges, bool iIsGainWanted,
@@ -196,5 +200,7 @@ RoundedSolid RoundEdges(const TopoDS_Shape& iSolid, const std::vector<EdgeToRoun
   if (!iIsGainWanted) return MakeResult(run->GetView());
   if (iEdges.size() > fewEdges && iOthers == ZorOtherWays::All) return FinishInBestOrder(iSolid, task, iEdges, *run, iFindFaults);
   if (iEdges.size() <= fewEdges) run = RunInBestOrder(iSolid, task, std::move(run));
-  return Finish(iSolid, task, *run, iFindFaults).Solid;
+  FinishedRun finished = Finish(iSolid, task, *run, iFindFaults);
+  finished.Solid.Effort = finished.Effort;
+  return std::move(finished.Solid);
 }

@@ -48,6 +48,7 @@ struct RoundedSolid {
   std::vector<Strip> Strips = {};
   std::shared_ptr<const RoundedSolid> Former = nullptr;  // without the last strips, for a body that can't be made with them
   bool IsSound = false;                                  // as the caller's check says
+  std::size_t Effort = 0;                                // how long that took, on any machine
 };
 
 // Where the skin isn't as it should be, as far as that can be told by places; nothing when all is well.

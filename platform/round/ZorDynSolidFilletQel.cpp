@@ -122,6 +122,7 @@ ZorBody* ZorDynSolidFilletQel::RoundBody() {
     return result;
   };
   _IsSound = rounded.IsSound;
+  _Effort = rounded.Effort;
   if (const std::shared_ptr<const RoundedSolid> former = rounded.Former) {
     try {
       return import();

@@ -36,7 +36,8 @@ class ZorPlatformAPI ZorDynSolidFilletQel : public ZorDynSolidXQel {
     _Known = std::move(ioKnown);
   }
   void SetOtherWays(ZorOtherWays iOthers) { _OtherWays = iOthers; }
-  bool IsResultSound() const { return _IsSound; }  // as the check has said
+  bool IsResultSound() const { return _IsSound; }    // as the check has said
+  std::size_t GetEffort() const { return _Effort; }  // tells how long the run has taken, on any machine
 
   // The edges in whose place a face of the result came, with others; none for one that was there before.
   ZorListPtr<ZorEdge> FindEdgesBehind(const ZorFace* iFace) const;
@@ -104,6 +105,7 @@ class ZorPlatformAPI ZorDynSolidFilletQel : public ZorDynSolidXQel {
   std::function<std::vector<ZorSkinFault>(const ZorBody&)> _FindFaults;
   std::shared_ptr<KnownFaces> _Known;
   bool _IsSound = false;
+  std::size_t _Effort = 0;
   ZorOtherWays _OtherWays = ZorOtherWays::All;
   int _RadiusLawMode = 0;
   Modes _Modes;

@@ -109,6 +109,7 @@ class ZorBrindleTested ZorAutoFilletBody : public ZorAutoBaseOperation {
   ZorListPtrZorPersistentFace _FacesInStrips;  // narrow ones: their full rounds wait until these strips are made
   bool _AreStripsMade = false;
   ZorOtherWays _OtherWays = ZorOtherWays::All;  // for the engine
+  std::size_t _Effort = 0;                      // of the engine since the last try has begun
   ZorListPtrZorEdge _EdgesWithoutRoom;          // of the input, that no ball has touched: with other zones it wouldn't either
   std::map<const ZorPersistentBody*, std::vector<ZorMathPoint>> _RoundedWithoutBlend;  // by result: middles of edges
   ZorAutoConstantFilletTool* _Tool = nullptr;

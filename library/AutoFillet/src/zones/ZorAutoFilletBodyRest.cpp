@@ -211,6 +211,7 @@ ZorPersistentBody* Fillet::RunFillet(ZorPersistentBody* iBody, const std::functi
     const ZorAutoOpCall call(iCall);
     fillet.Run();
     rounded = fillet.GetResult();
+    _Effort += engine->GetEffort();
   } catch (ZorXHContext& caught) {
     if (dynamic_cast<ZorQelInterruptionError*>(caught.Get())) throw;
     AutoFilletTrace(caught.what());
@@ -390,9 +391,10 @@ class Fillet::HeldResult {
 };
 
 // Where strips want the same place the best order isn't known beforehand. What a try has missed comes first in the next one, and
-// before what former ones had missed. On large solids that takes too long.
+// before what former ones had missed. Where one alone takes long it must have come near.
 void Fillet::RollBallsAlongRest(ZorPersistentCellsJournal* ioJournal) {
-  constexpr double longest = 2000;                  // in radii, of all edges
+  constexpr double longest = 2000;  // in radii, of all edges
+  constexpr std::size_t muchEffort = 45000;
   constexpr double much = 0.045;                    // of the length on which balls have room
   constexpr std::array farthest{1., 0.075, 0.055};  // after so many tries, for another one to get there
   constexpr double astray = 1.5;  // after a try that misses so much more than the best one others hardly do better
@@ -409,7 +411,9 @@ void Fillet::RollBallsAlongRest(ZorPersistentCellsJournal* ioJournal) {
 
   const ZorRoomOfBalls room(*getStart()->GetBody(context), balls);
   const HeldResult before(*this);
+  _Effort = 0;
   RollBallsAndRoundNarrowPlaces(ioJournal);
+  const bool isLong = _Effort > muchEffort;
   const ZorListPtrZorEdge withoutRoom = _EdgesWithoutRoom;
   std::vector<std::vector<ZorEdge*>> missed;  // by try
   std::vector<double> shares;
@@ -423,7 +427,7 @@ void Fillet::RollBallsAlongRest(ZorPersistentCellsJournal* ioJournal) {
   _OtherWays = ZorOtherWays::None;
   const auto isWorthAnother = [&] {
     const double least = std::ranges::min(shares);
-    return shares.size() <= farthest.size() && least > much && least <= farthest[shares.size() - 1];
+    return shares.size() <= farthest.size() && least > much && least <= (isLong ? farthest.back() : farthest[shares.size() - 1]);
   };
   for (bool goesOn = isNew(); goesOn && isWorthAnother();) {
     const double least = std::ranges::min(shares);
