@@ -563,6 +563,7 @@ TEST(WallWedges, BoresAndCountersinksGoOn) {
 
 // A bore narrows as a whole, also where another one crosses it on one side. That goes on up to it.
 TEST(WallWedges, CrossedBoresLeanAllRound) {
+  if (IsLostMemoryCounted) GTEST_SKIP() << "the engine's intersection of faces loses some where bores cross";
   constexpr double half = 10, height = 20, radius = 2.5;
   const auto isInBore = [](const gp_Pnt& iPoint) { return std::abs(std::hypot(iPoint.X(), iPoint.Y()) - radius) < 1e-6; };
   const TopoDS_Shape crossing = BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(-20, 2, 8), gp::DX()), 3, 40).Shape(),
