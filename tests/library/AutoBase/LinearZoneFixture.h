@@ -1,6 +1,7 @@
 #pragma once
 
 #include "AutoBase/ZorAutoBasePolyLineExtractContainer.h"
+#include "AutoBase/ZorAutoBasePolyLineExtractCouple.h"
 #include "RecognitionFixture.h"
 #include "support/Bodies.h"
 
@@ -37,6 +38,13 @@ class LinearZones : public Recognition {
     Lines.push_back(std::make_unique<ZorAutoBasePolyLine>(&Oracle, &iOperation));
     Lines.back()->InitFromFrontier(&frontier, nullptr, false, nullptr);
     return MakeExtract(*Lines.back());
+  }
+  // Between two lines that run against each other, 10 apart.
+  ZorAutoBasePolyLineExtractCouple* MakeCoupleOn(ZorAutoBaseAtomicOperation& iOperation) {
+    auto* const couple = new ZorAutoBasePolyLineExtractCouple(&Oracle, 1);
+    couple->SetExtract(1, MakeExtractOn(iOperation, {5, 5, 5}, {25, 5, 5}));
+    couple->SetExtract(2, MakeExtractOn(iOperation, {25, 15, 5}, {5, 15, 5}));
+    return couple;
   }
   // A plate with its top as support, at z = 5.
   std::unique_ptr<ZorAutoBaseAtomicOperation> TreatPlate() {

@@ -308,9 +308,7 @@ TEST_F(LinearZones, AHardZoneFillsTheRingOfItsTracks) {
 
 TEST_F(LinearZones, ABlendJoinsTheSideTracks) {
   const auto operation = TreatPlate();
-  auto* const couple = new ZorAutoBasePolyLineExtractCouple(&Oracle, 1);
-  couple->SetExtract(1, MakeExtractOn(*operation, {5, 5, 5}, {25, 5, 5}));
-  couple->SetExtract(2, MakeExtractOn(*operation, {25, 15, 5}, {5, 15, 5}));
+  auto* const couple = MakeCoupleOn(*operation);
   ZorListPtrZorAutoBaseBuildableObject objects;
   const std::unique_ptr<ZorAutoBaseLinearZone> zone(couple->CreateZone(objects));
   Sides sides(&Oracle, *zone, *couple);
@@ -448,9 +446,7 @@ TEST_F(LinearZones, AStripIsNotCutAtACornerOfItsBorder) {
       sewing.Add(BRepBuilderAPI_MakeFace(gp_Pln(gp_Pnt(0, 0, 5), gp::DZ()), from, to, 0, 20).Face());
     sewing.Perform();
     const auto operation = Treat(sewing.SewedShape());
-    auto* const couple = new ZorAutoBasePolyLineExtractCouple(&Oracle, 1);
-    couple->SetExtract(1, MakeExtractOn(*operation, {5, 5, 5}, {25, 5, 5}));
-    couple->SetExtract(2, MakeExtractOn(*operation, {25, 15, 5}, {5, 15, 5}));
+    auto* const couple = MakeCoupleOn(*operation);
     OnInput zone(&Oracle);
     zone.IsLimited = isLimited;
     zone.SetExtractCouple(couple);
@@ -512,9 +508,7 @@ TEST_F(LinearZones, ASurfaceWithoutEndsHasNoCaps) {
   };
   for (const bool hasEnd : {false, true}) {
     const auto operation = TreatPlate();
-    auto* const couple = new ZorAutoBasePolyLineExtractCouple(&Oracle, 1);
-    couple->SetExtract(1, MakeExtractOn(*operation, {5, 5, 5}, {25, 5, 5}));
-    couple->SetExtract(2, MakeExtractOn(*operation, {25, 15, 5}, {5, 15, 5}));
+    auto* const couple = MakeCoupleOn(*operation);
     ZorListPtrZorAutoBaseBuildableObject objects;
     const std::unique_ptr<ZorAutoBaseLinearZone> zone(couple->CreateZone(objects));
     Sides sides(&Oracle, *zone, *couple);

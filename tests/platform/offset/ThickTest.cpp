@@ -73,6 +73,13 @@ class Thick : public Operators {
     const double swept = (before.Area + after.Area) / 2 * iOffset;
     EXPECT_NEAR(after.Volume - before.Volume, swept, 1e-3 * std::abs(swept));
   }
+  // None where nothing could move.
+  static std::vector<MovedFacesResult> MoveAndMend(const ZorBody* iBody, const FaceMoves& iMoves) {
+    const MovedFacesResult settled = MoveFaces(ZorGetShapeOfBody(iBody), iMoves);
+    EXPECT_TRUE(settled.Skin);
+    if (!settled.Skin) return {};
+    return MendMovedFaces(iBody, iMoves, *settled.Skin, settled.Refused, MendingWay::Usual);
+  }
   // Those whose middles are wanted.
   static TopoDS_Shape RoundEdges(const TopoDS_Shape& iSolid, double iRadius, bool (*iIsWanted)(const gp_Pnt&)) {
     BRepFilletAPI_MakeFillet fillet(iSolid);
@@ -347,12 +354,8 @@ TEST_F(Thick, ABallRollsWhereTheSkinFoldsBackAlone) {
   const TopoDS_Shape solid = Fuse(Cut(block, pocket), MakeBox({10, 8, 2}, {12, 12, 12}));
   const ZorBody* const body = Enter(solid);
   const FaceMoves moves{[](const TopoDS_Face&) { return -offset; }};
-  const MovedFacesResult settled = MoveFaces(ZorGetShapeOfBody(body), moves);
-  ASSERT_TRUE(settled.Skin);
-  const auto mended = MendMovedFaces(body, moves, *settled.Skin, settled.Refused, MendingWay::Usual);
+  const auto mended = MoveAndMend(body, moves);
   ASSERT_FALSE(mended.empty());
-  for (const auto& m : mended)
-    printf("DBG %d %.6f takes %d far %d\n", IsValid(m.Shape), ::VolumeOf(m.Shape), m.TakesSkin, m.RunsFar);
   const TopoDS_Shape& moved = mended.front().Shape;
   EXPECT_TRUE(IsValid(moved));
   const auto stateAt = [&](const gp_Pnt& iPoint) { return BRepClass3d_SolidClassifier(moved, iPoint, 1e-7).State(); };
@@ -377,12 +380,8 @@ TEST_F(Thick, ABallRollsRoundSomeRidgesBesideKnownEdges) {
   moves.Rolls = [&](const TopoDS_Edge& iEdge) {
     return isAtTip(TopExp::FirstVertex(iEdge)) && isAtTip(TopExp::LastVertex(iEdge));
   };
-  const MovedFacesResult settled = MoveFaces(ZorGetShapeOfBody(body), moves);
-  ASSERT_TRUE(settled.Skin);
-  const auto mended = MendMovedFaces(body, moves, *settled.Skin, settled.Refused, MendingWay::Usual);
+  const auto mended = MoveAndMend(body, moves);
   ASSERT_FALSE(mended.empty());
-  for (const auto& m : mended)
-    printf("DBG %d %.6f takes %d far %d\n", IsValid(m.Shape), ::VolumeOf(m.Shape), m.TakesSkin, m.RunsFar);
   EXPECT_TRUE(IsValid(mended.front().Shape));
   const auto stateAt = [&](const gp_Pnt& iPoint) {
     return BRepClass3d_SolidClassifier(mended.front().Shape, iPoint, 1e-7).State();
@@ -406,12 +405,8 @@ TEST_F(Thick, KnownEdgesStayWhereFacesAllButTouch) {
   const TopoDS_Shape solid = Fuse(MakeRoundedBlock(), MakeBox({10, 8, 2}, {12, 12, 12}));
   const ZorBody* const body = Enter(BRepAlgoAPI_Common(solid, room.Shape()));
   const FaceMoves moves{[](const TopoDS_Face&) { return -offset; }};
-  const MovedFacesResult settled = MoveFaces(ZorGetShapeOfBody(body), moves);
-  ASSERT_TRUE(settled.Skin);
-  const auto mended = MendMovedFaces(body, moves, *settled.Skin, settled.Refused, MendingWay::Usual);
+  const auto mended = MoveAndMend(body, moves);
   ASSERT_FALSE(mended.empty());
-  for (const auto& m : mended)
-    printf("DBG %d %.6f takes %d far %d\n", IsValid(m.Shape), ::VolumeOf(m.Shape), m.TakesSkin, m.RunsFar);
   EXPECT_TRUE(IsValid(mended.front().Shape));
 }
 
