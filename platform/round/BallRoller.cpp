@@ -42,6 +42,7 @@ bool BallRoller::Solve(BallStation& ioStation, const gp_Vec& iAt, const gp_Vec& 
   constexpr int mostTurns = 25;
   ioStation.Fit = BallFit::Lost;
   const double size = ioStation.Radius;
+  if (!(size > 0)) return false;  // a guess ahead of a ball that shrinks
   for (int turn = 0; turn < mostTurns; ++turn) {
     SurfacePoint points[3];
     gp_Vec2d alongEdge;
