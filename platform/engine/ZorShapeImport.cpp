@@ -532,3 +532,12 @@ ZorCell* ZorShapeImport::FindKnownUnder(const ZorCell* iNew) {
   }
   return nullptr;
 }
+
+ZorBody* ImportMade(ZorGeoFactory* iFactory, const TopoDS_Shape& iShape) {
+  const DividedShape divided = DivideClosed(iShape);
+  if (divided.Shape.IsNull()) return nullptr;
+  ZorShapeImport import(iFactory);
+  ZorBody* const body = import.ImportBody(divided.Shape);
+  import.Keep();
+  return body;
+}

@@ -93,3 +93,7 @@ class ZorShapeImport {
   std::map<Coordinates, std::vector<ZorVertex*>> _KnownVertices;
   std::unordered_set<const ZorCell*> _Taken;  // known cells that the result holds: no other shape stands for them
 };
+
+// What the platform has made itself, as a body of its own: without the repairs that foreign shapes need. Null where a closed face
+// can't be cut.
+ZorBody* ImportMade(ZorGeoFactory* iFactory, const TopoDS_Shape& iShape);

@@ -10,7 +10,7 @@
 #include <cstdio>
 
 #include "cut/ZorGenericHealing.h"
-#include "engine/ZorEngineBridge.h"
+#include "engine/ZorShapeImport.h"
 #include "engine/ZorShapeParts.h"
 #include "judge/ZorSkinJudge.h"
 #include "lean/DraftRibbon.h"
@@ -144,7 +144,8 @@ ZorBody* ZorDynSolidDraftQel::DraftBody() {
   VisitAngles(_Domains, [&](const auto&, const auto&, const auto&, double iAngle) { steepest = std::max(steepest, iAngle); });
   const ZorSkinJudge judge(*_Body, ZorAskedMove{box.GetLow().DistanceTo(box.GetHigh()) * 2 * std::tan(steepest)});
   const auto isSound = [&](const TopoDS_Shape& iShape) {
-    return judge.IsSound(*ZorTemporary<ZorBody>(ZorCreateBodyFromShape(GetFactory(), iShape)));
+    const ZorTemporary<ZorBody> drafted(ImportMade(GetFactory(), iShape));
+    return drafted && judge.IsSound(*drafted);
   };
   DraftedBody drafted(ShapeOf(_Body), isSound, _UntwistMode == 0 ? std::nullopt : std::optional(std::max(0.0, _UntwistOffset)));
   TopTools_MapOfShape named;

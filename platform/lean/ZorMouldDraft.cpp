@@ -23,7 +23,7 @@
 #include "engine/PreciseTraces.h"
 #include "engine/TightCorners.h"
 #include "engine/ZorEngineAccess.h"
-#include "engine/ZorEngineBridge.h"
+#include "engine/ZorShapeImport.h"
 #include "engine/ZorShapeParts.h"
 #include "judge/ZorSkinJudge.h"
 #include "lean/ElementaryFaces.h"
@@ -70,8 +70,8 @@ static MouldDraftRequest ToEngine(const ZorMouldDraft& iDraft) {
 
 static bool IsSoundDraft(ZorGeoFactory* iFactory, const TopoDS_Shape& iDrafted, const TopoDS_Shape& iSolid,
                          const ZorMouldDraft& iDraft) {
-  const ZorTemporary<ZorBody> solid(ZorCreateBodyFromShape(iFactory, iSolid)),
-      drafted(ZorCreateBodyFromShape(iFactory, iDrafted));
+  const ZorTemporary<ZorBody> solid(ImportMade(iFactory, iSolid)), drafted(ImportMade(iFactory, iDrafted));
+  if (!solid || !drafted) return false;
   const ZorAskedDraft asked{iDraft.PullingDirection, iDraft.Angle * ZorDegreeToRadian, iDraft.IsAdding, iDraft.Parting};
   return ZorSkinJudge(*solid, asked).IsSound(*drafted, true);
 }

@@ -16,7 +16,7 @@
 
 #include "engine/VolumeProperties.h"
 #include "engine/ZorEngineAccess.h"
-#include "engine/ZorEngineBridge.h"
+#include "engine/ZorShapeImport.h"
 #include "engine/ZorShapeParts.h"
 #include "judge/ZorSkinJudge.h"
 #include "offset/WaysOfCells.h"
@@ -157,7 +157,11 @@ static void RefuseOffset(MovedFacesResult& ioResult, const char* iReason, const 
 ZorSkinFindings JudgeSkin(const ZorBody* iBody, const FaceMoves& iMoves, MovedFacesResult& ioResult) {
   ZorSkinFindings findings;
   if (ioResult.Shape.IsNull() || !iMoves.Judge) return findings;
-  const ZorTemporary<ZorBody> moved(ZorCreateBodyFromShape(iBody->GetFactory(), ioResult.Shape));
+  const ZorTemporary<ZorBody> moved(ImportMade(iBody->GetFactory(), ioResult.Shape));
+  if (!moved) {
+    RefuseOffset(ioResult, "invalid", FacesIn(ShapeOf(iBody)));
+    return findings;
+  }
   std::vector<TopoDS_Face> faces;
   for (const ZorFace* face : iMoves.Judge->FindFacesToBlame(*moved, true, &findings))
     faces.push_back(TopoDS::Face(ShapeOf(face)));
