@@ -19,6 +19,7 @@
 #include <TopoDS_Iterator.hxx>
 #include <algorithm>
 #include <array>
+#include <gp_Pln.hxx>
 
 #include "cut/PlainOutlines.h"
 #include "engine/ZorShapeParts.h"

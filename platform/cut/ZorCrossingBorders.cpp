@@ -34,6 +34,7 @@
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
 #include "judge/KnownFaces.h"
+#include "topology/ZorQelJournal.h"
 
 namespace {
 

@@ -6,6 +6,7 @@
 #include <BRep_GCurve.hxx>
 #include <BRep_ListOfCurveRepresentation.hxx>
 #include <BRep_TEdge.hxx>
+#include <BRep_Tool.hxx>
 #include <Geom2dConvert.hxx>
 #include <Geom2d_BSplineCurve.hxx>
 #include <Geom2d_Line.hxx>
@@ -15,6 +16,7 @@
 #include <NCollection_DataMap.hxx>
 #include <Precision.hxx>
 #include <TopTools_ShapeMapHasher.hxx>
+#include <TopoDS.hxx>
 #include <algorithm>
 #include <cmath>
 #include <gp_Lin2d.hxx>

@@ -10,6 +10,7 @@
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Geom2d_Line.hxx>
+#include <GeomAdaptor_Curve.hxx>
 #include <GeomProjLib.hxx>
 #include <Precision.hxx>
 #include <ShapeAnalysis_Surface.hxx>

@@ -26,6 +26,7 @@
 #include <utility>
 
 #include "engine/CubicThrough.h"
+#include "engine/ZorShapeParts.h"
 #include "lean/DraftStrip.h"
 #include "lean/Isocline.h"
 #include "offset/MovedSheet.h"

@@ -27,6 +27,8 @@
 #include "cut/SewnFaces.h"
 #include "engine/EngineProgress.h"
 #include "engine/TightCorners.h"
+#include "engine/ZorShapeParts.h"
+#include "lean/DraftCells.h"
 #include "lean/DraftedBody.h"
 #include "lean/SoundSplitter.h"
 #include "lean/TouchingFiller.h"

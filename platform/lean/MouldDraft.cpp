@@ -22,6 +22,7 @@
 #include "lean/MouldShadows.h"
 #include "lean/MouldSkin.h"
 #include "lean/TurnedWall.h"
+#include "lean/WallProfile.h"
 
 static double AreaOfLeaning(const MouldDraft& iDraft) {
   double area = 0;

@@ -24,6 +24,7 @@
 #include "cut/SewnFaces.h"
 #include "cut/ShapeSplitting.h"
 #include "engine/ZorEngineAccess.h"
+#include "engine/ZorShapeParts.h"
 #include "round/NewCells.h"
 #include "round/PlaceBoxes.h"
 #include "round/SharpChain.h"

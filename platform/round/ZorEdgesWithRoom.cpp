@@ -8,6 +8,7 @@
 
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
+#include "round/BallRoller.h"
 #include "round/MissedRoom.h"
 #include "round/Stretches.h"
 

@@ -1,5 +1,6 @@
 #include <BRepBuilderAPI_MakeFace.hxx>
 
+#include <gp_Pln.hxx>
 #include <set>
 
 #include "AutoFillet/ZorQelFilletAssistantGroupSet.h"

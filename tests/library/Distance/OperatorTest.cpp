@@ -6,6 +6,7 @@
 #include <BRepPrimAPI_MakeTorus.hxx>
 #include <cmath>
 #include <cstring>
+#include <gp_Pln.hxx>
 #include <sstream>
 #include <string>
 

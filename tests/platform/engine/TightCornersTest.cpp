@@ -14,6 +14,7 @@
 #include <TopoDS.hxx>
 #include <TopoDS_Wire.hxx>
 #include <cmath>
+#include <gp_Pln.hxx>
 
 #include "engine/TightCorners.h"
 

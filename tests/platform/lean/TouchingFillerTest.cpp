@@ -1,6 +1,7 @@
 #include "lean/TouchingFiller.h"
 
 #include <gtest/gtest.h>
+#include <BOPDS_DS.hxx>
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepAlgoAPI_Splitter.hxx>
 #include <BRepBuilderAPI_MakeEdge.hxx>

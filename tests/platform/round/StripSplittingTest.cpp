@@ -8,6 +8,7 @@
 #include <GCE2d_MakeSegment.hxx>
 #include <Geom_CylindricalSurface.hxx>
 #include <Geom_ToroidalSurface.hxx>
+#include <TopoDS_Wire.hxx>
 #include <ctime>
 
 // A ball of radius 1 has rolled along the foot of a bore, by more than a turn, and touches a wall of the same bore that begins a
