@@ -27,6 +27,7 @@ class ZorTopSingleAutoFilletImpl : public ZorTopAutoFilletImpl {
  private:
   class Run;
   ZorAskedFillet DescribeFillet();
+  bool HasOwnRadii() const;  // of single edges, which older levels don't heed
   bool CanPassOverFaces() const;
   ZorListPtrZorFace FindFacesForRecord(const ZorListPtrZorPersistentFace& iPersistent, const ZorListPtrZorFace& iFaces) const;
 

@@ -13,6 +13,7 @@
 #include "ZorTopMetaAutoFillet.h"
 #include "ZorTopVLXAutoFillet.h"
 #include "search/ZorBodySearch.h"
+#include "stream/ZorQelVersionLevel.h"
 #include "support/CapturedOutput.h"
 #include "support/MachinedParts.h"
 #include "support/Operators.h"
@@ -272,6 +273,42 @@ TEST_F(FilletPasses, LeaveAnEdgeSharpWhoseOwnRadiusIsTooLarge) {
     const double rest = (1 - M_PI / 4) * r * r, all = 4 * rest * (100 + 60 + 40);
     EXPECT_NEAR(100 * 60 * 40 - VolumeOf(ZorGetShapeOfBody(rounded)), all - rest * 100, 0.05 * all) << own;
   }
+}
+
+// A step in its front leaves the top two edges there. They lie between the same faces, so that one ball rounds both.
+TEST_F(FilletPasses, RoundEdgesBetweenTheSameFacesAlike) {
+  const TopoDS_Shape notched = Cut(MakeBox({0, 0, 0}, {100, 60, 40}), MakeBox({40, -1, 20}, {60, 20, 41}));
+  ZorBody* const block = ZorCreateBodyFromShape(Factory, notched);
+  for (const double named : {20.0, 80.0}) {
+    ZorAutoFilletRadiusData own{nullptr, dynamic_cast<ZorEdge*>(ZorFindNearestOnBody(block, {named, 0, 40}).Cell), 3};
+    ASSERT_TRUE(own.Edge);
+    const auto fillet = Create(block, 1);
+    fillet->SetRadData(&own);
+    fillet->SetWarningMode(701);
+    ZorBody* const rounded = Round(*fillet);
+    ASSERT_TRUE(rounded) << Error;
+    EXPECT_FALSE(ZorHandle<ZorTopOpInError>::Adopt(fillet->GetWarning()));
+    const auto radiusAt = [&](const ZorMathPoint& iMiddle) {
+      return ZorFindNearestOnBody(rounded, iMiddle).Distance / (std::sqrt(2) - 1);
+    };
+    for (const double x : {20.0, 80.0}) EXPECT_NEAR(radiusAt({x, 0, 40}), 3, 1e-3);
+    EXPECT_NEAR(radiusAt({50, 60, 40}), 1, 1e-3);
+  }
+}
+
+TEST_F(FilletPasses, HeedNoRadiiOfEdgesAtOlderLevels) {
+  ZorBody* const box = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {100, 60, 40}));
+  ZorTopData data(ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration(ZorQelVersionLevel_Fillet_R18SP6)));
+  std::vector<double> volumes;
+  for (const double own : {5.0, 0.3}) {
+    ZorAutoFilletRadiusData radius{nullptr, box->GetCells<ZorEdge>()[1], own};
+    const std::unique_ptr<ZorTopAutoFillet> fillet(ZorCreateTopAutoFillet(Factory, &data, box, 5, 5));
+    fillet->SetRadData(&radius);
+    ZorBody* const rounded = Round(*fillet);
+    ASSERT_TRUE(rounded) << Error;
+    volumes.push_back(VolumeOf(ZorGetShapeOfBody(rounded)));
+  }
+  EXPECT_NEAR(volumes[0], volumes[1], 1e-3);
 }
 
 // The middles of the edges tell how far the ball stays away.

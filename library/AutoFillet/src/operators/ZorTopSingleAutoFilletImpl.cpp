@@ -1,5 +1,10 @@
 #include "ZorTopSingleAutoFilletImpl.h"
 
+#include <algorithm>
+#include <map>
+#include <optional>
+#include <unordered_map>
+
 #include "AutoBase/ZorAUTOOPDEBUG.h"
 #include "AutoBase/ZorAutoBaseAtomicOperation.h"
 #include "AutoBase/ZorAutoBaseDiagnosis.h"
@@ -16,9 +21,11 @@
 #include "persistent/ZorPersistentUtilities.h"
 #include "round/ZorNarrowFaceRemoval.h"
 #include "round/ZorTouchingHollows.h"
+#include "search/ZorTopPropagationFace.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorBodyFigures.h"
+#include "topology/ZorTopTools.h"
 
 // Everything that lives as long as one run. What warns and what fails is kept by the oracle until the end.
 class ZorTopSingleAutoFilletImpl::Run {
@@ -349,10 +356,52 @@ ZorTopSingleAutoFilletImpl::~ZorTopSingleAutoFilletImpl() = default;
 
 const ZorString& ZorTopSingleAutoFilletImpl::GetOperatorId() const { return ZorOperatorIds::TopSingleAutoFillet; }
 
+// Balls roll on along edges that are bent alike between the same smooth skins: what was asked for one holds for all. Of several
+// radii the largest is told, whose fillet reaches farthest.
+static std::vector<ZorAskedFillet::OfEdge> FindOwnRadii(ZorBody* iBody, const ZorListPtrZorAutoFilletRadiusData& iRadii) {
+  std::unordered_map<const ZorFace*, const ZorFace*> skins;  // by one of their faces
+  struct Between {
+    const ZorFace *First, *Second;
+    short Convexity;
+    auto operator<=>(const Between&) const = default;
+  };
+  const auto find = [&](const ZorEdge* edge) -> std::optional<Between> {
+    const ZorListPtrZorFace faces = ZorTopTools::GetBorderedFaces(edge, iBody);
+    if (faces.Size() != 2 || !skins.contains(faces[1]) || !skins.contains(faces[2])) return std::nullopt;
+    const auto [first, second] = std::minmax(skins[faces[1]], skins[faces[2]]);
+    if (first == second) return std::nullopt;
+    ZorTopSharpness sharpness;
+    TopologicalBasic::GetGlobalSharpness(nullptr, edge, faces[1], faces[2], sharpness, nullptr, nullptr);
+    return Between{first, second, sharpness.Convexity};
+  };
+  std::map<Between, double> shared;
+  std::vector<ZorAskedFillet::OfEdge> radii;
+  for (const ZorAutoFilletRadiusData* const data : iRadii) {
+    for (ZorFace* const face : ZorTopTools::GetBorderedFaces(data->Edge, iBody)) {
+      if (skins.contains(face)) continue;
+      const std::unique_ptr<ZorTopPropagationFace> skin(ZorCreatePropagationFace(iBody->GetFactory(), nullptr, iBody, face));
+      skin->Run();
+      for (const ZorFace* const one : skin->GetFaces()) skins[one] = face;
+    }
+    if (const auto between = find(data->Edge))
+      shared[*between] = std::max(shared[*between], data->Radius);
+    else
+      radii.push_back({data->Edge, data->Radius});
+  }
+  if (shared.empty()) return radii;
+  for (const ZorEdge* const edge : iBody->GetCells<ZorEdge>())
+    if (const auto between = find(edge); between && shared.contains(*between)) radii.push_back({edge, shared[*between]});
+  return radii;
+}
+
+bool ZorTopSingleAutoFilletImpl::HasOwnRadii() const {
+  return _Options._RadiusData.Size() > 0 &&
+         GetQelLevel(GetTopData()->GetSoftwareConfiguration()) >= ZorQelVersionLevel_AutoFillet_MultiRadius;
+}
+
 ZorAskedFillet ZorTopSingleAutoFilletImpl::DescribeFillet() {
   ZorAskedFillet asked{_Options._ConvexRadius, _Options._ConcaveRadius};
-  for (const ZorAutoFilletRadiusData* const radius : _Options._RadiusData)
-    asked.OwnRadii.push_back({radius->Edge, radius->Radius});
+  if (HasOwnRadii()) asked.OwnRadii = FindOwnRadii(GetInputBody(), _Options._RadiusData);
   asked.IsBlended = _Options._UseBlendForLinearZones;
   GetRemoveFacesForRecord(asked.MayVanish);
   return asked;
@@ -361,7 +410,7 @@ ZorAskedFillet ZorTopSingleAutoFilletImpl::DescribeFillet() {
 // Later passes begin with what the first one has left. With radii of their own edges have balls of several sizes, and partings
 // cut faces that would have to be whole. Previews show lines on the solid as it is.
 bool ZorTopSingleAutoFilletImpl::CanPassOverFaces() const {
-  return !_PersistentInputBody && !_Options._AutoFilletV1 && !_Options._PreviewOnly && _Options._RadiusData.Size() == 0 &&
+  return !_PersistentInputBody && !_Options._AutoFilletV1 && !_Options._PreviewOnly && !HasOwnRadii() &&
          _Options._PartingElements.Size() == 0;
 }
 
