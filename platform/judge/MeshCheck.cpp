@@ -35,26 +35,18 @@ struct DrawnEdge {
   bool IsOld = false;
 };
 
-// The more so near its ends, where it may touch the next one, when that is asked for.
-DrawnEdge Draw(const TopoDS_Edge& iEdge, bool iIsFineAtEnds) {
+DrawnEdge Draw(const TopoDS_Edge& iEdge) {
   DrawnEdge drawn;
   TopExp::Vertices(iEdge, drawn.Ends[0], drawn.Ends[1]);
   const BRepAdaptor_Curve curve(iEdge);
   const int pieces = curve.GetType() == GeomAbs_Line ? 1 : 8;
   const double from = curve.FirstParameter(), step = (curve.LastParameter() - from) / pieces;
-  const auto add = [&](double iPlace) {
-    const gp_XYZ& point = drawn.Points.emplace_back(curve.Value(from + iPlace * step).XYZ());
+  for (int i = 0; i <= pieces; ++i) {
+    const gp_XYZ& point = drawn.Points.emplace_back(curve.Value(from + i * step).XYZ());
     for (int axis = 1; axis <= 3; ++axis) {
       drawn.Low.SetCoord(axis, std::min(drawn.Low.Coord(axis), point.Coord(axis)));
       drawn.High.SetCoord(axis, std::max(drawn.High.Coord(axis), point.Coord(axis)));
     }
-  };
-  const bool isFine = iIsFineAtEnds && pieces > 1;
-  constexpr double near = 0.125;  // of a piece
-  for (int i = 0; i <= pieces; ++i) {
-    if (isFine && i == pieces) add(i - near);
-    add(i);
-    if (isFine && i == 0) add(near);
   }
   return drawn;
 }
@@ -152,16 +144,14 @@ bool AreParted(const DrawnEdge& iFirst, const DrawnEdge& iSecond, const gp_XYZ& 
 TopoDS_Shape FindNarrowPart(const TopoDS_Face& iFace, double iWidth, const std::function<bool(const TopoDS_Edge&)>& iIsOld,
                             bool iAreChordsAll) {
   std::vector<DrawnEdge> edges;
-  // On planes the mesher also fails where borders touch: their chords may cross there. That is rare, and to look for it takes
-  // long: not where old borders are known, as they are after each step of an operator.
   const BRepAdaptor_Surface surface(iFace, false);
-  const bool isFlat = surface.GetType() == GeomAbs_Plane, isFine = isFlat && !iIsOld;
+  const bool isFlat = surface.GetType() == GeomAbs_Plane;
   const TopoDS_Face forward = TopoDS::Face(iFace.Oriented(TopAbs_FORWARD));
   std::vector<TopoDS_Shape> loops;
   for (TopoDS_Iterator loop(forward); loop.More(); loop.Next()) {
     for (TopExp_Explorer edge(loop.Value(), TopAbs_EDGE); edge.More(); edge.Next())
       if (!BRep_Tool::Degenerated(TopoDS::Edge(edge.Current()))) {
-        edges.push_back(Draw(TopoDS::Edge(edge.Current()), isFine));
+        edges.push_back(Draw(TopoDS::Edge(edge.Current())));
         edges.back().Loop = int(loops.size());
         edges.back().IsOld = iIsOld && iIsOld(TopoDS::Edge(edge.Current()));
       }
@@ -231,7 +221,9 @@ bool MayBordersTouch(const TopoDS_Face& iFace, double iNearest, const std::funct
 bool CanBeMeshed(const TopoDS_Face& iFace, double iSize, double iNearest, const std::function<bool(const TopoDS_Edge&)>& iIsOld,
                  KnownFaces* ioKnown) {
   try {
-    const TopoDS_Shape narrow = FindNarrowPart(iFace, iNearest, iIsOld, true);
+    // Over planes it fails wherever it likes, but takes no time.
+    const bool isAnyTried = !iIsOld && BRepAdaptor_Surface(iFace, false).GetType() == GeomAbs_Plane;
+    const TopoDS_Shape narrow = isAnyTried ? TopoDS_Shape(iFace) : FindNarrowPart(iFace, iNearest, iIsOld, true);
     if (narrow.IsNull()) return true;
     return ioKnown ? ioKnown->HasAnyMesh(TopoDS::Face(narrow), iSize) : HasAnyMesh(TopoDS::Face(narrow), iSize);
   } catch (const Standard_Failure&) {

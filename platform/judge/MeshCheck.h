@@ -9,9 +9,9 @@
 class KnownFaces;
 
 // Whether the engine's mesher covers a face with triangles. Callers draw and print what they get with it, and it fails on some
-// valid ones: where borders run beside each other it may take them for crossing. Only faces with borders nearer to each other
-// than this are tried, old ones apart: these ran there before. The size is that of the smallest details that matter. What the
-// mesher does may be known.
+// valid ones: where borders run beside each other it may take them for crossing. Of curved faces only those with borders nearer
+// to each other than this are tried, of flat ones all, unless old ones are told apart: these ran there before. The size is that
+// of the smallest details that matter. What the mesher does may be known.
 ZorPlatformAPI bool CanBeMeshed(const TopoDS_Face& iFace, double iSize, double iNearest,
                                 const std::function<bool(const TopoDS_Edge&)>& iIsOld = {}, KnownFaces* ioKnown = nullptr);
 // The same without looking at its borders first.

@@ -218,11 +218,10 @@ ZorSkinFault FindNewFaces(const ZorBody& iBody, const ZorBody& iOther, const cha
 // Those that the engine's mesher leaves bare. What it covers is kept: it comes again with the next body.
 ZorSkinFault FindBareFaces(const ZorBody& iBody, const ZorBody& iOther, double iSize, TopTools_MapOfShape& ioCovered,
                            KnownFaces& ioKnown) {
-  constexpr double nearest = 0.01, nearestOnPlane = 0.04;  // on planes it also fails on wider strips
+  constexpr double nearest = 0.01;
   return FindNewFaces(iBody, iOther, "a face can't be meshed", [&](const TopoDS_Face& iFace) {
     if (ioCovered.Contains(iFace)) return false;
-    const bool isPlane = BRepAdaptor_Surface(iFace, false).GetType() == GeomAbs_Plane;
-    if (!CanBeMeshed(iFace, iSize, (isPlane ? nearestOnPlane : nearest) * iSize, {}, &ioKnown)) return true;
+    if (!CanBeMeshed(iFace, iSize, nearest * iSize, {}, &ioKnown)) return true;
     ioCovered.Add(iFace);
     return false;
   });

@@ -202,7 +202,7 @@ TEST(SkinJudge, HoldsForEverySolid) {
                   {"cut in two", block, Cut(block, MakeBox({-1, -20, -1}, {1, 20, 20})), asked, {"another number of solids"}},
                   {"a pocket through the floor", pocketed, pierced, asked, {"the skin runs through itself"}},
                   {"the same fault before", pierced, pierced, asked, {}},
-                  {"lids without an inside", block, MakeTwistedBlock(), asked, {"a face has no inside"}}});
+                  {"lids without an inside", block, MakeTwistedBlock(), ZorAskedMove{1}, {"a face has no inside"}}});
 }
 
 // Who gets another plane for a face without a mesh finds it by its corners.
@@ -211,7 +211,7 @@ TEST(SkinJudge, NamesAllCornersOfFacesWithoutAnInside) {
   const ZorBody *const block = ZorCreateBodyFromShape(factory.get(), MakeBox({0, 0, 0}, {20, 20, 10})),
                        *const twisted = ZorCreateBodyFromShape(factory.get(), MakeTwistedBlock());
   int faces = 0;
-  for (const ZorSkinFault& fault : ZorSkinJudge(*block, ZorAskedFillet{1, 1}).FindFaults(*twisted, true)) {
+  for (const ZorSkinFault& fault : ZorSkinJudge(*block, ZorAskedMove{1}).FindFaults(*twisted, true)) {
     if (fault.What != std::string("a face has no inside")) continue;
     for (const ZorFace* const face : fault.Faces) {
       ++faces;
@@ -328,6 +328,32 @@ TEST(SkinJudge, MissesTheMeshOfAValidFace) {
   EXPECT_TRUE(IsValid(after));
   EXPECT_NEAR(VolumeOf(after), volume, 1e-9 * volume);
   ExpectVerdicts(factory.get(), {{"turned", before, after, ZorAskedFillet{1, 1}, {}}});
+}
+
+// Nor has it one for a plate with an ear at each end, whose necks are wide enough.
+TEST(SkinJudge, MissesTheMeshOfAFaceWithNecks) {
+  BRepBuilderAPI_MakePolygon border;
+  for (const auto& [x, y] : {std::pair(0.07381, 0.15834),
+                             {0.05794, 0.11946},
+                             {-0.07159, -0.19781},
+                             {3.30475, -0.19781},
+                             {3.16056, 0.15538},
+                             {3.29214, 0.20910},
+                             {3.23316, 0.35355},
+                             {3.22865, 0.35355},
+                             {3.22188, 0.19781},
+                             {0.01090, 0.19781},
+                             {0.00451, 0.35355},
+                             {0., 0.35355},
+                             {-0.05777, 0.21205}})
+    border.Add({x, y, 0});
+  border.Close();
+  const TopoDS_Face face = BRepBuilderAPI_MakeFace(gp_Pln(gp_Ax3(gp::XOY())), border.Wire());
+  EXPECT_TRUE(IsValid(face));
+  constexpr double radius = 0.35;
+  EXPECT_FALSE(CanBeMeshed(face, radius, 0.01 * radius));
+  EXPECT_TRUE(TurnPlaneForMesh(face, radius));
+  EXPECT_TRUE(CanBeMeshed(face, radius, 0.01 * radius));
 }
 
 // Along a plane's borders that meet at small angles chords may cross each other.

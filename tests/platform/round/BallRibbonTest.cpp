@@ -248,12 +248,18 @@ TEST(BallRibbon, ConsumesAFace) {
   EXPECT_NEAR(AreaOf(top.Cells.MakeShell()), M_PI * 3 * 100, 1e-3);
 }
 
-// In a slot whose walls meet at the origin the ball grows, and leaves a part of a cone round the line of its centres.
+// Its walls would meet at the origin.
+static TopoDS_Shape MakeOpeningSlot(double iSlope) {
+  BRepBuilderAPI_MakePolygon floor({20, -20 * iSlope, 0}, {80, -80 * iSlope, 0}, {80, 80 * iSlope, 0}, {20, 20 * iSlope, 0},
+                                   true);
+  const TopoDS_Shape tool = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(floor.Wire()), gp_Vec(0, 0, 60)).Shape();
+  return Cut(MakeBox({0, -50, -10}, {100, 50, 50}), tool);
+}
+
+// There the ball grows, and leaves a part of a cone round the line of its centres.
 TEST(BallRibbon, GrowsBetweenWallsThatOpen) {
   const double slope = 0.2, sine = slope / std::sqrt(1 + slope * slope);
-  BRepBuilderAPI_MakePolygon floor({20, -20 * slope, 0}, {80, -80 * slope, 0}, {80, 80 * slope, 0}, {20, 20 * slope, 0}, true);
-  const TopoDS_Shape tool = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(floor.Wire()), gp_Vec(0, 0, 60)).Shape();
-  const FaceNet slot(Cut(MakeBox({0, -50, -10}, {100, 50, 50}), tool), 1e-3);
+  const FaceNet slot(MakeOpeningSlot(slope), 1e-3);
   const Ribbon ribbon = MakeRibbonBetween(slot, {{50, -50 * slope, 40}, {50, 50 * slope, 40}, {50, 0, 0}}, {});
   ExpectSound(slot, ribbon);
   // Seen from the apex, for a centre at x = 1: its distance, that of the contacts, and the angle round the axis between a wall's
@@ -273,4 +279,17 @@ TEST(BallRibbon, GrowsBetweenWallsThatOpen) {
       const gp_Vec point(surface.Surface->Value(place.X(), place.Y()).XYZ());
       EXPECT_NEAR(std::sin(point.Angle(centre)), sine / centre.Magnitude(), 1e-6);
     }
+}
+
+// On the surfaces of the walls it may go on past the slot's end, but no farther than to where they meet.
+TEST(BallRibbon, ShrinksToNothingAtMost) {
+  const FaceNet slot(MakeOpeningSlot(0.2), 1e-3);
+  BallRoller roller(slot, 10, 1, 3);
+  roller.Overrun = 40;
+  const std::vector<int> faces[] = {{FaceAt(slot, {50, -10, 40})}, {FaceAt(slot, {50, 10, 40})}, {FaceAt(slot, {50, 0, 0})}};
+  const BallStrip strip = roller.Roll(roller.StartBetween(faces, nullptr));
+  ASSERT_FALSE(strip.Patches.empty());
+  EXPECT_LT(std::min(strip.Patches.front().Stations.front().Centre.X(), strip.Patches.back().Stations.back().Centre.X()), 10);
+  for (const BallPatch& patch : strip.Patches)
+    for (const BallStation& station : patch.Stations) EXPECT_GT(station.Radius, 0);
 }
