@@ -55,15 +55,28 @@ void OrientTogether(std::vector<TopoDS_Shape>& ioFaces) {
   }
 }
 
+// Borders that run together within the tolerance become one.
+static void Sew(TopTools_ListOfShape& ioShapes, double iTolerance, BRepTools_History& ioHistory) {
+  constexpr bool sews = true, analyses = true, cutsOverlaps = true, allowsThirdFaces = true;
+  BRepBuilderAPI_Sewing sewing(iTolerance, sews, analyses, cutsOverlaps, allowsThirdFaces);
+  for (const TopoDS_Shape& shape : ioShapes) sewing.Add(shape);
+  sewing.Perform(EngineProgress());
+  ioHistory.Merge(sewing.GetContext()->History());
+  ioShapes.Clear();
+  ioShapes.Append(sewing.SewedShape());
+}
+
 ZorBody* ZorJoinSkins(const ZorListPtr<ZorBody>& iBodies, double iTolerance, const ZorTopData& iTopData) {
   ZorBody* joined = nullptr;
   CallEngine("assembly of skins", [&] {
-    constexpr bool sews = true, analyses = true, cutsOverlaps = true, allowsThirdFaces = true;
-    BRepBuilderAPI_Sewing sewing(iTolerance, sews, analyses, cutsOverlaps, allowsThirdFaces);
     const std::vector<ZorBody*> bodies(iBodies.begin(), iBodies.end());
-    for (const ZorBody* body : bodies) sewing.Add(ShapeOf(body));
-    sewing.Perform(EngineProgress());
-    const Handle(BRepTools_History) kept = sewing.GetContext()->History();
+    TopTools_ListOfShape shapes;
+    for (const ZorBody* body : bodies) shapes.Append(ShapeOf(body));
+    const Handle(BRepTools_History) kept = new BRepTools_History;
+    // What touches comes first: where a gap may be wider than a face, all of its borders would become one.
+    const double resolution = bodies.front()->GetFactory()->GetResolution();
+    if (iTolerance > resolution) Sew(shapes, resolution, *kept);
+    Sew(shapes, iTolerance, *kept);
 
     // One to one, in the order of the inputs; the engine's own order and senses change with the borders.
     std::vector<TopoDS_Shape> faces;

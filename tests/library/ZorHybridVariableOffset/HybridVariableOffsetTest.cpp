@@ -202,6 +202,25 @@ TEST_F(HybridVariableOffset, VariableSkinsSideBySideTakeTheValueOfTheWallsAround
   EXPECT_NEAR(ZorBodyFigures(*offset->GetResult()).Area, 94 * 54 + 2 * (94 + 54) * 32, 1e-3);
 }
 
+// Skins may stand apart by more than the width of one of them.
+TEST_F(HybridVariableOffset, NarrowSkinsKeepTheirPlace) {
+  const auto isTop = [](const ZorMathBox& iBox) { return iBox.GetLow().Z > -1; };
+  const double two = 2, width = 0.05;
+  const ZorBody* const box = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, -30}, {60 + width, 50, 0}));
+  for (const double* const value : {&two, static_cast<const double*>(nullptr)}) {
+    const auto offset = MakeOffset(SkinOf(FacesIn(box, isTop), box));
+    for (const auto& [from, to] : {std::pair(0., 30.), {30., 30 + width}, {30 + width, 60 + width}}) {
+      const ZorBody* const part = ZorCreateBodyFromShape(Factory, MakeBox({from, 0, -30}, {to, 50, 0}));
+      offset->AppendSubBody(SkinOf(FacesIn(part, isTop), part), 1, {}, to - from < 1 ? value : &two);
+    }
+    EXPECT_EQ(ErrorOf([&] { offset->Run(); }), "");
+    ASSERT_TRUE(offset->GetResult()) << Output.Get();
+    EXPECT_EQ(offset->GetResult()->GetNumberOfDomains(), 1);
+    EXPECT_EQ(offset->GetResult()->GetCells(2).Size(), 3);
+    EXPECT_NEAR(ZorBodyFigures(*offset->GetResult()).Area, 50 * (60 + width), 1e-3);
+  }
+}
+
 // A plane and a ramp that rises from nothing along their common edge.
 TEST_F(HybridVariableOffset, EdgesThatFadeDontPartConstantValues) {
   const auto line = [](const gp_Pnt& iFirst, const gp_Pnt& iLast) { return BRepBuilderAPI_MakeEdge(iFirst, iLast).Edge(); };

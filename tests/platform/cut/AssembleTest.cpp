@@ -141,6 +141,24 @@ TEST_F(Assembly, WiresRunInTheSenseOfTheFirst) {
   }
 }
 
+// The middle one of three faces in a row is narrower than gaps may be, and a fourth one stands apart.
+TEST_F(Assembly, SmallFacesStayWhereGapsAreBridged) {
+  for (const double height : {10., 0.05}) {
+    ZorListPtr<ZorBody> bodies(MakeRectangle(0, 10, 0, 10));
+    bodies.Append(MakeRectangle(10, 10.02, 0, height));
+    bodies.Append(MakeRectangle(10.02, 20, 0, 10));
+    bodies.Append(MakeRectangle(-10, -0.05, 0, 10));
+    ZorHybAssemble assembly(Factory, nullptr, bodies);
+    assembly.SetTolerance(0.1);
+    assembly.Run();
+    const ZorBody* const whole = assembly.GetResult();
+    EXPECT_EQ(whole->GetNumberOfDomains(), 1) << height;
+    EXPECT_EQ(whole->GetCells(2).Size(), 4) << height;
+    EXPECT_EQ(CountEdgesWith(whole, 3), 0) << height;
+    EXPECT_TRUE(IsValid(ZorGetShapeOfBody(whole))) << height;
+  }
+}
+
 TEST_F(Assembly, OfOneBodyIsThatBody) {
   ZorBody* const only = MakeRectangle(0, 1, 0, 1);
   EXPECT_EQ(Run(ZorCreateTopAssemble(Factory, nullptr, only)), only);
