@@ -119,14 +119,23 @@ TEST_F(AutoFilletOperator, ComesBackFromItsRecord) {
 
 // Whoever looks for the cause of a failure runs its record.
 TEST_F(AutoFilletOperator, FailsFromItsRecordToo) {
-  for (const double radius : {0.0, std::nan(""), 51.0, 1e9}) {
-    const auto fillet = Create(MakeCube(), radius, 5);
-    const std::unique_ptr<ZorTopAutoFillet> loaded = Load(Write(*fillet));
-    ASSERT_TRUE(loaded) << radius;
-    const std::string error = ErrorOf([&] { fillet->Run(); });
+  const auto expectSameError = [&](ZorTopAutoFillet& fillet) {
+    const std::unique_ptr<ZorTopAutoFillet> loaded = Load(Write(fillet));
+    ASSERT_TRUE(loaded);
+    const std::string error = ErrorOf([&] { fillet.Run(); });
     EXPECT_NE(error, "");
-    EXPECT_EQ(ErrorOf([&] { loaded->Run(); }), error) << radius;
+    EXPECT_EQ(ErrorOf([&] { loaded->Run(); }), error);
+  };
+  for (const double radius : {0.0, std::nan(""), 51.0, 1e9}) {
+    SCOPED_TRACE(radius);
+    expectSameError(*Create(MakeCube(), radius, 5));
   }
+  ZorBody* const cube = MakeCube();
+  const auto fillet = Create(cube, 5, 5);
+  fillet->AddKeepFace(CellOf<ZorFace>(cube, 2));
+  const std::unique_ptr<ZorTopAutoFilletParting> withoutBody(ZorCreateTopAutoFilletCrossParting(nullptr));
+  fillet->AddPartingElement(withoutBody.get());
+  expectSameError(*fillet);
 }
 
 TEST_F(AutoFilletOperator, GivesTheSameInAnotherProcess) {

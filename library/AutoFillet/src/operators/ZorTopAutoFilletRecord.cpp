@@ -25,6 +25,9 @@ struct Record {
   bool IsFirstVersion = false;
   std::vector<double> EdgeRadii;
 
+  std::int64_t CountObjects() const {
+    return std::int64_t{KeepFaces} + RemoveFaces + OnlyFaces + Partings + std::ssize(EdgeRadii);
+  }
   void Fields(ZorRecordFields& ioFields) {
     const int version = ioFields.GetVersion();
     ioFields(KeepFaces, RemoveFaces);
@@ -61,7 +64,9 @@ ZorTopVLXAutoFillet* Load(ZorQelStream& ioStream, Creator iCreate) {
   ZorListPtrZorFace keepFaces, removeFaces, onlyFaces;
   ZorListPtrZorEdge edges;
   const int version = base.Factory ? ZorReadRecord(ioStream, record) : 0;
-  if (!version || !body || base.First.Size() > 0 || !TakeObjects(base.Second, record.Partings, position, partings) ||
+  // A parting without a body is counted, but there is no object for it.
+  const bool lacksBody = record.Partings > 0 && record.CountObjects() == base.Second.Size();
+  if (!version || !body || base.First.Size() > 0 || !TakeObjects(base.Second, record.Partings - lacksBody, position, partings) ||
       !TakeObjects(base.Second, record.KeepFaces, position, keepFaces) ||
       !TakeObjects(base.Second, record.RemoveFaces, position, removeFaces) ||
       !TakeObjects(base.Second, record.OnlyFaces, position, onlyFaces) ||
@@ -70,6 +75,7 @@ ZorTopVLXAutoFillet* Load(ZorQelStream& ioStream, Creator iCreate) {
     return nullptr;
   }
 
+  if (lacksBody) partings.Append(nullptr);
   std::unique_ptr<ZorTopVLXAutoFillet> fillet(
       iCreate(base.Factory, &base.TopData, body, record.ConvexRadius, record.ConcaveRadius));
   fillet->SetAttachCheckDataOnResult(true);
