@@ -144,7 +144,7 @@ class PartingSkin {
 // Around faces without a mesh nobody knows where the skin lies, nor on which side of it.
 class BlindSpots {
  public:
-  explicit BlindSpots(const MeshedSkin& iSkin) {
+  void Add(const MeshedSkin& iSkin) {
     for (const ZorFace* const face : iSkin.GetMissingFaces()) {
       ZorMathBox& box = _Boxes.emplace_back(face->GetBoundingBox());
       box.Inflate(box.GetLow().DistanceTo(box.GetHigh()) / 2);
@@ -278,7 +278,7 @@ void SkinComparison::Judge(const ZorAskedDraft& iAsked) {
       Blame(what, _Size);
     }
   }
-  if (!CanSeePlaces()) return;
+  if (!CanSeePastHoles()) return;
   const double tangent = std::tan(iAsked.Angle), least = 1.5e-3 * _Size + _Sag,
                tolerance = std::max(0.01 * _Unit + 2 * _Sag, least);
   const double top = _Old.FindFarthest(iAsked.Pull);
@@ -294,7 +294,9 @@ void SkinComparison::Judge(const ZorAskedDraft& iAsked) {
     return mitres->Holds(iPlace.Point);
   };
   const PartingSkin parting(iAsked.Parting, _Sag);
-  const BlindSpots blind(_New);
+  BlindSpots blind;
+  blind.Add(_Old);
+  blind.Add(_New);
   // Where matter is thinner than both its sides lean nothing stays of it, as of what lies between a wall and a bore beside that.
   const auto isThin = [&](const Place& iPlace) {
     const double lean = std::min(_Unit, tangent * parting.GetDistance(iPlace.Point));
@@ -337,7 +339,7 @@ void SkinComparison::Judge(const ZorAskedDraft& iAsked) {
     const auto [far, foot, out, triangle] = _Old.FindFoot(place.Point);
     if (far > least && parting.GetDistance(place.Point) > least) idle.Examine(place);
     if (goesDeeper && parting.IsOver(place.Point, iAsked.Pull, least)) Blame("new skin lies below the part", place, far);
-    if (far <= tolerance) continue;
+    if (far <= tolerance || (!_Old.IsWhole() && blind.Hold(place.Point))) continue;
     if (_Old.IsInside(place.Point) == iAsked.IsAdding) wrongSide.Add("new skin lies on the wrong side", place, far);
     if (parting.IsOver(place.Point, iAsked.Pull, tolerance) && parting.GetDistance(place.Point) > tolerance)
       wrong.Add("new skin lies below the parting", place, far);

@@ -18,6 +18,14 @@ SkinComparison::SkinComparison(const MeshedSkin& iOld, const ZorBody& iOldBody, 
       _Old(iOld),
       _New(iNewBody, iOld) {}
 
+bool SkinComparison::CanSeePastHoles() const {
+  constexpr double small = 0.1;
+  return _IsSolid && _Sag <= 0.1 * _Unit && std::ranges::all_of(_Old.GetMissingFaces(), [&](const ZorFace* iFace) {
+           const ZorMathBox box = iFace->GetBoundingBox();
+           return box.GetLow().DistanceTo(box.GetHigh()) < small * _Size;
+         });
+}
+
 void SkinComparison::Blame(const char* iWhat, const Place& iPlace, double iLength) {
   auto fault = std::ranges::find(_Faults, std::string_view(iWhat), &ZorSkinFault::What);
   if (fault == _Faults.end()) fault = _Faults.insert(fault, ZorSkinFault{iWhat});

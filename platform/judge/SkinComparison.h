@@ -34,7 +34,9 @@ class SkinComparison {
   int FindFold(const MeshedSkin& iSkin, const Place& iPlace) const;
   bool WasFoldedOrThin(const Place& iPlace) const;
   // Else shells are all that can be compared.
-  bool CanSeePlaces() const { return _IsSolid && _Old.IsWhole() && _Sag <= 0.1 * _Unit; }
+  bool CanSeePlaces() const { return _Old.IsWhole() && CanSeePastHoles(); }
+  // Small faces without a mesh hide little of the old skin.
+  bool CanSeePastHoles() const;
   double FindDepthInBall(const ZorMathPoint& iPoint, bool iIsInside, double iRadius) const;
 
   void Blame(const char* iWhat, double iLength);  // the whole skin

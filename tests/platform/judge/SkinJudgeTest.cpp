@@ -10,6 +10,7 @@
 #include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepBuilderAPI_Sewing.hxx>
+#include <BRepBuilderAPI_Transform.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRepGProp.hxx>
@@ -774,9 +775,20 @@ TEST(SkinJudge, Drafts) {
   TopoDS_Compound doubled;
   BRep_Builder().MakeCompound(doubled);
   for (const TopoDS_Shape& solid : {MakeTwistedBlock(), MakeBox({30, 0, 0}, {31, 1, 1})}) BRep_Builder().Add(doubled, solid);
+  gp_Trsf aside;  // faces there have no mesh, which hides little of the rest
+  aside.SetValues(0.2, 0, 0, 40, 0, 0.2, 0, 0, 0, 0, 0.2, 0);
+  const TopoDS_Shape bare = BRepBuilderAPI_Transform(MakeTwistedBlock(), aside, true);
+  const auto besideBare = [&](const TopoDS_Shape& iSolid) {
+    TopoDS_Compound both;
+    BRep_Builder().MakeCompound(both);
+    for (const TopoDS_Shape& solid : {iSolid, bare}) BRep_Builder().Add(both, solid);
+    return both;
+  };
   ExpectVerdicts(
       factory.get(),
       {{"removed above the ground", plinth, less, removing, {}},
+       {"added beside a face without a mesh", besideBare(plinth), besideBare(more), adding, {}},
+       {"removed beside one", besideBare(plinth), besideBare(less), adding, {"skin has gone to the wrong side"}},
        {"a solid too many where faces have no mesh", MakeTwistedBlock(), doubled, adding, {"another number of solids"}},
        {"an arm beyond a bend", makeArm(0.01, 0), makeArm(0.003, std::tan(little)), alongArm, {}},
        {"thin skin stays", makeShaft(1), makeShaft(1.2), above, {}},
