@@ -78,6 +78,9 @@ bool IsShadedStraight(const MeshedSkin& iOld, const MeshedSkin::Place& iPlace, c
   return isBelow(outside) || isBelow(-inside);
 }
 
+// Its mesh lies on it.
+bool IsFlat(const ZorFace* iFace) { return iFace->GetSurface()->IsATypeOf(ZorType::Plane); }
+
 // New planes that are nearly upright or level, but neither lean by the angle nor go on from an old one, nor lie on the parting: a
 // draft has no use for them.
 class IdlePlanes {
@@ -95,7 +98,7 @@ class IdlePlanes {
  private:
   // By the plane itself: beside free-form faces the triangles may leave it.
   bool IsIdle(const MeshedSkin::Place& iPlace) const {
-    constexpr double exact = 1e-3, upright = 0.01, nearlyLevel = 1.5690, alike = 1 - 1e-6;  // angles in radians
+    constexpr double exact = 1e-3, upright = 0.008, nearlyLevel = 1.5690, alike = 1 - 1e-6;  // angles in radians
     const ZorSurface* const surface = iPlace.Face->GetSurface();
     if (!surface->IsATypeOf(ZorType::Plane)) return false;
     const ZorMathPlane plane = static_cast<const ZorPlane*>(surface)->GetMathPlane();
@@ -279,7 +282,7 @@ void SkinComparison::Judge(const ZorAskedDraft& iAsked) {
     }
   }
   if (!CanSeePastHoles()) return;
-  const double tangent = std::tan(iAsked.Angle), least = 1.5e-3 * _Size + _Sag,
+  const double tangent = std::tan(iAsked.Angle), leastFlat = 1.5e-3 * _Size, least = leastFlat + _Sag,
                tolerance = std::max(0.01 * _Unit + 2 * _Sag, least);
   const double top = _Old.FindFarthest(iAsked.Pull);
   // Walls may stand above walls that lean. To add, they hang from the top.
@@ -336,11 +339,15 @@ void SkinComparison::Judge(const ZorAskedDraft& iAsked) {
         !parting.IsOver(place.Point, iAsked.Pull, tolerance) && _New.Look(place.Point + 2 * _Sag * place.Out, iAsked.Pull) == 0)
       heldArea += place.Area;
     if (_OldBody.Contains(place.Face)) continue;
-    const auto [far, foot, out, triangle] = _Old.FindFoot(place.Point);
+    const MeshedSkin::Foot nearest = _Old.FindFoot(place.Point);
+    const auto& [far, foot, out, triangle] = nearest;
     if (far > least && parting.GetDistance(place.Point) > least) idle.Examine(place);
     if (goesDeeper && parting.IsOver(place.Point, iAsked.Pull, least)) Blame("new skin lies below the part", place, far);
-    if (far <= tolerance || (!_Old.IsWhole() && blind.Hold(place.Point))) continue;
-    if (_Old.IsInside(place.Point) == iAsked.IsAdding) wrongSide.Add("new skin lies on the wrong side", place, far);
+    if (far <= leastFlat || (!_Old.IsWhole() && blind.Hold(place.Point))) continue;
+    if ((far > tolerance || (IsFlat(place.Face) && IsFlat(_Old.GetFace(nearest)))) &&
+        _Old.IsInside(place.Point) == iAsked.IsAdding)
+      wrongSide.Add("new skin lies on the wrong side", place, far);
+    if (far <= tolerance) continue;
     if (parting.IsOver(place.Point, iAsked.Pull, tolerance) && parting.GetDistance(place.Point) > tolerance)
       wrong.Add("new skin lies below the parting", place, far);
     // Where matter is taken a narrow valley may not grow as far as its sides would: that cuts off what stands beside it.

@@ -117,6 +117,15 @@ bool HasVolumeOf(const TopoDS_Shape& iHealed, const TopoDS_Shape& iSolid) {
   return change <= most || change <= most + FindVolumeBesideEdges(iSolid);
 }
 
+// A border drawn anew on a spline may cut the face elsewhere, which is valid still.
+bool HasAreaOf(const TopoDS_Shape& iHealed, const TopoDS_Shape& iFace) {
+  constexpr double same = 0.02;  // borders that miss the surface by a hair change what is summed up
+  GProp_GProps now, before;
+  BRepGProp::SurfaceProperties(iHealed, now);
+  BRepGProp::SurfaceProperties(iFace, before);
+  return std::abs(now.Mass() - before.Mass()) <= same * before.Mass();
+}
+
 // The way from place to place tells it in most cases, and to measure the edge takes long.
 bool IsShorterThan(const TopoDS_Edge& iEdge, double iLength) {
   const BRepAdaptor_Curve curve(iEdge);
@@ -177,7 +186,7 @@ TopoDS_Shape WithLoopsAt(const TopoDS_Shape& iFace, const std::vector<TopoDS_Sha
 bool IsValidInFile(const TopoDS_Shape& iShape) {
   const TopoDS_Shape healed = HealAsReaders(iShape);
   return !healed.IsNull() && BRepCheck_Analyzer(healed).IsValid() &&
-         (iShape.ShapeType() >= TopAbs_FACE || HasVolumeOf(healed, iShape));
+         (iShape.ShapeType() >= TopAbs_FACE ? HasAreaOf(healed, iShape) : HasVolumeOf(healed, iShape));
 }
 
 bool StaysInFile(const TopoDS_Shape& iFace) {

@@ -126,10 +126,10 @@ bool StaysWithin(const FaceMaps& iMaps, const TopTools_MapOfShape& iPatch, const
 // Whether a border runs back along itself. Of faces that have got the same surface, what lay between them has no corner of its
 // own where others end them: it may slide past the next one.
 bool RunsBack(const TopoDS_Face& iFace) {
-  constexpr double sameWay = 1e-6, gap = 1e-5;
+  constexpr double sameWay = 5e-5, least = 1e-5, longer = 10;  // a cosine; how far apart both may be; than that
   struct Ray {
     BRepAdaptor_Curve Curve;
-    double Start, End;
+    double Start, End, Width;
     gp_Vec Way;
   };
   TopTools_IndexedDataMapOfShapeListOfShape around;
@@ -139,7 +139,7 @@ bool RunsBack(const TopoDS_Face& iFace) {
     for (const TopoDS_Shape& each : around(corner)) {
       const TopoDS_Edge& edge = TopoDS::Edge(each);
       if (BRep_Tool::Degenerated(edge) || edge.Closed()) continue;
-      Ray ray{BRepAdaptor_Curve(edge), 0, 0, {}};
+      Ray ray{BRepAdaptor_Curve(edge), 0, 0, BRep_Tool::Tolerance(edge), {}};
       ray.Start = BRep_Tool::Parameter(TopoDS::Vertex(around.FindKey(corner)), edge);
       const double first = ray.Curve.FirstParameter(), last = ray.Curve.LastParameter();
       ray.End = ray.Start - first < last - ray.Start ? last : first;
@@ -151,7 +151,9 @@ bool RunsBack(const TopoDS_Face& iFace) {
     }
     if (rays.size() != 2 || rays[0].Way * rays[1].Way < 1 - sameWay) continue;
     const auto runsAlong = [&](const Ray& iShort, const Ray& iLong) {
+      const double gap = std::max({least, iShort.Width, iLong.Width});
       const gp_Pnt middle = iShort.Curve.Value((iShort.Start + iShort.End) / 2);
+      if (middle.Distance(iShort.Curve.Value(iShort.Start)) < longer * gap) return false;
       const Extrema_ExtPC feet(middle, iLong.Curve);
       for (int k = 1; feet.IsDone() && k <= feet.NbExt(); ++k)
         if (feet.SquareDistance(k) < gap * gap) return true;
