@@ -118,6 +118,63 @@ bool TouchesAtEndOnly(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, double
   return true;
 }
 
+// An edge that lies on a wall may cross the track of a free strip there and go on above the strip, which it touches at the track
+// alone. What cuts the track is all there is to cut, and the engine looks for a second or two.
+bool TouchesAtTrackOnly(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, double iHair) {
+  constexpr int samples = 16, halvings = 24;
+  constexpr double leastTurn = 1e-3;
+  if (BRep_Tool::Degenerated(iEdge) || BRepAdaptor_Surface(iFace, false).GetType() <= GeomAbs_Torus) return false;
+  const BRepAdaptor_Curve curve(iEdge);
+  const Handle(Geom_Surface) surface = BRep_Tool::Surface(iFace);
+  double tracks[2], ends[2];
+  surface->Bounds(tracks[0], tracks[1], ends[0], ends[1]);
+  ShapeAnalysis_Surface feet(surface);
+  gp_Pnt2d foot;
+  struct Place {
+    double Gap;  // negative behind the surface
+    bool IsBeyondTrack, IsBeyondEnd;
+    double Turn;  // of the edge out of the surface
+  };
+  const auto placeAt = [&](double iShare, bool iIsFirst = false) -> Place {
+    gp_Pnt point, nearest;
+    gp_Vec way, across, along;
+    curve.D1((1 - iShare) * curve.FirstParameter() + iShare * curve.LastParameter(), point, way);
+    foot = iIsFirst ? feet.ValueOfUV(point, iHair) : feet.NextValueOfUV(foot, point, iHair);
+    surface->D1(foot.X(), foot.Y(), nearest, across, along);
+    const gp_Vec normal = across ^ along, gap(nearest, point);
+    const double size = normal.Magnitude();
+    if (size == 0 || way.Magnitude() == 0) return {0, false, true, 1};
+    const auto isAtAny = [](double iParam, const double(&iBounds)[2]) {
+      return std::min(iParam - iBounds[0], iBounds[1] - iParam) < 1e-9 * (iBounds[1] - iBounds[0]);
+    };
+    return {gap * normal / size, isAtAny(foot.X(), tracks) && std::abs(gap * across) > iHair * across.Magnitude(),
+            isAtAny(foot.Y(), ends), std::abs(way * normal) / (size * way.Magnitude())};
+  };
+  double above = 0, beyond = 0;  // next to each other
+  int changes = 0;
+  double side = 0;
+  Place last{};
+  for (int k = 0; k <= samples; ++k) {
+    const double share = double(k) / samples;
+    const Place place = placeAt(share, k == 0);
+    if (place.IsBeyondEnd || (!place.IsBeyondTrack && (std::abs(place.Gap) < iHair || place.Gap * side < 0))) return false;
+    if (!place.IsBeyondTrack) side = place.Gap;
+    if (k > 0 && place.IsBeyondTrack != last.IsBeyondTrack) {
+      ++changes;
+      above = place.IsBeyondTrack ? share - 1. / samples : share;
+      beyond = place.IsBeyondTrack ? share : share - 1. / samples;
+    }
+    last = place;
+  }
+  if (changes != 1) return false;
+  for (int k = 0; k < halvings; ++k) {
+    const double middle = (above + beyond) / 2;
+    (placeAt(middle).IsBeyondTrack ? beyond : above) = middle;
+  }
+  const Place crossing = placeAt(above);
+  return std::abs(crossing.Gap) < iHair && crossing.Turn < leastTurn;
+}
+
 // A fillet may touch another one, or the wall of a bore or boss, along a whole circle round their common axis. There is nothing
 // to cut, and the engine looks for it for minutes.
 bool TouchInCircle(const TopoDS_Face& iFace, const TopoDS_Face& iOther, double iHair) {
@@ -211,7 +268,8 @@ std::unique_ptr<ShapeSplitting> StripSplitting::Split(const std::vector<TopoDS_F
     return (iCell.ShapeType() == TopAbs_EDGE && strip.Contains(iFace) &&
             _CurvesOnSupports.contains(CurveOf(TopoDS::Edge(iCell)))) ||
            reach.AreApart(iCell, iFace) ||
-           (iCell.ShapeType() == TopAbs_EDGE && TouchesAtEndOnly(TopoDS::Edge(iCell), TopoDS::Face(iFace), hair)) ||
+           (iCell.ShapeType() == TopAbs_EDGE && (TouchesAtEndOnly(TopoDS::Edge(iCell), TopoDS::Face(iFace), hair) ||
+                                                 TouchesAtTrackOnly(TopoDS::Edge(iCell), TopoDS::Face(iFace), hair))) ||
            (iCell.ShapeType() == TopAbs_FACE && (IsWithin(TopoDS::Face(strip.Contains(iCell) ? iCell : iFace),
                                                           TopoDS::Face(strip.Contains(iCell) ? iFace : iCell), hair) ||
                                                  TouchInCircle(TopoDS::Face(iCell), TopoDS::Face(iFace), hair) ||
