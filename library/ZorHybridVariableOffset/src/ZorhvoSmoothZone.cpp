@@ -219,10 +219,16 @@ void ZorhvoSmoothZone::RunSplit() {
     if (std::ranges::find(neighbours, wire.Neighbour) == neighbours.end()) neighbours.push_back(wire.Neighbour);
   for (const int number : neighbours) {
     const ZorhvoSmoothZone* const neighbour = ZorhvoNeed(_Context.SmoothZones.FindByNumber(number));
-    if (!neighbour->_Joined) continue;
     std::vector<std::vector<const ZorhvoZoneWire*>> contacts(1);
     for (const ZorhvoZoneWire& wire : Wires)
       if (wire.Neighbour == number) contacts.front().push_back(&wire);
+    if (!neighbour->_Joined) {  // what was carried on towards it sticks out
+      ZorListPtrZorCell places;
+      for (const ZorhvoZoneWire* wire : contacts.front())
+        if (wire->Extrapolation > _Context.LengthTolerance) places.Append(wire->Body->GetCells(1));
+      if (places.Size() > 0) new ZorhvoAnomaly(_Context, ZorhvoAnomaly::WarningSplit, places);
+      continue;
+    }
     const int convexity = contacts.front().front()->Convexity;
     if (std::ranges::any_of(contacts.front(), [&](const ZorhvoZoneWire* iWire) { return iWire->Convexity != convexity; })) {
       const std::vector<const ZorhvoZoneWire*> all = contacts.front();

@@ -202,6 +202,66 @@ TEST_F(HybridVariableOffset, VariableSkinsSideBySideTakeTheValueOfTheWallsAround
   EXPECT_NEAR(ZorBodyFigures(*offset->GetResult()).Area, 94 * 54 + 2 * (94 + 54) * 32, 1e-3);
 }
 
+// A skin over the top and one end of a box. At the sharp edge between them it needs a value, however that is given.
+TEST_F(HybridVariableOffset, AVariableSkinMayTurnSharply) {
+  const ZorBody* const box = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, -80}, {100, 50, 0}));
+  const auto edgeAt = [&](double iX, double iZ) {
+    return WireOf(EdgeIn(box, [&](const ZorMathBox& iBox) {
+      return ZorMathPoint(iX, 25, iZ).DistanceTo(iBox.GetLow() + (iBox.GetHigh() - iBox.GetLow()) * 0.5) < 1;
+    }));
+  };
+  const double two = 2, three = 3, between = 2.5;
+  const struct {
+    const char* Name;
+    std::function<void(ZorHybridVariableOffsetOpe&)> Give;
+    const char* Error = "";
+  } cases[] = {
+      {"wire", [&](ZorHybridVariableOffsetOpe& ioOffset) { ioOffset.AppendWireBody(edgeAt(100, 0), &between, nullptr); }},
+      {"medium curve", [&](ZorHybridVariableOffsetOpe& ioOffset) { ioOffset.AppendMediumWireBody(edgeAt(100, 0), between); }},
+      {"vertices",
+       [&](ZorHybridVariableOffsetOpe& ioOffset) {
+         for (const double y : {0., 50.}) ioOffset.AppendVertexBody(MakeVertex({100, y, 0}), between);
+       }},
+      {"nothing", [](ZorHybridVariableOffsetOpe&) {}, "TopOpInVarOffUnderDefined_ERR_7630"},
+  };
+  for (const auto& [name, give, error] : cases) {
+    SCOPED_TRACE(name);
+    ZorBody* const base =
+        SkinOf(FacesIn(box, [](const ZorMathBox& iBox) { return iBox.GetLow().Z > -1 || iBox.GetLow().X > 99; }), box);
+    const auto offset = MakeOffset(base);
+    offset->AppendSubBody(base, 1, {}, nullptr);
+    offset->AppendWireBody(edgeAt(0, 0), &two, nullptr);
+    offset->AppendWireBody(edgeAt(100, -80), &three, nullptr);
+    give(*offset);
+    EXPECT_EQ(ErrorOf([&] { offset->Run(); }), error);
+    if (*error) continue;
+    ExpectSmoothlyJoined(offset->GetResult(), base);
+    for (const ZorMathPoint& point : {ZorMathPoint(0, 25, 2), ZorMathPoint(102.5, 25, 2.5), ZorMathPoint(103, 25, -80)})
+      EXPECT_NEAR(ZorFindNearestOnBody(offset->GetResult(), point).Distance, 0, 1e-3);
+  }
+}
+
+// The top goes on as far as the moved wall would be. Where that is left out nothing cuts it back.
+TEST_F(HybridVariableOffset, WhatSticksOutIsTold) {
+  const ZorBody* const box = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, -80}, {100, 50, 0}));
+  const ZorListPtrZorFace top = FacesIn(box, [](const ZorMathBox& iBox) { return iBox.GetLow().Z > -1; });
+  const ZorListPtrZorFace wall = FacesIn(box, [](const ZorMathBox& iBox) { return iBox.GetLow().X > 99; });
+  ZorListPtrZorFace both = top;
+  both.Append(wall);
+  const double two = 2;
+  for (const bool isLeftOut : {false, true}) {
+    const auto offset = MakeOffset(SkinOf(both, box));
+    offset->AppendSubBody(SkinOf(top, box), 1, {}, &two);
+    offset->AppendSubBody(SkinOf(wall, box), 1, isLeftOut ? wall : ZorListPtrZorFace(), nullptr);
+    offset->AppendWireBody(
+        WireOf(EdgeIn(box, [](const ZorMathBox& iBox) { return iBox.GetLow().X > 99 && iBox.GetHigh().Z < -79; })), &two,
+        nullptr);
+    EXPECT_EQ(ErrorOf([&] { offset->Run(); }), "");
+    ASSERT_TRUE(offset->GetResult()) << Output.Get();
+    EXPECT_EQ(HasWarned(*offset, "TopOpInVarOffSplitPb_ERR_7700"), isLeftOut);
+  }
+}
+
 // Skins may stand apart by more than the width of one of them.
 TEST_F(HybridVariableOffset, NarrowSkinsKeepTheirPlace) {
   const auto isTop = [](const ZorMathBox& iBox) { return iBox.GetLow().Z > -1; };
