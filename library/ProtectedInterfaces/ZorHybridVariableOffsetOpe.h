@@ -8,8 +8,8 @@
 class ZorHybridVariableOffsetImp;
 
 // Offsets skins that lie side by side on one base surface, each by a value of its own, and joins them. A skin without a value
-// varies: it takes that of the constant skins that it goes on from, and of wires on its borders and vertices on these. Medium
-// curves tell values inside it.
+// varies: it takes that of the constant skins that it goes on from, and of wires on its borders and vertices on these. Sharp
+// edges inside it count as borders, too. Medium curves tell values elsewhere inside it.
 //
 // Positive values lead where the normals of the base surface point to. Faces that can't be offset make the run fail, unless it
 // may leave them out.
