@@ -248,14 +248,15 @@ bool BallRoller::MayEnter(int iContact, int iBorder) const {
 }
 
 bool BallRoller::GoesOnAs(int iFace, int iOther, const gp_Vec& iPoint) const {
-  if (iOther == iFace || _Net.GetBox(iOther).IsOut(gp_Pnt(iPoint.XYZ())) ||
-      _Net.GetFace(iOther).Surface->GetType() != _Net.GetFace(iFace).Surface->GetType())
+  const double hair = 1e-5 * _Radius;
+  if (iOther == iFace || _Net.GetFace(iOther).Surface->GetType() != _Net.GetFace(iFace).Surface->GetType() ||
+      _Net.IsPlainlyAway(iOther, iPoint, hair))
     return false;
   const gp_Pnt2d foot = _Net.FindFoot(iOther, iPoint);
   const SurfacePoint at = _Net.Evaluate(iOther, foot);
+  if ((at.Point - iPoint).Magnitude() >= hair || !_Net.IsInside(iOther, foot, 0)) return false;
   // Just at the border between both the side of what stands in the opening is there, too.
-  const bool isOneSurface = (at.Normal - _Net.Evaluate(iFace, _Net.FindFoot(iFace, iPoint)).Normal).Magnitude() < SmoothAngle;
-  return isOneSurface && (at.Point - iPoint).Magnitude() < 1e-5 * _Radius && _Net.IsInside(iOther, foot, 0);
+  return (at.Normal - _Net.Evaluate(iFace, _Net.FindFoot(iFace, iPoint)).Normal).Magnitude() < SmoothAngle;
 }
 
 // A hole in a wall whose rim is rounded, or what stands on a wall whose foot is. The other way round their walls have to go on up

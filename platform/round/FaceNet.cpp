@@ -233,6 +233,19 @@ const Bnd_Box& FaceNet::GetBoxOfEdge(int iEdge) const {
   return box;
 }
 
+bool FaceNet::IsPlainlyAway(int iFace, const gp_Vec& iPoint, double iDistance) const {
+  const gp_Pnt point(iPoint.XYZ());
+  Bnd_Box reach;
+  reach.Add(point);
+  reach.Enlarge(iDistance);
+  if (GetBox(iFace).IsOut(reach)) return true;
+  if (GetFace(iFace).Surface->GetType() <= GeomAbs_Torus) return false;
+  std::vector<FacePart>& parts = _Faces[iFace].Parts;
+  if (parts.empty()) parts = PartsOver(_Faces[iFace].Face);
+  return std::ranges::none_of(
+      parts, [&](const FacePart& iPart) { return !iPart.Box().IsOut(reach) && iPart.LeastDistanceTo(point) <= iDistance; });
+}
+
 int FaceNet::KindOf(int iEdge) const {
   const std::vector<int>& pair = BordersOf(iEdge);
   if (pair.size() != 2) return 0;

@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "math/ZorBoxTree.h"
+#include "round/PlaceBoxes.h"
 #include "system/ZorExport.h"
 
 // Below half a degree between its faces an edge is smooth: a ball rolls over it from one to the other.
@@ -55,6 +56,7 @@ struct NetFace {
   std::shared_ptr<const ZorBoxTree> Boxes;  // of the borders there, when they are many
   Handle(ShapeAnalysis_Surface) Feet;       // made when first asked for
   Bnd_Box Box;                              // in space; made when first asked for
+  std::vector<FacePart> Parts;              // also
 };
 
 // The faces of a shape with their borders, for work that goes over them point by point. Faces, edges and borders count from 0.
@@ -94,6 +96,9 @@ class ZorPlatformAPI FaceNet {
   }
   const Bnd_Box& GetBox(int iFace) const;
   const Bnd_Box& GetBoxOfEdge(int iEdge) const;
+  // Whether a point lies farther away from the face than that. It may do so all the same where this denies it: to find its foot
+  // on a spline takes a thousand times as long.
+  bool IsPlainlyAway(int iFace, const gp_Vec& iPoint, double iDistance) const;
   const TopoDS_Edge& GetEdge(int iEdge) const { return TopoDS::Edge(_EdgeMap(iEdge + 1)); }
   const std::vector<int>& BordersOf(int iEdge) const { return _BordersOfEdge[iEdge]; }
   // Vertices count from 1.
