@@ -22,24 +22,32 @@ static std::unique_ptr<SolidRounderRun> RunPastHoles(const TopoDS_Shape& iSolid,
 }
 
 // What is left of edges beyond obstacles gets strips of its own, and strips that spoil the skin are taken back. Few do: the skin
-// is looked at when all are there, and as it was before the stretches only if something is wrong then.
+// is looked at when all are there, and as it was before the stretches only if something is wrong then. Where the rest took long
+// it comes first, as all stretches would be made again.
 static RoundedSolid Finish(const TopoDS_Shape& iSolid, SolidRounderRun& ioRun, const SkinCheck& iFindFaults) {
+  constexpr std::size_t muchEffort = 30000;
   const auto makeResult = [&](bool iIsSound) {
     RoundedSolid result = MakeResult(ioRun.GetView());
     result.IsSound = iIsSound;
     return result;
   };
   RoundedSolid former = makeResult(iFindFaults && ioRun.GetView().Progress.Shape.IsSame(iSolid));
+  const auto makeSound = [&] {
+    if (!ioRun.TakeBackFaults(iFindFaults)) return false;
+    former = makeResult(true);
+    return true;
+  };
+  if (iFindFaults && !former.IsSound && ioRun.GetNotes().Effort > muchEffort && !makeSound()) return makeResult(false);
   bool isStretched = ioRun.RoundStretches();
-  if (iFindFaults && !(isStretched ? ioRun.IsSound(iFindFaults) : former.IsSound)) {
+  if (iFindFaults && !former.IsSound && !(isStretched && ioRun.IsSound(iFindFaults))) {
     if (!isStretched || ioRun.GoBackIfSpoiltBefore()) {
-      if (!ioRun.TakeBackFaults(iFindFaults)) return makeResult(false);
-      const TopoDS_Shape before = std::exchange(former, makeResult(true)).Shape;
+      const TopoDS_Shape before = former.Shape;
+      if (!makeSound()) return makeResult(false);
       isStretched = !former.Shape.IsSame(before) && ioRun.RoundStretches();
     }
     former.IsSound = true;
-    isStretched = isStretched && ioRun.TakeBackFaults(iFindFaults);
   }
+  if (isStretched && former.IsSound) isStretched = ioRun.TakeBackFaults(iFindFaults);
   if (!isStretched) return former;
   RoundedSolid result = makeResult(iFindFaults != nullptr);
   result.Former = std::make_shared<const RoundedSolid>(std::move(former));
