@@ -13,9 +13,12 @@
 #include <BRepTools.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <GCPnts_AbscissaPoint.hxx>
+#include <GCPnts_QuasiUniformAbscissa.hxx>
 #include <GProp_GProps.hxx>
 #include <IntTools_Context.hxx>
 #include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS_Iterator.hxx>
@@ -105,6 +108,31 @@ std::vector<TopoDS_Face> HoledValleys::FindIslands(const TopoDS_Face& iLid, int 
   return islands;
 }
 
+// Whether a disc of the radius has no room in it. One that has may be moved until it touches the rim somewhere.
+static bool IsTooNarrowFor(const TopoDS_Face& iLid, const gp_Dir& iNormal, double iRadius) {
+  constexpr double step = 0.125, wider = 1.01, rough = 0.995;  // in radii
+  GProp_GProps size;
+  BRepGProp::SurfaceProperties(iLid, size);
+  if (size.Mass() <= M_PI * iRadius * iRadius) return true;
+  std::vector<gp_XYZ> rim, centres;
+  for (TopExp_Explorer edge(iLid, TopAbs_EDGE); edge.More(); edge.Next()) {
+    const BRepAdaptor_Curve curve(TopoDS::Edge(edge.Current()));
+    const double side = edge.Current().Orientation() == TopAbs_REVERSED ? -1 : 1;
+    const GCPnts_QuasiUniformAbscissa places(curve, 2 + int(GCPnts_AbscissaPoint::Length(curve) / (step * iRadius)));
+    for (int i = 1; places.IsDone() && i <= places.NbPoints(); ++i) {
+      gp_Pnt point;
+      gp_Vec way;
+      curve.D1(places.Parameter(i), point, way);
+      rim.push_back(point.XYZ());
+      if (way.Magnitude() > gp::Resolution())
+        centres.push_back(point.XYZ() + (gp_Vec(iNormal) ^ way).XYZ() * (side * wider * iRadius / way.Magnitude()));
+    }
+  }
+  return std::ranges::none_of(centres, [&](const gp_XYZ& iCentre) {
+    return std::ranges::all_of(rim, [&](const gp_XYZ& iPoint) { return (iPoint - iCentre).Modulus() > rough * wider * iRadius; });
+  });
+}
+
 // False where something stands there, or the ball would drop into it.
 bool HoledValleys::AddHole(const TopoDS_Wire& iRim, int iFace, double iRadius) {
   constexpr double depth = 0.25, height = 3;  // in radii
@@ -118,12 +146,11 @@ bool HoledValleys::AddHole(const TopoDS_Wire& iRim, int iFace, double iRadius) {
     if (!alone.IsDone() || island.NbChildren() > 1) return false;
     lid.Add(TopoDS::Wire(OuterWireOf(alone.Face()).Reversed()));
   }
-  GProp_GProps size;
-  BRepGProp::SurfaceProperties(lid.Face(), size);
   gp_Pnt inside;
   gp_Pnt2d params;
   const Handle(IntTools_Context) context = new IntTools_Context;
-  if (size.Mass() > M_PI * iRadius * iRadius || BOPTools_AlgoTools3D::PointInFace(lid.Face(), inside, params, context) != 0)
+  if (!IsTooNarrowFor(lid.Face(), plane.Axis().Direction(), iRadius) ||
+      BOPTools_AlgoTools3D::PointInFace(lid.Face(), inside, params, context) != 0)
     return false;
   const gp_Vec normal = net.Evaluate(iFace, net.FindFoot(iFace, gp_Vec(inside.XYZ()))).Normal;  // out of the matter
   if (!_Matter) _Matter = std::make_unique<BRepClass3d_SolidClassifier>(_View.Progress.Shape);

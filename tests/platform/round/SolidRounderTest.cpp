@@ -2726,19 +2726,21 @@ TEST(SolidRounder, FeetAreRoundedBetweenAGrooveAndAHole) {
 }
 
 // A clip on a plate leaves a valley that narrows to nothing, and the ball touches the plate beyond a hole beside it. That reaches
-// from one wall of the strip to the other, and stays open.
+// from one wall of the strip to the other, and stays open. A slot may be larger than the ball, but is too narrow for it.
 TEST(SolidRounder, RoundsValleysPastHolesBesideThem) {
-  const TopoDS_Shape hole = BRepPrimAPI_MakeCylinder(gp_Ax2({-3, 3.5, 0}, gp::DX()), 1.5, 4).Shape();
-  const TopoDS_Shape plate = Cut(MakeBox({-3, -12, -8}, {0, 12, 8}), hole);
-  const TopoDS_Shape solid = Divide(Fuse(plate, MakeCylinder({2.3, 0, -2.65}, 2.7, 5.3)));
-  const double beside = std::sqrt(2.7 * 2.7 - 2.3 * 2.3);
-  const auto isValley = [&](const gp_Pnt& iMiddle) { return iMiddle.Distance({0, beside, 0}) < 1e-6; };
-  ASSERT_GT(MeasureEdges(solid, isValley), 5);
-  const RoundedSolid rounded = RoundSharpEdges(solid, 2, isValley, true);
-  EXPECT_TRUE(IsValid(rounded.Shape));
-  EXPECT_EQ(MeasureEdges(rounded.Shape, isValley), 0);
-  BRepClass3d_SolidClassifier place(rounded.Shape, {1, 3.5, 0}, 1e-6);
-  EXPECT_EQ(place.State(), TopAbs_OUT);
+  const TopoDS_Shape bore = BRepPrimAPI_MakeCylinder(gp_Ax2({-3, 3.5, 0}, gp::DX()), 1.5, 4).Shape();
+  for (const TopoDS_Shape& hole : {bore, MakeBox({-4, 2.9, -7}, {1, 4.1, 7})}) {
+    const TopoDS_Shape plate = Cut(MakeBox({-3, -12, -8}, {0, 12, 8}), hole);
+    const TopoDS_Shape solid = Divide(Fuse(plate, MakeCylinder({2.3, 0, -2.65}, 2.7, 5.3)));
+    const double beside = std::sqrt(2.7 * 2.7 - 2.3 * 2.3);
+    const auto isValley = [&](const gp_Pnt& iMiddle) { return iMiddle.Distance({0, beside, 0}) < 1e-6; };
+    ASSERT_GT(MeasureEdges(solid, isValley), 5);
+    const RoundedSolid rounded = RoundSharpEdges(solid, 2, isValley, true);
+    EXPECT_TRUE(IsValid(rounded.Shape));
+    EXPECT_EQ(MeasureEdges(rounded.Shape, isValley), 0);
+    BRepClass3d_SolidClassifier place(rounded.Shape, {1, 3.5, 0}, 1e-6);
+    EXPECT_EQ(place.State(), TopAbs_OUT);
+  }
 }
 
 // The same with a groove round an island, on which the strip would end.
