@@ -169,10 +169,12 @@ void SurfaceLattice::Stretch() {
       least =
           std::max(_Length[axis] / std::max({_Length[axis], _Length[1 - axis] / std::max(units[1 - axis], 1.0), 1e-300}), 1e-6);
     const double missing = std::max(least - units[axis], 0.0) / ExtentAlong(axis);
+    // Parts that are straight want nothing, but their places have to stay apart.
+    const double lowest = 1e-3 * units[axis] / ExtentAlong(axis);
     _Units[axis] = {0};
     for (std::size_t along = 0; along < PartsAlong(axis); along++)
-      _Units[axis].push_back(_Units[axis].back() +
-                             (densities[axis][along] + missing) * (_Places[axis][along + 1] - _Places[axis][along]));
+      _Units[axis].push_back(_Units[axis].back() + std::max(densities[axis][along] + missing, lowest) *
+                                                       (_Places[axis][along + 1] - _Places[axis][along]));
   }
 }
 

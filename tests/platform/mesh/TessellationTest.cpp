@@ -523,6 +523,33 @@ TEST_F(Tessellation, IsNoFinerWhereABarrelEndsStraight) {
   EXPECT_LT(_Mesh->GetNumberOfTriangles(), 20000);
 }
 
+// A gutter across whose bottom, which is straight, nothing asks for triangles: there the border has points all the same.
+TEST_F(Tessellation, MeshesFacesThatAreStraightInTheMiddle) {
+  // It passes the bottom's places with one speed, and begins and ends steeply.
+  const std::vector<double> places{0, 3, 8, 14, 20, 25, 28};
+  const int count = static_cast<int>(places.size());
+  TColgp_Array2OfPnt poles(1, 2, 1, 2 * count);
+  TColStd_Array1OfReal across(1, 2), along(1, count);
+  TColStd_Array1OfInteger ends(1, 2), knots(1, count);
+  ends.Init(2), knots.Init(2);
+  across(1) = 0, across(2) = 1;
+  knots(1) = knots(count) = 4;
+  for (int k = 1; k <= count; k++) {
+    const double at = along(k) = places[static_cast<std::size_t>(k) - 1];
+    const bool isFirst = k == 1, isLast = k == count;
+    const gp_Vec way(1, 0, isFirst ? -3 : isLast ? 3 : 0);
+    const gp_Pnt place(at, 0, isFirst || isLast ? 3 : 0);
+    for (const int side : {0, 1}) {
+      const int next = std::clamp(k + (side == 0 ? -1 : 1), 1, count);
+      const double third = (places[static_cast<std::size_t>(next) - 1] - at) / 3;
+      for (int u = 1; u <= 2; u++) poles(u, 2 * k - 1 + side) = place.Translated(third * way + gp_Vec(0, 5. * (u - 1), 0));
+    }
+  }
+  const Handle(Geom_BSplineSurface) gutter = new Geom_BSplineSurface(poles, across, along, ends, knots, 1, 3);
+  const ZorBody* const body = BodyOf(BRepBuilderAPI_MakeFace(gutter, 1e-7));
+  for (const double sag : {0.2, 0.05, 0.01}) EXPECT_EQ(Mesh(body, {sag, ZorMathInfinite, 1}), 0) << sag;
+}
+
 TEST_F(Tessellation, LeavesOutFacesWhoseBordersCross) {
   const ZorBody* const body = BodyOf(MakeTwistedBlock());
   for (const Settings& settings : {Settings{0.1, ZorMathInfinite, 1}, {0.1, 1, 1}}) {
