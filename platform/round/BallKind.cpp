@@ -16,11 +16,11 @@ bool BallKind::Roll(StripChain& ioChain) const {
   const RoundingProgress& progress = _View.Progress;
   for (const TopTools_MapOfShape* const marks : {&progress.Long, &progress.Narrow, &progress.Shut, &progress.Past})
     way.Options = 2 * way.Options + _Solid.IsMarked(*marks, ioChain.Of);
-  if (const std::optional<RolledStrips::Strip> known = _Rolled.Find(_Solid.Net(), way)) {
+  if (const std::optional<RolledStrips::Strip> known = places.empty() ? _Rolled.Find(_Solid.Net(), way) : std::nullopt) {
     ioChain.Way = known->Rolled;
     ioChain.Start = ioChain.Of.Edges[known->Start];
   } else {
-    if (!RollAnew(ioChain, places)) return false;
+    if (!(ioChain.Varies ? RollFromEdgeToEdge(ioChain) : RollAnew(ioChain, places))) return false;
     const auto isAtStep = [&](const StripTip& iTip) { return _View.Plan.Steps.contains(iTip.Vertex); };
     if (places.empty() && std::ranges::none_of(ioChain.Tips, isAtStep))
       _Rolled.Keep(_Solid.Net(), way,
@@ -28,6 +28,25 @@ bool BallKind::Roll(StripChain& ioChain) const {
   }
   if (!ioChain.IsClosed) AlignTips(_Solid, ioChain);
   return true;
+}
+
+// On a short way between them the radius has to change beside their ends, too: it can't grow as fast as the ball rolls.
+bool BallKind::RollFromEdgeToEdge(StripChain& ioChain) const {
+  constexpr double steepest = 0.3;
+  const std::vector<RadiusPlace> places = _View.FindPlaces(ioChain);
+  if (places.empty()) return false;
+  const auto [smallest, largest] = std::ranges::minmax(places, {}, &RadiusPlace::Radius);
+  const double way = (largest.Radius - smallest.Radius) / steepest;
+  const BallRoller roller = MakeRoller(ioChain, (smallest.Radius + largest.Radius) / 2);
+  double between = way;
+  for (const int edge : ioChain.Of.Edges) {
+    if (_View.RadiusOf(edge) > 0) continue;
+    const int border = _Solid.Net().BordersOf(edge)[0];
+    const BallStation first = roller.StartAtEdge(border, 0), last = roller.StartAtEdge(border, 1);
+    between = first.IsGood() && last.IsGood() ? std::min(between, (last.Centre - first.Centre).Magnitude()) : 0;
+  }
+  ioChain.LevelFrom = way - between;
+  return RollAnew(ioChain, _View.FindPlaces(ioChain));
 }
 
 bool BallKind::RollAnew(StripChain& ioChain, const std::vector<RadiusPlace>& iPlaces) const {

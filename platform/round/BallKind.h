@@ -14,6 +14,7 @@ class BallKind : public StripKind {
   EndMakerPtr EndAtCorner(const StripCorner& iCorner, HoldUps& ioHoldUps) const override;
 
  private:
+  bool RollFromEdgeToEdge(StripChain& ioChain) const;
   bool RollAnew(StripChain& ioChain, const std::vector<RadiusPlace>& iPlaces) const;
   std::vector<int> FindCornerEdges(int iVertex, const SharpChain& iOf) const;
   bool IsPartOfEdge(const StripChain& iChain) const;

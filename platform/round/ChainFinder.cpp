@@ -103,6 +103,21 @@ static void LeaveOutOddOnes(const RoundingView& iView, std::vector<SharpChain>& 
   if (iView.Task.IsOneKindLast()) LeaveOut(late, ioChains);
 }
 
+// Whether new edges lie between those that were asked for with several radii: along these the ball grows or shrinks. Not where
+// some only had to give way by a hair.
+static bool MayVary(const RoundingView& iView, const SharpChain& iChain, const std::set<double>& iRadii) {
+  constexpr double alike = 0.99;
+  if (*iRadii.begin() > alike * *iRadii.rbegin() || iView.Solid.IsMarked(iView.Progress.Parted, iChain)) return false;
+  std::map<int, double> radii;  // by vertex
+  return std::ranges::all_of(iChain.Edges, [&](int iEdge) {
+    const double radius = iView.RadiusOf(iEdge);
+    if (radius == 0) return true;
+    for (TopoDS_Iterator end(iView.Solid.Net().GetEdge(iEdge)); end.More(); end.Next())
+      if (radii.emplace(iView.Solid.FindVertex(end.Value()), radius).first->second != radius) return false;
+    return true;
+  });
+}
+
 // A chain has the radius of the edges in it that were asked for: also new edges that prolong them.
 RoundingPlan FindChains(const RoundingView& iView, const StripKind& iKind, RoundingNotes& ioNotes) {
   RoundingPlan plan;
@@ -120,6 +135,12 @@ RoundingPlan FindChains(const RoundingView& iView, const StripKind& iKind, Round
     for (const int edge : chain.Edges) radii.insert(iView.RadiusOf(edge));
     radii.erase(0);
     if (radii.empty()) continue;
+    if (iKind.IsRolled() && MayVary(iView, chain, radii)) {
+      for (const int edge : chain.Edges) plan.Signs[edge] = chain.Sign;
+      AddChain(iView.Solid, chain, *radii.rbegin(), plan);
+      plan.Chains.back().Varies = true;
+      continue;
+    }
     std::vector<SharpChain> parts{chain};
     if (radii.size() > 1) {
       const std::set<int> own(chain.Edges.begin(), chain.Edges.end());

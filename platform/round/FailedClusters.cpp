@@ -226,7 +226,7 @@ bool FailedClusters::RefuseBesidePin(const StripCluster& iCluster, const std::ve
 // Whether the ball gets past openings whose walls go on on their own surfaces.
 bool FailedClusters::LeadsPast(const StripChain& iChain) const {
   StripSpot start;
-  if (_View.Task.HasVarying || iChain.Way.IsFlat || _Solid.IsMarked(_Progress.Shut, iChain.Of) ||
+  if (_View.Task.HasVarying || iChain.Varies || iChain.Way.IsFlat || _Solid.IsMarked(_Progress.Shut, iChain.Of) ||
       !SpotAt(iChain.Way, iChain.Way.StartLength, false, start))
     return false;
   BallRoller roller(_Solid.Net(), iChain.Radius, iChain.Of.Sign);
@@ -505,7 +505,11 @@ bool FailedClusters::PartMitre(int iVertex) {
   return _Progress.Unmitred.Add(_Solid.GetVertex(iVertex));
 }
 
-void FailedClusters::Refuse(const StripChain& iChain) { _Solid.AddEdges(iChain.Of, _Progress.Refused); }
+// Where no ball grows or shrinks between edges with several radii, each of them has a strip for itself.
+void FailedClusters::Refuse(const StripChain& iChain) {
+  if (iChain.Varies && _Solid.Mark(_Progress.Parted, iChain.Of)) return;
+  _Solid.AddEdges(iChain.Of, _Progress.Refused);
+}
 
 // Only the edges beside the place.
 void FailedClusters::RefuseAt(const StripChain& iChain, const Bnd_Box& iPlace) {

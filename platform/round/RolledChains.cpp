@@ -138,7 +138,11 @@ bool KeepRolled(const SharpSolid& iSolid, int iChain, RoundingPlan& ioPlan) {
     isGap = isRest;
   }
   const double radius = chain.Radius;
-  for (const SharpChain& part : rest) AddChain(iSolid, part, radius, ioPlan);
+  const bool varies = chain.Varies;
+  for (const SharpChain& part : rest) {
+    AddChain(iSolid, part, radius, ioPlan);
+    ioPlan.Chains.back().Varies = varies;
+  }
   return true;
 }
 
@@ -153,8 +157,8 @@ static std::optional<ChainEnd> FindBeyondGap(const RoundingView& iView, const Ti
   const auto isFree = [&](const StripTip& iEnd) {
     return !iView.Plan.Steps.contains(iEnd.Vertex) && !iView.IsToStop(iEnd.Vertex, iEnd.Edge);
   };
-  if (chain.IsClosed || chain.Way.IsFlat || iView.Task.HasVarying || solid.IsMarked(iView.Progress.Shut, chain.Of) ||
-      !isFree(tip))
+  if (chain.IsClosed || chain.Way.IsFlat || iView.Task.HasVarying || chain.Varies ||
+      solid.IsMarked(iView.Progress.Shut, chain.Of) || !isFree(tip))
     return {};
   const gp_Vec end = solid.PointOf(tip.Vertex);
   const auto awayFrom = [&](const StripTip& iEnd) { return (solid.PointOf(iEnd.Vertex) - end).Magnitude(); };

@@ -42,8 +42,10 @@ struct StripTip {
 
 struct StripChain {
   SharpChain Of;
-  double Radius = 0;
-  int Start = -1;  // the edge from which the ball rolled
+  double Radius = 0;     // the largest, where it varies
+  bool Varies = false;   // from one edge to the next, where they have several radii
+  double LevelFrom = 0;  // how far from their ends it begins to be that of the edge
+  int Start = -1;        // the edge from which the ball rolled
   bool IsClosed = false, IsWaiting = false, IsRefused = false;
   bool IsTaken = false;   // along with another one, whose strip runs on past the gap between them
   bool IsJoined = false;  // it is that one

@@ -27,6 +27,7 @@ struct RoundingProgress {
   // Marks on chains, by their edges: whose strips go on farther beyond their ends, which keep to the faces beside them, and which
   // run past openings of any kind.
   TopTools_MapOfShape Long, Narrow, Past;
+  TopTools_MapOfShape Parted;                                       // chains that have no strip from one radius to another
   TopTools_MapOfShape Safe, Upright, Apart;                         // vertices whose stops aren't risky, lean or flush
   std::vector<std::pair<TopoDS_Shape, TopoDS_Shape>> NarrowFor;     // last edge and vertex of chains that keep to these faces
   TopTools_MapOfShape Unmitred;                                     // vertices where two strips can't end on each other

@@ -361,7 +361,7 @@ bool StopEnd::HasRoomBeyond(const StripPlace& iPlace, double iBack) const {
 // So far ahead on the same patch: where the strip goes over to other faces there, or ends, on the surfaces of these.
 std::optional<StripPlace> StopEnd::PlaceBeyond(const StripPlace& iPlace, double iBack, double iWay) const {
   if (const std::optional<StripPlace> beyond = PlaceAt(iBack - iWay); beyond && beyond->Patch == iPlace.Patch) return beyond;
-  if (_View.Task.HasVarying || HasRoomBeyond(iPlace, iBack)) return {};
+  if (_View.Task.HasVarying || _Chain.Varies || HasRoomBeyond(iPlace, iBack)) return {};
   const std::size_t count = _Chain.Way.Patches[iPlace.Patch].Stations.size();
   StripPlace beyond{iPlace.Patch, _End ? count - 2 : 0, iPlace.Station};
   const gp_Vec way = iPlace.Station.Along * (_End ? iWay : -iWay);

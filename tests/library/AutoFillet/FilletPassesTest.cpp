@@ -296,6 +296,30 @@ TEST_F(FilletPasses, RoundEdgesBetweenTheSameFacesAlike) {
   }
 }
 
+// Once the other edges at its ends are round, each of these goes on smoothly into edges with another radius.
+TEST_F(FilletPasses, GoOverFromOneRadiusToAnother) {
+  const struct {
+    TopoDS_Shape Solid;
+    ZorMathPoint Named, Beside;
+    double Radius, Own;
+  } cases[] = {{Fuse(MakeBox({0, 0, 0}, {100, 60, 10}), MakeBox({30, 20, 10}, {60, 40, 30})), {45, 20, 10}, {60, 30, 10}, 1, 3},
+               {Cut(MakeBox({0, 0, 0}, {100, 60, 40}), MakeBox({40, -1, 20}, {60, 61, 41})), {40, 0, 30}, {50, 0, 20}, 2, 1}};
+  for (const auto& [solid, named, beside, radius, own] : cases) {
+    ZorBody* const part = ZorCreateBodyFromShape(Factory, solid);
+    ZorAutoFilletRadiusData data{nullptr, dynamic_cast<ZorEdge*>(ZorFindNearestOnBody(part, named).Cell), own};
+    ASSERT_TRUE(data.Edge);
+    const auto fillet = Create(part, radius);
+    fillet->SetRadData(&data);
+    fillet->SetWarningMode(701);
+    ZorBody* const rounded = Round(*fillet);
+    ASSERT_TRUE(rounded) << Error;
+    EXPECT_FALSE(ZorHandle<ZorTopOpInError>::Adopt(fillet->GetWarning())) << own;
+    EXPECT_TRUE(IsValid(ZorGetShapeOfBody(rounded))) << own;
+    for (const auto& [place, wanted] : {std::pair(named, own), {beside, radius}})
+      EXPECT_NEAR(ZorFindNearestOnBody(rounded, place).Distance, (std::sqrt(2) - 1) * wanted, 1e-3) << own;
+  }
+}
+
 TEST_F(FilletPasses, HeedNoRadiiOfEdgesAtOlderLevels) {
   ZorBody* const box = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {100, 60, 40}));
   ZorTopData data(ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration(ZorQelVersionLevel_Fillet_R18SP6)));
