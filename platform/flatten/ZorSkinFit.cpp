@@ -30,7 +30,7 @@ struct Side {
 struct Seam {
   const ZorEdge* Edge = nullptr;
   SplineKnots Knots;
-  int Spans = 0;
+  int Spans = 0, LeastSpans = 1;
   std::vector<Side> Sides;
   std::vector<double> Tied, Measured;  // on the edge curve
   std::vector<int> Unknowns;           // of its control points, the first and the last those of its vertices
@@ -77,6 +77,22 @@ std::vector<SplineKnots::Break> FindBreaksOfSeam(const Seam& iSeam) {
         GeomAdaptor_Curve(curve, limits.GetLow().GetValue(), limits.GetHigh().GetValue()), [](double param) { return param; },
         breaks);
   return breaks;
+}
+
+// A flat face has a map of one span, however many round holes it has.
+int CountSpansOfBend(const ZorEdge* iEdge) {
+  constexpr double mostTurn = ZorPI / 8;
+  constexpr int steps = 32;
+  const ZorCrvLimits limits = iEdge->GetLimits();
+  double turn = 0;
+  ZorMathVector last;
+  for (int i = 0; i <= steps; i++) {
+    const double param = std::lerp(limits.GetLow().GetValue(), limits.GetHigh().GetValue(), static_cast<double>(i) / steps);
+    const ZorMathVector tangent = iEdge->GetTangent(iEdge->GetEdgeCurve()->CreateParam(param));
+    if (i > 0) turn += last.GetAngleTo(tangent);
+    last = tangent;
+  }
+  return std::max(1, static_cast<int>(std::ceil(turn / mostTurn - 1e-6)));
 }
 
 }  // namespace
@@ -140,6 +156,7 @@ void ZorSkinFit::Data::Prepare() {
   for (Seam& seam : Seams) {
     const ZorCrvLimits limits = seam.Edge->GetLimits();
     seam.Knots = SplineKnots(limits.GetLow().GetValue(), limits.GetHigh().GetValue(), FindBreaksOfSeam(seam));
+    seam.LeastSpans = CountSpansOfBend(seam.Edge);
     constexpr int steps = 20;
     for (int i = 0; i <= steps && seam.Sides.size() > 1; i++) {
       const double param = std::lerp(seam.Knots.GetLow(), seam.Knots.GetHigh(), static_cast<double>(i) / steps);
@@ -155,13 +172,13 @@ void ZorSkinFit::Data::Prepare() {
   IsPrepared = true;
 }
 
-// As fine as the finest of its faces.
+// As fine as the finest of its faces, and as its own bend needs.
 void ZorSkinFit::Data::Divide(Seam& ioSeam) {
   constexpr int mostSpans = 60, imposedSpans = 16;  // imposed curves bend as they like
   double cell = HUGE_VAL;
   for (const Side& side : ioSeam.Sides) cell = std::min(cell, Faces[static_cast<std::size_t>(side.Face)].GetCell());
-  const int spans =
-      std::clamp(static_cast<int>(std::ceil(ioSeam.Edge->GetLength() / cell)), ioSeam.Imposed ? imposedSpans : 1, mostSpans);
+  const int spans = std::clamp(static_cast<int>(std::ceil(ioSeam.Edge->GetLength() / cell)),
+                               ioSeam.Imposed ? imposedSpans : std::min(ioSeam.LeastSpans, mostSpans), mostSpans);
   if (spans == ioSeam.Spans) return;
   ioSeam.Spans = spans;
   ioSeam.Knots.Divide(spans);

@@ -67,6 +67,20 @@ TEST_F(Unfolding, DevelopableSkinsKeepTheirMeasures) {
   }
 }
 
+// Also small ones in a large plate, whose own map is as plain as can be.
+TEST_F(Unfolding, HolesOfAPlateStayRound) {
+  for (const double radius : {0.8, 2.0}) {
+    const TopoDS_Shape plate = BRepAlgoAPI_Cut(BRepBuilderAPI_MakeFace(gp_Pln(), -15, 15, -10, 10).Shape(),
+                                               BRepPrimAPI_MakeCylinder(gp_Ax2({8, 2, -1}, gp::DZ()), radius, 2).Shape());
+    ZorBody* const skin = BodyOf(TopExp_Explorer(plate, TopAbs_FACE).Current());
+    const ZorBody* const flat = Flatten(Make(skin));
+    ASSERT_TRUE(flat);
+    const std::vector<double> lengths = LengthsOf(flat), expected = LengthsOf(skin);
+    ASSERT_EQ(lengths.size(), expected.size());
+    for (std::size_t i = 0; i < lengths.size(); i++) EXPECT_NEAR(lengths[i], expected[i], 1e-5) << radius;
+  }
+}
+
 // A thread's band turns once without meeting itself, and an arc may begin after a whole period: both are places of their own.
 TEST_F(Unfolding, FacesOfAWholeTurnKeepTheirMeasures) {
   const Handle(Geom_Surface) cylinder = new Geom_CylindricalSurface(gp_Ax3(), 3);
