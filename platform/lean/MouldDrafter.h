@@ -221,7 +221,7 @@ class MouldDrafter {
   void LeanJoinedWalls();
   // Those that have stayed for the sake of walls behind them which couldn't lean, and what others have left beside them.
   void LeanWaitingWalls();
-  // Pieces that were cut off from walls that lean, and upright steps at the ends of wedges.
+  // Pieces that were cut off from walls that lean, upright steps at the ends of wedges, and walls that have grown into the open.
   void AddLeftBeside(const TopoDS_Shape& iBefore, const LeaningWalls& iLeaning);
   // Pieces of one surface lean as one: where a seam between them ends, more faces meet than can go on to one place. Answers the
   // seams, at which what hasn't leaned is divided again.

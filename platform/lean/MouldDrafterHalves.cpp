@@ -80,6 +80,19 @@ void MouldDrafter::AddLeftBeside(const TopoDS_Shape& iBefore, const LeaningWalls
   for (TopExp_Explorer face(_Shape, TopAbs_FACE); face.More(); face.Next())
     if (!former.Contains(face.Current()) && AreaOf(face.Current()) > least && isStep(TopoDS::Face(face.Current())))
       _Waiting.Add(face.Current());
+  if (!_Request.IsAdding) return;
+  // Beside walls that come forward others grow out from under what has covered them, as in the groove round an opening.
+  Overhangs above(_Shape, _Request.Pull, *_FacesForLines), formerlyAbove(iBefore, _Request.Pull, *_FacesForLines);
+  for (TopExp_Explorer each(iBefore, TopAbs_FACE); each.More(); each.Next()) {
+    const TopoDS_Face& face = TopoDS::Face(each.Current());
+    const TopTools_ListOfShape* const pieces = iLeaning.Images.Seek(face);
+    if (!pieces || _Kept.Contains(face)) continue;
+    for (const TopoDS_Shape& piece : *pieces)
+      if (piece.ShapeType() == TopAbs_FACE && !_Waiting.Contains(piece) && AreaOf(piece) > AreaOf(face) + least &&
+          isStep(TopoDS::Face(piece)) && above.LeaveOpen(TopoDS::Face(piece), MostCovered()) &&
+          !formerlyAbove.LeaveOpen(face, MostCovered()))
+        _Waiting.Add(piece);
+  }
 }
 
 bool MouldDrafter::ReachBelowParting(const LeaningWalls& iLeaning) const {

@@ -1074,12 +1074,14 @@ TEST(MouldDraft, HooksLeanBesideCornersOfTheirGround) {
   outline.Close();
   const TopoDS_Shape hook = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire()).Face(), gp_Vec(width, 0, 0)).Shape();
   const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
-  const MouldDraft drafted = DraftForMould(Fuse(rounding.Shape(), hook), {Up, Angle, true, parting});
+  const TopoDS_Shape solid = Fuse(rounding.Shape(), hook);
+  const MouldDraftRequest request{Up, Angle, true, parting};
+  const MouldDraft drafted = DraftForMould(solid, request);
   ASSERT_FALSE(drafted.Shape.IsNull());
   EXPECT_TRUE(IsValid(drafted.Shape));
-  const std::vector<TopoDS_Face> walls = FindWalls(drafted.Shape, [](const gp_Pnt&) { return true; });
-  EXPECT_EQ(std::ranges::count_if(walls, [](const TopoDS_Face& iWall) { return FindPointInside(iWall)->Outwards.Z() < 0.01; }),
-            1);  // under the nose
+  EXPECT_TRUE(IsDraftOf(drafted.Shape, solid, request));
+  for (const TopoDS_Face& wall : FindWalls(drafted.Shape, [](const gp_Pnt&) { return true; }))  // also under the nose
+    EXPECT_GT(FindPointInside(wall)->Outwards.Z(), std::sin(Angle) - 1e-4);
 }
 
 // Beside its bevel the rim of a tray is narrower than the walls go back.
@@ -2425,6 +2427,17 @@ TEST(MouldDraft, BoresLeanUnderArmsBesideThem) {
   ASSERT_FALSE(drafted.Shape.IsNull());
   EXPECT_TRUE(IsValid(drafted.Shape));
   ExpectAllLean(drafted.Shape, [](const gp_Pnt& iPoint) { return std::hypot(iPoint.X(), iPoint.Y()) < 3 && iPoint.Z() < 7; });
+}
+
+// Round the opening in the side of a box, under its upper part: as that side comes forward its sides grow into the open.
+TEST(MouldDraft, SidesOfGroovesLeanWhereTheyGrow) {
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  const TopoDS_Shape box = Cut(MakeBox({0, 0, 0}, {20, 20, 30}), MakeBox({5, 4, 4}, {21, 16, 26})),
+                     grooved = Cut(box, MakeBox({19.5, 2, 2}, {21, 18, 28}));
+  const MouldDraft drafted = DraftForMould(Divide(grooved), {Up, Angle, true, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  ExpectAllLean(drafted.Shape, [](const gp_Pnt& iPoint) { return iPoint.X() > 19.5; });
 }
 
 // Under a top that slopes the balls at its corners stand at several heights, and the rounds between walls lean to each.
