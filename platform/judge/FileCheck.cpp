@@ -94,13 +94,18 @@ TopoDS_Shape HealAsReaders(const TopoDS_Shape& iShape) {
   return healing.Shape();
 }
 
-// A strip between an edge and the surface that it misses counts for one of its faces alone. That changes what is summed up as the
-// volume, though nothing has moved.
-double FindVolumeBesideEdges(const TopoDS_Shape& iSolid) {
+// A strip between an edge and the surface that it misses counts for one of its faces alone.
+double FindAreaBesideEdges(const TopoDS_Shape& iShape) {
   double area = 0;
-  for (const TopoDS_Edge& edge : EdgesIn(iSolid))  // each for both its faces
+  for (const TopoDS_Edge& edge : EdgesIn(iShape))
     if (const double width = BRep_Tool::Tolerance(edge); !BRep_Tool::Degenerated(edge) && width > Precise)
-      area += width * GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(edge)) / 2;
+      area += width * GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(edge));
+  return area;
+}
+
+// That changes what is summed up as the volume, though nothing has moved.
+double FindVolumeBesideEdges(const TopoDS_Shape& iSolid) {
+  const double area = FindAreaBesideEdges(iSolid) / 2;  // each edge comes for both its faces
   if (area == 0) return 0;
   Bnd_Box box;
   BRepBndLib::Add(iSolid, box);
@@ -119,11 +124,11 @@ bool HasVolumeOf(const TopoDS_Shape& iHealed, const TopoDS_Shape& iSolid) {
 
 // A border drawn anew on a spline may cut the face elsewhere, which is valid still.
 bool HasAreaOf(const TopoDS_Shape& iHealed, const TopoDS_Shape& iFace) {
-  constexpr double same = 0.02;  // borders that miss the surface by a hair change what is summed up
+  constexpr double same = 0.02;
   GProp_GProps now, before;
   BRepGProp::SurfaceProperties(iHealed, now);
   BRepGProp::SurfaceProperties(iFace, before);
-  return std::abs(now.Mass() - before.Mass()) <= same * before.Mass();
+  return std::abs(now.Mass() - before.Mass()) <= same * before.Mass() + FindAreaBesideEdges(iFace);
 }
 
 // The way from place to place tells it in most cases, and to measure the edge takes long.
