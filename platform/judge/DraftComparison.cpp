@@ -3,6 +3,7 @@
 #include <optional>
 #include <string_view>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "geometry/ZorSurface.h"
 #include "judge/RidgeZone.h"
@@ -262,6 +263,26 @@ class LeaningFaces {
 
 }  // namespace
 
+// As when a wall comes forward over a pocket. The shells themselves tell it, also where faces have no mesh.
+void SkinComparison::JudgeVoids() {
+  constexpr const char* what = "another number of voids";
+  std::unordered_set<const ZorFace*> added;
+  const auto countVoids = [&](const ZorBody& iBody) {
+    int count = 0;
+    for (const ZorVolume* const volume : iBody.GetCells<ZorVolume>()) {
+      const ZorListPtr<ZorDomain> shells = volume->GetOwnDomains();  // the outer one first
+      for (int i = 2; i <= shells.Size(); i++, count++)
+        for (const ZorFace* const face : shells[i]->GetCells<ZorFace>())
+          if (!_OldBody.Contains(face)) added.insert(face);
+    }
+    return count;
+  };
+  if (countVoids(_OldBody) == countVoids(_NewBody)) return;
+  for (const Place& place : _New.Spread(_Size / 30, 1, 10000, [&](const ZorFace* iFace) { return added.contains(iFace); }))
+    Blame(what, place, _Size);
+  Blame(what, _Size);
+}
+
 // Walls lean by the angle about the parting or the ground. Matter that is added may also fill what lies in the shadow of old
 // matter. All openings through stay where walls lean about their ground; above a parting a wall may lean right into the next
 // hole.
@@ -269,6 +290,7 @@ void SkinComparison::Judge(const ZorAskedDraft& iAsked) {
   const MeshedSkin::Figures &before = _Old.GetFigures(), &after = _New.GetFigures();
   // Lost and empty solids beside the right one have no triangles that tell of them.
   if (_NewBody.GetCells<ZorVolume>().Size() != _OldBody.GetCells<ZorVolume>().Size()) Blame("another number of solids", _Size);
+  JudgeVoids();
   // Where strips meet, small faces may have no mesh yet: such a hole hides what hangs together.
   if (_New.IsWhole()) {
     JudgeSolid({.AreKept = true, .BlamesMet = true});

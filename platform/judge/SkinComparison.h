@@ -28,6 +28,7 @@ class SkinComparison {
     bool BlamesMet = false;  // also what a skin runs through, not only what is new of it
   };
   void JudgeSolid(const Shells& iShells);
+  void JudgeVoids();
   bool IsBlamed(const ZorFace* iFace) const;
   void JudgeRounded(double iWay);
   // On which side of a place a skin runs through itself: 1 outside the matter, -1 within; else 0.
