@@ -105,12 +105,18 @@ bool AreNeighbours(const ZorBodyTable& iTable, int iFirst, int iSecond) {
 }
 
 // The faces of the original that some point is too near to. A face that moves inwards may pass through another that moves
-// outwards, and one that moves less than its neighbour ends over that.
+// outwards, and one that moves less than its neighbour ends over that. One that stays runs on below those that stand on it, to
+// where they come: its border may be as near to them as it likes.
 std::vector<TopoDS_Face> FindNearFaces(const ZorBody* iBody, const FaceMoves& iMoves, const MovedFacesResult& iResult) {
   const WaysOfCells ways(iBody, iMoves);
   std::vector<TopoDS_Face> faces;
   TopTools_MapOfShape found, edges[2];
   const ZorBodyTable& table = iBody->GetTable();
+  for (const TopoDS_Face& old : FacesIn(ShapeOf(iBody)))
+    if (const TopTools_ListOfShape* const images = iMoves.Offset(old) == 0 ? iResult.Images.Seek(old) : nullptr)
+      for (const TopoDS_Shape& image : *images)
+        for (const TopoDS_Edge& edge : EdgesIn(image))
+          for (TopTools_MapOfShape& known : edges) known.Add(edge);
   for (const ZorFace* old : table.Faces()) {
     const TopoDS_Shape& shape = ShapeOf(old);
     const TopTools_ListOfShape* const images = iResult.Images.Seek(shape);

@@ -12,6 +12,7 @@
 #include <BRepPrimAPI_MakeCone.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
+#include <BRepPrimAPI_MakeWedge.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Geom_BezierCurve.hxx>
@@ -573,6 +574,27 @@ TEST_F(Hollow, LeaningSidesEndAtAnOpening) {
                round = grown * grown * (M_PI - std::acos(off / grown)) + off * std::sqrt(grown * grown - off * off),
                area = (width - wall - across - lean * (height + wall) / 2) * (width - 2 * wall) - round,
                cavity = area * (height - wall) + (side - 2 * across - lean * high) * high * (side - 2 * wall);
+  EXPECT_NEAR(ZorBodyFigures(*hollow.GetResult()).Volume, ZorBodyFigures(*body).Volume - cavity, 0.01);
+}
+
+// A bore breaks out of the foot of a leaning boss. Under the boss the plane of the opening goes on to the bore's wall.
+TEST_F(Hollow, ABoredBossMayStandOnAnOpening) {
+  constexpr double wall = 1, width = 40, height = 10, side = 20, lean = 0.5, radius = 4, grown = radius + wall;
+  constexpr int steps = 1000;
+  const gp_Ax2 upright({10, 30, height}, {0, -1, 0}, {1, 0, 0});
+  const TopoDS_Shape boss = BRepPrimAPI_MakeWedge(upright, side, height, side, 0, 0, side - lean * height, side).Shape(),
+                     solid = Fuse(MakeBox({0, 0, 0}, {width, width, height}), boss);
+  ZorBody* const body = ZorCreateBodyFromShape(Factory, Cut(solid, MakeCylinder({30, 20, -1}, radius, 2 * height + 2)));
+  ZorShellOperator hollow(body, nullptr, -wall, 0);
+  for (ZorFace* const face : body->GetCells<ZorFace>())
+    if (High(face) == 2 * height && face->GetBoundingBox().GetLow().Z > 0) hollow.AppendOpening(face);
+  ASSERT_EQ(hollow.Run(), 1);
+  double cavity = (height - wall) * (std::pow(width - 2 * wall, 2) - M_PI * grown * grown);
+  for (int step = 0; step < steps; step++) {  // slices of the boss
+    const double off = wall * std::sqrt(1 + lean * lean) + lean * (step + 0.5) / steps * (height - wall),
+                 segment = off < grown ? grown * grown * std::acos(off / grown) - off * std::sqrt(grown * grown - off * off) : 0;
+    cavity += ((side - wall - off) * (side - 2 * wall) - segment) * (height - wall) / steps;
+  }
   EXPECT_NEAR(ZorBodyFigures(*hollow.GetResult()).Volume, ZorBodyFigures(*body).Volume - cavity, 0.01);
 }
 
