@@ -9,8 +9,10 @@
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
 #include <GProp_GProps.hxx>
+#include <TopExp.hxx>
 #include <TopTools_MapOfShape.hxx>
 #include <TopoDS.hxx>
+#include <TopoDS_Iterator.hxx>
 #include <algorithm>
 #include <cmath>
 
@@ -139,6 +141,20 @@ std::vector<TopoDS_Face> FindNearFaces(const ZorBody* iBody, const FaceMoves& iM
   return faces;
 }
 
+// Whether all faces hold when they are turned round, as those of a cavity are: where a hole touches the border of its face, the
+// engine may find fault with it from one side only.
+bool HoldsReversed(const TopoDS_Shape& iShape) {
+  const auto touchesItself = [](const TopoDS_Shape& iWire) {
+    TopTools_MapOfShape starts;
+    for (TopoDS_Iterator edge(iWire); edge.More(); edge.Next())
+      if (!starts.Add(TopExp::FirstVertex(TopoDS::Edge(edge.Value()), true))) return true;
+    return false;
+  };
+  return std::ranges::all_of(FacesIn(iShape), [&](const TopoDS_Face& iFace) {
+    return std::ranges::none_of(PartsOfKind(iFace, TopAbs_WIRE), touchesItself) || BRepCheck_Analyzer(iFace.Reversed()).IsValid();
+  });
+}
+
 // The origins of faces that the check finds fault with; all when it blames none by itself.
 std::vector<TopoDS_Face> FindInvalidFaces(const TopoDS_Shape& iOld, const MovedFacesResult& iResult,
                                           const BRepCheck_Analyzer& iCheck) {
@@ -185,6 +201,8 @@ void JudgeOffset(const ZorBody* iBody, const FaceMoves& iMoves, MovedFacesResult
   if (FacesIn(ioResult.Shape).empty() || (isClosed && HasFreeEdges(ioResult.Shape))) return refuse("open", FacesIn(old));
   if (const BRepCheck_Analyzer check(ioResult.Shape); !check.IsValid())
     return refuse("invalid", FindInvalidFaces(old, ioResult, check));
+  if (!HoldsReversed(ioResult.Shape))
+    return refuse("invalid", FindInvalidFaces(old, ioResult, BRepCheck_Analyzer(ioResult.Shape.Reversed())));
   if (!StaysNear(old, WaysOfCells(iBody, iMoves).Longest, ioResult.Shape)) return refuse("endless", FacesIn(old));
   if (const std::vector<TopoDS_Face> near = FindNearFaces(iBody, iMoves, ioResult); !near.empty())
     return refuse("too near", near);
