@@ -119,7 +119,7 @@ static RoundingTask PutFirst(const TopTools_MapOfShape& iMissed, RoundingTask iT
 
 // Of many edges each order leaves more sharp at some places, and less at others. Only when they are finished it shows how much,
 // and that takes as long as the usual one: it must have missed much, and not have taken long. What the others leave until then
-// tells which of them is worth it.
+// tells which of them is worth it: none that leaves as much as the usual one.
 static RoundedSolid FinishInBestOrder(const TopoDS_Shape& iSolid, RoundingTask iTask, const std::vector<EdgeToRound>& iAsked,
                                       SolidRounderRun& ioUsual, const SkinCheck& iFindFaults) {
   constexpr double much = 0.035, some = 0.025, worthIt = 0.002;  // shares of the length on which the ball has room
@@ -128,6 +128,7 @@ static RoundedSolid FinishInBestOrder(const TopoDS_Shape& iSolid, RoundingTask i
   constexpr std::size_t littleEffort = 10000;                    // of the best one: it may be tried again
   iTask.KnownValleys = std::make_shared<RoundedValleys>();
   std::vector<RoundingTask> tasks = FindOtherTasks(iTask, iAsked, ioUsual.GetNotes());
+  const RoundedSolid unfinished = MakeResult(ioUsual.GetView());
   const FinishedRun usual = Finish(iSolid, iTask, ioUsual, iFindFaults);
   RoundedSolid result = usual.Solid;
   std::size_t effort = usual.Effort;
@@ -149,6 +150,7 @@ static RoundedSolid FinishInBestOrder(const TopoDS_Shape& iSolid, RoundingTask i
   for (RoundingTask& task : tasks)
     if (task.KnownValleys) task.PastHoles = usual.PastHoles;
   std::vector<double> rests{usual.Rest};
+  const double usualSoFar = room.FindShare(unfinished);
   struct Other {
     const RoundingTask* Task;
     std::unique_ptr<SolidRounderRun> Run;
@@ -165,7 +167,7 @@ static RoundedSolid FinishInBestOrder(const TopoDS_Shape& iSolid, RoundingTask i
     if (std::ranges::any_of(rests, [&](double iOther) { return std::abs(rest - iOther) <= 1e-9 * rest; })) continue;
     rests.push_back(rest);
     const double missedSoFar = room.FindShare(MakeResult(run->GetView()));
-    others.push_back({&task, std::move(run), missedSoFar});
+    if (missedSoFar < usualSoFar) others.push_back({&task, std::move(run), missedSoFar});
   }
   std::ranges::stable_sort(others, {}, &Other::Missed);
   RoundingTask best = iTask;
