@@ -151,7 +151,9 @@ class WallsOnWedges {
         steps = outcome.Steps;
       }
       if (!best.Shape.IsNull() && best.Steps <= FewSteps) return best;
-      if (_HasFeatures && !std::exchange(hasEndedAtFeatures, true) && put(WedgeEnding::AtFeatures, WedgeBlock::Near).IsRight)
+      // A hollow behind the wall is opened however the wedge ends.
+      if (_HasFeatures && !_OpensBehind && !std::exchange(hasEndedAtFeatures, true) &&
+          put(WedgeEnding::AtFeatures, WedgeBlock::Near).IsRight)
         return best;
     }
     best.HasWideSteps = hasWideSteps;
@@ -187,6 +189,7 @@ class WallsOnWedges {
   }
   Resurfaced PutWedges(WedgeEnding iEnding, double iReach) {
     _IsStraight = iEnding == WedgeEnding::Straight;
+    _OpensBehind = false;
     const auto known = std::ranges::find_if(_Tries.Known, [&](const WedgeTries::Try& iTry) {
       return iTry.Ending == iEnding && iTry.Reach == iReach && iEnding != WedgeEnding::OnFloor;
     });
@@ -596,7 +599,8 @@ class WallsOnWedges {
     // An odd number means that the skin touches itself.
     const int opened = FindEulerNumber(made.Shape) - FindEulerNumber(_Solid);
     _HasOpened = _HasOpened || opened != 0;
-    if (!_Way.IsAdding() && (_Way.MayOpenHoles ? opened % 2 : opened) != 0) return {};
+    _OpensBehind = !_Way.IsAdding() && (_Way.MayOpenHoles ? opened % 2 : opened) != 0;
+    if (_OpensBehind) return {};
     return Trace(ioTry);
   }
 
@@ -1010,6 +1014,7 @@ class WallsOnWedges {
   bool _IsStraight = false;                                          // see WedgeEnding, too
   bool _HasComeOff = false;                                          // any of the solid, as such a feature does
   bool _HasOpened = false;                                           // a hollow
+  bool _OpensBehind = false;                                         // the last wedges did, where they may not
   bool _AreOpen = false;                                             // some go on to the far end of their block
   bool _PassesFoot = false;                                          // one of these goes on below the solid
   bool _IsNearlyRight = false;                                       // but for narrow steps
