@@ -2,6 +2,7 @@
 
 #include <BRepAdaptor_Curve.hxx>
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "round/SmallSystem.h"
@@ -11,6 +12,7 @@ namespace {
 // A point of the sharp edge, with derivatives by its length.
 struct EdgePlace {
   double Param;  // within the edge
+  double Pace;   // of the edge's own parameter
   gp_Vec Point, Along, Bend;
 };
 
@@ -18,6 +20,13 @@ struct EdgePlace {
 struct Condition {
   gp_Vec Normal;
   double Gap, Drift;
+};
+
+// Where neighbouring edges or walls turn a little, the sections across both edges differ. Their tracks then go on, or end sooner,
+// to where they meet: by so much of the edge's parameter, and there.
+struct Joint {
+  double Shift[2] = {0, 0};
+  BallContact On[2];
 };
 
 class ChamferWay {
@@ -28,22 +37,142 @@ class ChamferWay {
     BallStrip strip;
     strip.IsClosed = iIsClosed;
     strip.IsFlat = true;
+    std::vector<std::array<Joint, 2>> joints(iEdges.size());
+    for (std::size_t k = iIsClosed ? 0 : 1; k < iEdges.size() && iEdges.size() > 1; ++k) {
+      const std::size_t before = k > 0 ? k - 1 : iEdges.size() - 1;
+      if (Joint joint[2]; Join({iEdges[before], iEdges[k]}, joint)) {
+        joints[before][1] = joint[0];
+        joints[k][0] = joint[1];
+      }
+    }
     for (std::size_t k = 0; k < iEdges.size(); ++k) {
-      _Edge = iEdges[k];
-      _Curve.Initialize(_Net.GetEdge(_Net.GetBorder(_Edge.Borders[0]).Edge));
-      const double from = _Edge.IsReversed ? _Curve.LastParameter() : _Curve.FirstParameter(),
-                   to = _Edge.IsReversed ? _Curve.FirstParameter() : _Curve.LastParameter();
+      Enter(iEdges[k]);
+      _Joints = joints[k];
+      const double from = ParamAt(0), to = ParamAt(1);
       BallPatch patch;
       if (iIsClosed || k > 0 || !AddPiece(patch, from - OverrunAt(from), from)) patch = {};
       if (!AddPiece(patch, from, to)) return {};
       const BallPatch whole = patch;
       if (!iIsClosed && k + 1 == iEdges.size() && !AddPiece(patch, to, to + OverrunAt(to))) patch = whole;
+      EndAt(_Joints[0], patch.Stations.front());
+      EndAt(_Joints[1], patch.Stations.back());
       strip.Patches.push_back(patch);
     }
     return strip;
   }
 
  private:
+  void Enter(const ChamferEdge& iEdge) {
+    _Edge = iEdge;
+    _Curve.Initialize(_Net.GetEdge(_Net.GetBorder(_Edge.Borders[0]).Edge));
+    _Joints = {};
+  }
+  // Where the way enters the edge, or leaves it.
+  double ParamAt(int iEnd) const { return (iEnd == 1) == _Edge.IsReversed ? _Curve.FirstParameter() : _Curve.LastParameter(); }
+
+  // Of two edges, one after the other. False where their tracks meet anyway, or nowhere near.
+  bool Join(const std::array<ChamferEdge, 2>& iEdges, Joint (&oJoints)[2]) {
+    constexpr int mostTurns = 12;
+    constexpr double mostCut = 0.3;  // of an edge's tracks
+    const double precision = 1e-6 * _Size.Largest();
+    BallStation at[2];
+    const auto look = [&](int iSide) {
+      for (int k = 0; k < 2; ++k) {
+        Enter(iEdges[k]);
+        const double shift = oJoints[k].Shift[iSide];
+        if (shift / (ParamAt(k) - ParamAt(1 - k)) > mostCut) return false;
+        at[k] = TracksAt(ParamAt(1 - k) + shift, true);
+        if (!at[k].IsGood()) return false;
+      }
+      return true;
+    };
+    if (!look(0)) return false;
+    if ((at[0].Point[0] - at[1].Point[0]).Magnitude() < precision && (at[0].Point[1] - at[1].Point[1]).Magnitude() < precision)
+      return false;
+    const Mitre mitre{(at[0].Centre + at[1].Centre) / 2, at[0].Along + at[1].Along};
+    for (int i = 0; i < 2; ++i) {
+      double rest = 1e300;
+      for (int turn = 0; turn < mostTurns && rest > precision; ++turn) {
+        double steps[2];
+        if (!look(i) || !FindMeeting(i, at, mitre, steps, oJoints)) return false;
+        rest = 0;
+        for (int k = 0; k < 2; ++k) {
+          rest = std::max(rest, std::abs(steps[k]) * at[k].Speed[i].Magnitude());
+          oJoints[k].Shift[i] += iEdges[k].IsReversed ? -steps[k] : steps[k];
+        }
+      }
+      if (rest > precision) return false;
+    }
+    return true;
+  }
+
+  // The plane between two edges.
+  struct Mitre {
+    gp_Vec Point, Normal;
+  };
+
+  // How far the tracks have to go on to meet, if they are straight, and where that is.
+  bool FindMeeting(int iSide, const BallStation (&iAt)[2], const Mitre& iMitre, double (&oSteps)[2], Joint (&oJoints)[2]) const {
+    const BallContact &from = iAt[0].On[iSide], &to = iAt[1].On[iSide];
+    if (from.Face == to.Face) {
+      for (int k = 0; k < 2; ++k) {
+        oSteps[k] = (iMitre.Point - iAt[k].Point[iSide]) * iMitre.Normal / (iAt[k].Speed[iSide] * iMitre.Normal);
+        oJoints[k].On[iSide] = {from.Face, gp_Pnt2d((from.Params.XY() + to.Params.XY()) / 2)};
+      }
+      return true;
+    }
+    // On the edge between their faces, halfway between where they reach it.
+    int crease = -1;
+    double nearest = 2 * _Size.Largest(), params[2] = {0, 0};
+    for (const int border : _Net.GetFace(from.Face).Borders) {
+      const int mate = _Net.GetBorder(border).Mate;
+      double param = 0;
+      if (mate < 0 || _Net.GetBorder(mate).Face != to.Face) continue;
+      const double distance = _Net.DistanceTo(border, from.Params, &param);
+      if (distance >= nearest) continue;
+      nearest = distance;
+      params[0] = params[1] = param;
+      crease = border;
+    }
+    if (crease < 0) return false;
+    const int borders[2] = {crease, _Net.GetBorder(crease).Mate};
+    for (int k = 0; k < 2; ++k)
+      if (!CrossBorder(borders[k], iAt[k], iSide, params[k], oSteps[k])) return false;
+    for (int k = 0; k < 2; ++k)
+      oJoints[k].On[iSide] = {iAt[k].On[iSide].Face, _Net.ParamsOn(borders[k], (params[0] + params[1]) / 2)};
+    return true;
+  }
+
+  // Where the track, led on straight, crosses a border of its face.
+  bool CrossBorder(int iBorder, const BallStation& iAt, int iSide, double& ioParam, double& oStep) const {
+    constexpr int turns = 4;
+    const FaceBorder& border = _Net.GetBorder(iBorder);
+    const gp_Vec way = iAt.Speed[iSide], across = (_Net.Evaluate(border.Face, iAt.On[iSide].Params).Normal ^ way).Normalized();
+    for (int turn = 0; turn < turns; ++turn) {
+      gp_Pnt2d params;
+      gp_Vec2d step;
+      border.Curve->D1(ioParam, params, step);
+      const SurfacePoint at = _Net.Evaluate(border.Face, params);
+      const gp_Vec along = at.U * step.X() + at.V * step.Y(), out = at.Point - iAt.Point[iSide];
+      if (std::abs(along * across) < 0.1 * along.Magnitude()) return false;
+      const double by = -(out * across) / (along * across);
+      ioParam = std::clamp(ioParam + by, border.First, border.Last);
+      oStep = (out + along * by) * way / way.SquareMagnitude();
+    }
+    return true;
+  }
+
+  // On a crease both tracks come out a little apart.
+  void EndAt(const Joint& iJoint, BallStation& ioStation) const {
+    if (iJoint.On[0].Face < 0) return;
+    const gp_Vec vertex = ioStation.Point[0] + ioStation.Point[1] - ioStation.Centre;
+    for (int i = 0; i < 2; ++i) {
+      ioStation.On[i] = iJoint.On[i];
+      ioStation.Point[i] = _Net.Evaluate(iJoint.On[i].Face, iJoint.On[i].Params).Point;
+    }
+    ioStation.Centre = ioStation.Point[0] + ioStation.Point[1] - vertex;
+  }
+
   // In the edge's parameter, in running direction.
   double OverrunAt(double iParam) const {
     constexpr double sizes = 4;
@@ -56,18 +185,23 @@ class ChamferWay {
     return _Edge.IsReversed ? -step : step;
   }
 
-  // Past its ends the edge goes on as a circle or straight.
-  EdgePlace PlaceAt(double iParam) const {
+  // Past its ends the edge goes on as a circle or straight; to a joint it keeps its bend.
+  EdgePlace PlaceAt(double iParam, bool iIsToJoint = false) const {
     EdgePlace place;
     place.Param = std::clamp(iParam, _Curve.FirstParameter(), _Curve.LastParameter());
     const double at = _Curve.GetType() == GeomAbs_Circle ? iParam : place.Param;
     gp_Pnt point;
     gp_Vec way, turn;
     _Curve.D2(at, point, way, turn);
+    place.Point = gp_Vec(point.XYZ()) + way * (iParam - at);
+    if (iIsToJoint) {
+      place.Point += turn * ((iParam - at) * (iParam - at) / 2);
+      way += turn * (iParam - at);
+    }
     const double speed = way.Magnitude();
     place.Along = way / speed;
-    place.Point = gp_Vec(point.XYZ()) + way * (iParam - at);
-    if (at == iParam) place.Bend = (turn - place.Along * (place.Along * turn)) / (speed * speed);
+    place.Pace = speed;
+    if (at == iParam || iIsToJoint) place.Bend = (turn - place.Along * (place.Along * turn)) / (speed * speed);
     if (_Edge.IsReversed) place.Along.Reverse();
     return place;
   }
@@ -120,9 +254,10 @@ class ChamferWay {
     return false;
   }
 
-  BallStation StationAt(double iParam) const {
+  // Both contacts in the plane across the edge. Derivatives are by its parameter, in running direction.
+  BallStation TracksAt(double iParam, bool iIsToJoint) const {
     BallStation station;
-    const EdgePlace place = PlaceAt(iParam);
+    const EdgePlace place = PlaceAt(iParam, iIsToJoint);
     gp_Vec inward[2];
     for (int i = 0; i < 2; ++i) station.On[i] = GuessContact(i, place, inward[i]);
     const auto askLength = [&](int iSide) {
@@ -150,11 +285,39 @@ class ChamferWay {
       };
       if (!Settle(station, 1, place, ask)) return {};
     }
-    // From the edge's length to that of the centre.
+    for (int i = 0; i < 2; ++i) {
+      station.Way[i] *= place.Pace;
+      station.Speed[i] *= place.Pace;
+    }
+    station.Centre = place.Point;
+    station.Along = place.Along;
+    station.Fit = BallFit::Good;
+    return station;
+  }
+
+  // Towards a joint the tracks are ahead of the edge, or behind it.
+  BallStation StationAt(double iParam) const {
+    const double from = ParamAt(0), length = ParamAt(1) - from, share = std::clamp((iParam - from) / length, 0.0, 1.0);
+    double shifts[2];
+    for (int i = 0; i < 2; ++i) shifts[i] = _Joints[0].Shift[i] * (1 - share) * (1 - share) + _Joints[1].Shift[i] * share * share;
+    BallStation station = TracksAt(iParam + shifts[0], shifts[0] != 0);
+    const BallStation second = shifts[1] == shifts[0] ? station : TracksAt(iParam + shifts[1], shifts[1] != 0);
+    if (!station.IsGood() || !second.IsGood()) return {};
+    station.On[1] = second.On[1];
+    station.Point[1] = second.Point[1];
+    station.Way[1] = second.Way[1];
+    station.Speed[1] = second.Speed[1];
+    for (int i = 0; i < 2; ++i) {
+      const double rate = 1 + 2 * (_Joints[1].Shift[i] * share - _Joints[0].Shift[i] * (1 - share)) / length;
+      station.Way[i] *= rate;
+      station.Speed[i] *= rate;
+    }
+    const EdgePlace place = PlaceAt(iParam);
+    // From the edge's parameter to the centre's length.
     station.Centre = station.Point[0] + station.Point[1] - place.Point;
-    const gp_Vec way = station.Speed[0] + station.Speed[1] - place.Along;
+    const gp_Vec way = station.Speed[0] + station.Speed[1] - place.Along * place.Pace;
     const double speed = way.Magnitude();
-    if (way * place.Along < 0.01) return {};
+    if (way * place.Along < 0.01 * place.Pace) return {};
     station.Along = way / speed;
     station.Radius = _Size.Largest();
     for (int i = 0; i < 2; ++i) {
@@ -202,6 +365,7 @@ class ChamferWay {
   const FaceNet& _Net;
   const ChamferSize _Size;
   ChamferEdge _Edge{};
+  std::array<Joint, 2> _Joints;  // at its ends
   BRepAdaptor_Curve _Curve;
 };
 

@@ -30,11 +30,12 @@ StripSurface MakeFlatSurface(const BallPatch& iPatch) {
   const double slack = 1e-6 * first.Radius;
   const gp_Vec across = first.Point[1] - first.Point[0];
   const double width = across.Magnitude();
-  const auto isOnLines = [&](const BallStation& iStation) {
-    return std::ranges::all_of(std::initializer_list<int>{0, 1},
+  const auto isSquareOnLines = [&](const BallStation& iStation) {
+    return std::abs((iStation.Point[1] - iStation.Point[0]) * first.Along) < slack &&
+           std::ranges::all_of(std::initializer_list<int>{0, 1},
                                [&](int i) { return ((iStation.Point[i] - first.Point[i]) ^ first.Along).Magnitude() < slack; });
   };
-  if (std::abs(across * first.Along) < slack && std::ranges::all_of(iPatch.Stations, isOnLines)) {
+  if (std::ranges::all_of(iPatch.Stations, isSquareOnLines)) {
     result.Kind = StripSurface::Form::Plane;
     result.Surface = new Geom_Plane(gp_Ax3(gp_Pnt(first.Point[0].XYZ()), gp_Dir(across ^ first.Along), gp_Dir(across)));
     result.Across[1] = width;

@@ -1,5 +1,7 @@
 #include <BRepAdaptor_Curve.hxx>
+#include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
+#include <BRepOffsetAPI_ThruSections.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
@@ -118,6 +120,41 @@ TEST_F(Chamfers, GiveClosedFormsTheirVolume) {
     EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(result)) - VolumeOf(each.Solid), each.Change, 1e-6 * std::abs(each.Change));
     EXPECT_EQ(result->GetCells(2).Size(), body->GetCells(2).Size() + each.Faces);
     ExpectCompleteJournal(journal, {body}, result);
+  }
+}
+
+// Two walls that are nearly one meet at a crease, which may lean: the tracks on them then meet beside the ends of their edges.
+TEST_F(Chamfers, RunOverCreasesOfWalls) {
+  constexpr double turn = 0.3 * M_PI / 180, length = 50, depth = 30, height = 20, size = 2;
+  const gp_Vec along(std::cos(turn), std::sin(turn), 0), inward(-std::sin(turn), std::cos(turn), 0);
+  for (const double lean : {0.0, 1.0, -1.0}) {
+    SCOPED_TRACE(lean);
+    BRepOffsetAPI_ThruSections skin(true, true);
+    for (const double down : {0.0, height}) {
+      const gp_Pnt crease(lean * down, 0, -down);
+      BRepBuilderAPI_MakePolygon outline;
+      outline.Add({-length, 0, -down});
+      outline.Add(crease);
+      outline.Add(crease.Translated(along * (length - lean * down * along.X())));
+      outline.Add(gp_Pnt(0, 0, -down).Translated(along * length + inward * depth));
+      outline.Add({-length, depth, -down});
+      outline.Close();
+      skin.AddWire(outline.Wire());
+    }
+    ZorBody* const body = Import(skin.Shape());
+    const ZorListPtr<ZorEdge> edges =
+        EdgesOf(body, [](const ZorMathPoint& iMiddle) { return std::abs(iMiddle.Z) < 1e-6 && iMiddle.Y < 1; });
+    ASSERT_EQ(edges.Size(), 2);
+    ZorDynChamferRibbon ribbon(edges, size);
+    const std::unique_ptr<ZorDynChamfer> chamfer = MakeChamfer(body);
+    chamfer->Append(&ribbon);
+    EXPECT_EQ(ErrorOf([&] { chamfer->Run(); }), "");
+    if (!chamfer->GetResult()) continue;
+    const TopoDS_Shape result = ZorGetShapeOfBody(chamfer->GetResult());
+    EXPECT_TRUE(IsValid(result));
+    EXPECT_EQ(chamfer->GetResult()->GetCells(2).Size(), body->GetCells(2).Size() + 2);
+    const double change = 2 * length * size * size / 2;  // but for what the corner adds or takes
+    EXPECT_NEAR(VolumeOf(skin.Shape()) - VolumeOf(result), change, turn * size * size * size);
   }
 }
 
