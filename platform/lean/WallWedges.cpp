@@ -472,6 +472,17 @@ class WallsOnWedges {
     });
   }
 
+  // Whether a back of a block lies behind a wall, if only in part. At a sharp edge, as where a bore grazes a round wall, the back
+  // of what lies beside it reaches a little over the edge, but not into matter.
+  bool LiesBehind(const TopoDS_Face& iBack, const TopoDS_Face& iWall, FacesForLines& ioKnown) const {
+    ShapeAnalysis_Surface surface(BRep_Tool::Surface(iWall));
+    const BRepTopAdaptor_FClass2d border(iWall, 1e-7);
+    return AnyPlaceIfNarrow(iBack, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+      return border.Perform(surface.ValueOfUV(iPoint, 1e-7)) == TopAbs_IN &&
+             (!_Way.IsAdding() || FacesAlong(_Solid, gp_Dir(iNormal), ioKnown).IsInMatter(iPoint));
+    });
+  }
+
   // The same comes again where what stood on the wall is gone, or others have leaned since.
   const WedgeCuts::Cut& CutOnce(const WedgeBlock& iBlock, const TopTools_ListOfShape& iEnds) {
     std::vector<double> places;
@@ -520,8 +531,9 @@ class WallsOnWedges {
     const WedgeCuts::Cut& cut = CutOnce(iBlock, iEnds);
     if (!cut.IsSound) return false;
     TopTools_ListOfShape atWall;
+    FacesForLines known;
     for (const TopoDS_Shape& back : cut.Backs)
-      if (std::ranges::any_of(iPieces, [&](const TopoDS_Face& iPiece) { return HasPlaceBefore(TopoDS::Face(back), iPiece); }))
+      if (std::ranges::any_of(iPieces, [&](const TopoDS_Face& iPiece) { return LiesBehind(TopoDS::Face(back), iPiece, known); }))
         atWall.Append(back);
     const std::vector<PlaceBehind> behind = FindPlacesBehind(iPieces, iBlock);  // where a strip of a wall lies at a wide back
     TopTools_ListOfShape pieces;

@@ -174,9 +174,10 @@ class WedgeEndFinder {
       if (_Ending != WedgeEnding::OnNeighbours) AppendFoot(iEdge, (wider - first->Normal) * (2 * _Margin));
     }
     if (std::abs(rise) > smooth) {
-      // Both sides of a sharp edge would go on far before they met.
+      // Both sides of a sharp edge would go on far before they met. A round wall can't end there, as where a bore grazes it.
       constexpr double sharp = 0.92;
-      if ((turn < same && slant < same) || (_Side > 0 && narrowing > sharp)) return true;
+      const auto runsRound = [&] { return iBlock.GetRulings() && RunsRound(iEdge, iWall, *iBlock.GetRulings()); };
+      if ((turn < same && slant < same) || (_Side > 0 && narrowing > sharp && !runsRound())) return true;
       auto known = std::ranges::find_if(_Neighbours, [&](const auto& iKnown) { return iKnown.first.IsSame(iNext); });
       if (known == _Neighbours.end()) known = _Neighbours.insert(_Neighbours.end(), {iNext, {}});
       const std::vector<gp_Pnt> points = PointsOn(iEdge);

@@ -579,6 +579,25 @@ TEST(WallWedges, CrossedBoresLeanAllRound) {
   EXPECT_NEAR(VolumeOf(leaning.Shape), VolumeOf(Cut(block, narrower)), 1e-3);
 }
 
+// Another bore only grazes one that has a keyway. The new wall covers a part of the narrow opening between them.
+TEST(WallWedges, GrazedBoresLeanAllRound) {
+  if (IsLostMemoryCounted) GTEST_SKIP() << "the engine's intersection of faces loses some where bores cross";
+  constexpr double half = 12, height = 10, radius = 6.1;
+  const auto isInBore = [](const gp_Pnt& iPoint) { return std::abs(std::hypot(iPoint.X(), iPoint.Y()) - radius) < 1e-6; };
+  const TopoDS_Shape grazing = BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(-7.55, -20, 6), gp::DY()), 1.568, 40).Shape(),
+                     keyway = MakeBox({0, -1, 0}, {8, 1, height}),
+                     block = Cut(Cut(MakeBox({-half, -half, 0}, {half, half, height}), grazing), keyway),
+                     narrower = BRepPrimAPI_MakeCone(radius - Lean * height, radius, height).Shape(),
+                     solid = Divide(Cut(block, BRepPrimAPI_MakeCylinder(radius, height).Shape()));
+  std::vector<NewSurface> walls;
+  for (const TopoDS_Face& wall : FindWalls(solid, isInBore))
+    walls.push_back({wall, new Geom_ConicalSurface(gp_Ax3(gp_Pnt(0, 0, height), Up), Angle, radius)});
+  const Resurfaced leaning = PutOnWedges(solid, FaceMaps(solid), walls, DraftWay(Up, Angle, true), FewSteps);
+  ASSERT_FALSE(leaning.Shape.IsNull());
+  EXPECT_TRUE(IsValid(leaning.Shape));
+  EXPECT_NEAR(VolumeOf(leaning.Shape), VolumeOf(Cut(block, narrower)), 1e-3);
+}
+
 // Between sides that slant a wall comes forward past the round at its foot. It ends on the ground before that.
 TEST(WallWedges, WallsEndBeyondNarrowFillets) {
   constexpr double top = 20, ground = 3, half = 8, slant = 0.5, radius = 0.8;
