@@ -134,6 +134,35 @@ std::vector<std::vector<int>> StandingWalls::FindGroups() const {
   return found;
 }
 
+std::optional<gp_Vec> StandingWalls::FindLeanRoundBend(const Wall& iWall) const {
+  constexpr double leastTurn = 0.1;  // sine between the bend's axis and the pulling direction
+  const gp_Vec& pull = _Way->Pull;
+  std::optional<gp_Vec> lean;
+  double highest = -1e300;
+  VisitEdges(iWall.Face, [&](const TopoDS_Edge& iEdge) {
+    for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge)) {
+      if (next.IsSame(iWall.Face) || !IsSmooth(iEdge, TopoDS::Face(iWall.Face), TopoDS::Face(next))) continue;
+      const GeomAdaptor_Surface bend(PlainSurfaceOf(TopoDS::Face(next)));
+      if (bend.GetType() != GeomAbs_Cone) continue;
+      const DraftWay::Span ahead = FindSpan(next, [&](const gp_Pnt& iPoint) { return _Sign * iWall.Profile.DistanceOf(iPoint); });
+      if (ahead.High > Inexact || ahead.Low > -Inexact) continue;
+      const double height = FindMost(iEdge, [&](const gp_Pnt& iPoint) { return _Sign * iWall.Profile.PivotFor(iPoint); });
+      if (height <= highest) continue;
+      // Its normal keeps the angle to the axis that all normals of the cone have.
+      const gp_Vec axis(bend.Cone().Axis().Direction()), aside = pull ^ axis;
+      const double cosine = pull * axis, square = aside.SquareMagnitude();
+      if (square < leastTurn * leastTurn) continue;
+      const double along = iWall.Profile.GetOut() * axis, ofAxis = (along - _Way->Sine * cosine) / square;
+      const gp_Vec within = pull * (_Way->Sine - ofAxis * cosine) + axis * ofAxis;
+      const double rest = 1 - within.SquareMagnitude();
+      if (rest <= 0) continue;
+      highest = height;
+      lean = within + aside * (std::sqrt(rest / square) * (iWall.Profile.GetOut() * aside > 0 ? 1 : -1));
+    }
+  });
+  return lean;
+}
+
 void StandingWalls::LeanAboutRims(const std::vector<std::vector<int>>& iGroups) {
   std::vector<std::pair<int, gp_Vec>> normals;
   for (const std::vector<int>& group : iGroups) {
@@ -143,7 +172,9 @@ void StandingWalls::LeanAboutRims(const std::vector<std::vector<int>>& iGroups) 
     const bool isInLine = std::ranges::any_of(_Walls, [&](const Wall& iOther) {
       return !iOther.Face.IsSame(face) && iOther.Profile.IsSame(profile) && Overlap(width, iOther.Profile.FindWidth(iOther.Face));
     });
-    if (!isInLine) normals.emplace_back(group[0], FindLeaningNormal({TopoDS::Face(face)}, profile.GetOut(), *_Way));
+    if (isInLine) continue;
+    const auto roundBend = FindLeanRoundBend(_Walls[group[0]]);
+    normals.emplace_back(group[0], roundBend ? *roundBend : FindLeaningNormal({TopoDS::Face(face)}, profile.GetOut(), *_Way));
   }
   for (const auto& [wall, normal] : normals) _Walls[wall].Profile.SetLean(normal);
 }

@@ -8,6 +8,7 @@
 #include <TopoDS_Face.hxx>
 #include <algorithm>
 #include <memory>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -103,6 +104,9 @@ class StandingWalls {
   // Pairs of walls that touch in a point alone, as a round boss does with the wall that it is flush with.
   template <class Visit>
   void VisitTouchingWalls(const Visit& iVisit) const;
+  // A bevel that runs on into a cone round a corner stays tangent to it: leaning straight out it would touch that in one point,
+  // and have no corner in common with what lies beside both.
+  std::optional<gp_Vec> FindLeanRoundBend(const Wall& iWall) const;
   // Planes that lean by themselves, and aren't in line with others.
   void LeanAboutRims(const std::vector<std::vector<int>>& iGroups);
   // Of walls on one surface, one above the other, the upper would stand over the lower. So they lean from the same height.

@@ -2812,3 +2812,36 @@ TEST(Isoclines, LeaveCornersApart) {
   for (TopExp_Explorer vertex(cut.Shape, TopAbs_VERTEX); vertex.More(); vertex.Next())
     EXPECT_LT(BRep_Tool::Tolerance(TopoDS::Vertex(vertex.Current())), gap / 10);
 }
+
+// The bevel goes on round the upper corners as a cone.
+TEST(MouldDraft, BevelsLeanBesideConesRoundCorners) {
+  constexpr double height = 40, radius = 5, bevel = 1;
+  const TopoDS_Shape block = MakeBox({-15, 0, 0}, {15, 10, height});
+  const auto visitLines = [](const TopoDS_Shape& iShape, const auto& iVisit) {
+    for (TopExp_Explorer each(iShape, TopAbs_EDGE); each.More(); each.Next())
+      if (const BRepAdaptor_Curve edge(TopoDS::Edge(each.Current())); edge.GetType() == GeomAbs_Line)
+        iVisit(TopoDS::Edge(each.Current()), edge.Value((edge.FirstParameter() + edge.LastParameter()) / 2));
+  };
+  BRepFilletAPI_MakeFillet rounding(block);
+  visitLines(block, [&](const TopoDS_Edge& iEdge, const gp_Pnt& iMiddle) {
+    if (iMiddle.Z() > height - 1 && std::abs(iMiddle.X()) > 14) rounding.Add(radius, iEdge);
+  });
+  const TopoDS_Shape rounded = rounding.Shape();
+  BRepFilletAPI_MakeChamfer bevelling(rounded);
+  visitLines(rounded, [&](const TopoDS_Edge& iEdge, const gp_Pnt& iMiddle) {
+    if (iMiddle.Y() < 1e-6 && iMiddle.Z() > 1 && bevelling.Contour(iEdge) == 0) bevelling.Add(bevel, iEdge);
+  });
+  const TopoDS_Shape solid = bevelling.Shape();
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  const MouldDraftRequest request{Up, Angle, true, parting};
+  const MouldDraft drafted = DraftForMould(solid, request);
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  EXPECT_TRUE(IsDraftOf(drafted.Shape, solid, request));
+  for (const TopoDS_Face& wall : FindWalls(drafted.Shape, [](const gp_Pnt& iPoint) { return iPoint.Z() < height - radius; }))
+    EXPECT_NEAR(FindPointInside(wall)->Outwards.Z(), std::sin(Angle), 1e-6);
+  TopTools_IndexedMapOfShape before, after;
+  TopExp::MapShapes(solid, TopAbs_FACE, before);
+  TopExp::MapShapes(drafted.Shape, TopAbs_FACE, after);
+  EXPECT_EQ(after.Extent(), before.Extent());  // no wedges beside them
+}
