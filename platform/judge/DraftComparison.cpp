@@ -79,9 +79,6 @@ bool IsShadedStraight(const MeshedSkin& iOld, const MeshedSkin::Place& iPlace, c
   return isBelow(outside) || isBelow(-inside);
 }
 
-// Its mesh lies on it.
-bool IsFlat(const ZorFace* iFace) { return iFace->GetSurface()->IsATypeOf(ZorType::Plane); }
-
 // New planes that are nearly upright or level, but neither lean by the angle nor go on from an old one, nor lie on the parting: a
 // draft has no use for them.
 class IdlePlanes {

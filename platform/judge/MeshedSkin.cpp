@@ -8,6 +8,8 @@
 #include "engine/SkinMemory.h"
 #include "mesh/ZorTessPolyMeshTessellator.h"
 
+bool IsFlat(const ZorFace* iFace) { return iFace->GetSurface()->IsATypeOf(ZorType::Plane) != 0; }
+
 MeshedSkin::MeshedSkin(const ZorBody& iBody, double iSag) : MeshedSkin(iBody, iSag, std::make_shared<SkinMemory>()) {}
 MeshedSkin::MeshedSkin(const ZorBody& iBody, const MeshedSkin& iOther) : MeshedSkin(iBody, iOther._Sag, iOther._Memory) {}
 

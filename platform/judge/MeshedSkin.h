@@ -13,6 +13,8 @@
 
 struct SkinMemory;
 
+bool IsFlat(const ZorFace* iFace);  // so that its mesh lies on it
+
 // The skin of a body as triangles, and what is asked of it over and over. Directions out of the matter are those of a solid.
 class MeshedSkin {
  public:

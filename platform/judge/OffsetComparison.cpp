@@ -71,8 +71,6 @@ RidgeZone FindShiftedEdges(const MeshedSkin& iOld, const std::vector<WaysOfFaces
           }};
 }
 
-bool IsFlat(const ZorFace* iFace) { return dynamic_cast<ZorPlane*>(iFace->GetSurface()) != nullptr; }
-
 // Around edges whose faces go on until they meet; where three do, a little farther. Those of round ones may be left out where
 // the edge is so sharp that nobody expects the faces there. At an opening the wall ends with a step, however smooth the edge is.
 RidgeZone FindMitresOfOffset(const MeshedSkin& iOld, const std::vector<WaysOfFaces>& iSkins, const ZorListPtr<ZorFace>& iOpenings,
