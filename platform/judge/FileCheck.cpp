@@ -163,6 +163,19 @@ bool LiesWithinCorner(const TopoDS_Edge& iEdge) {
   return widest > Precision::Confusion() && IsShorterThan(iEdge, widest);
 }
 
+// Whether a face is no wider than the gaps at its edges, which then run into each other.
+bool IsLostInGaps(const TopoDS_Shape& iFace) {
+  double widest = 0, length = 0;
+  for (const TopoDS_Edge& edge : EdgesIn(iFace)) {
+    if (BRep_Tool::Degenerated(edge)) continue;
+    widest = std::max(widest, BRep_Tool::Tolerance(edge));
+    length += GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(edge));
+  }
+  GProp_GProps area;
+  BRepGProp::SurfaceProperties(iFace, area);
+  return area.Mass() < widest * length / 2;
+}
+
 }  // namespace
 
 TopoDS_Shape WithLoopsAt(const TopoDS_Shape& iFace, const std::vector<TopoDS_Shape>& iCorners) {
@@ -281,6 +294,7 @@ std::vector<TopoDS_Shape> FindGapsHiddenFromFile(const TopoDS_Shape& iFace, doub
   std::vector<TopoDS_Shape> corners;
   for (const TopoDS_Shape& edge : wide)
     for (const TopoDS_Shape& corner : PartsOfKind(edge, TopAbs_VERTEX)) corners.push_back(corner);
+  if (!wide.empty() && IsLostInGaps(iFace)) return wide;
   const TopoDS_Shape concerned = wide.empty() ? iFace : WithLoopsAt(iFace, corners);
   if (ioKnown ? ioKnown->StaysInFile(concerned) : StaysInFile(concerned)) return {};
   return wide.empty() ? std::vector{iFace} : wide;

@@ -9,7 +9,9 @@
 #include <TopExp_Explorer.hxx>
 #include <TopoDS_Iterator.hxx>
 #include <algorithm>
+#include <array>
 
+#include "engine/ZorShapeParts.h"
 #include "offset/MovedSheet.h"
 #include "round/JoinedFaces.h"
 #include "round/SkinExchange.h"
@@ -28,6 +30,21 @@ double GapBetween(const TopoDS_Edge& iEdge, const Handle(Geom_Surface) & iSurfac
   return gap;
 }
 
+constexpr double Cover = 1.1;  // of a gap by an edge, and of that by its corners
+
+// A corner that is as wide as such a gap may cover a whole edge, as of a step no higher than a hair: no file keeps that.
+bool CoversEdges(const SharpSolid& iSolid, const TopoDS_Face& iJoined) {
+  const Handle(Geom_Surface) surface = BRep_Tool::Surface(iJoined);
+  return std::ranges::any_of(EdgesIn(iJoined), [&](const TopoDS_Edge& iEdge) {
+    const double width = Cover * Cover * GapBetween(iEdge, surface);
+    if (width <= BRep_Tool::Tolerance(iEdge)) return false;
+    return std::ranges::any_of(std::array{TopExp::FirstVertex(iEdge), TopExp::LastVertex(iEdge)}, [&](const TopoDS_Vertex& iEnd) {
+      return std::ranges::any_of(iSolid.EdgesAt(iSolid.FindVertex(iEnd)),
+                                 [&](int iNext) { return iSolid.LengthOf(iNext) < width; });
+    });
+  });
+}
+
 // Faces that are nearly in one plane leave edges a little off it when they become one. Copies of these, with a tolerance that
 // covers the gap, take their place; all cells that change with them get images.
 void CoverGapsOfJoined(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Shape>& iJoined, TrimSewResult& ioResult) {
@@ -37,12 +54,12 @@ void CoverGapsOfJoined(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Shap
   for (const TopoDS_Shape& face : iJoined)
     for (TopExp_Explorer edges(face, TopAbs_EDGE); edges.More(); edges.Next()) {
       const TopoDS_Shape edge = edges.Current().Oriented(TopAbs_FORWARD);
-      const double gap = 1.1 * GapBetween(TopoDS::Edge(edge), BRep_Tool::Surface(TopoDS::Face(face)));
+      const double gap = Cover * GapBetween(TopoDS::Edge(edge), BRep_Tool::Surface(TopoDS::Face(face)));
       if (gap <= BRep_Tool::Tolerance(TopoDS::Edge(edge)) || !gaps.Bind(edge, gap)) continue;
       for (TopoDS_Iterator end(edge); end.More(); end.Next()) {
         const TopoDS_Vertex vertex = TopoDS::Vertex(end.Value().Oriented(TopAbs_FORWARD));
         if (!exchange.IsRecorded(vertex)) exchange.Replace(vertex, vertex.EmptyCopied());
-        make.UpdateVertex(TopoDS::Vertex(exchange.Value(vertex)), 1.1 * gap);
+        make.UpdateVertex(TopoDS::Vertex(exchange.Value(vertex)), Cover * gap);
       }
     }
   if (gaps.IsEmpty()) return;
@@ -90,7 +107,7 @@ TrimSewResult JoinCaps(const RoundingView& iView, const std::vector<StripCluster
     const TopoDS_Face &kept = iView.Solid.Net().GetFace(first).Face, &gone = iView.Solid.Net().GetFace(second).Face;
     if (first == second || joined.IsBound(kept) || joined.IsBound(gone)) return;
     const TopoDS_Face face = JoinPlanarFaces(iView.Solid.Net(), first, second);
-    if (face.IsNull()) return;
+    if (face.IsNull() || CoversEdges(iView.Solid, face)) return;
     joined.Bind(kept, face);
     joined.Bind(gone, TopoDS_Shape());
     for (const TopoDS_Face& old : {kept, gone}) {

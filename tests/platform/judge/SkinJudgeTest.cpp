@@ -426,6 +426,11 @@ TEST(SkinJudge, FindsGapsThatFilesShow) {
   const TopoDS_Shape plain = BRepBuilderAPI_MakeFace(gp_Pln(gp::XOY()), 0, 20, 0, 10);
   ShapeFix_ShapeTolerance().SetTolerance(plain, 0.025);
   EXPECT_FALSE(HidesGapsFromFile(plain, 0.01, isAnyOld(false)));
+  for (const double width : {0.0005, 0.2}) {  // a strip is lost where the gaps beside it are wider
+    const TopoDS_Shape strip = BRepBuilderAPI_MakeFace(gp_Pln(gp::XOY()), 0, 20, 0, width);
+    ShapeFix_ShapeTolerance().SetTolerance(strip, 0.0013, TopAbs_EDGE);
+    EXPECT_EQ(HidesGapsFromFile(strip, 0.0025, isAnyOld(false)), width < 0.0013);
+  }
 }
 
 // On the surface the outline leaves a notch beside its first edge. In space, where it runs by a fiftieth lower, it crosses this

@@ -2866,3 +2866,28 @@ TEST(SolidRounder, ValleysAreRoundedBesideStripsRoundHoles) {
   EXPECT_TRUE(IsValid(rounded));
   EXPECT_LT(MeasureEdges(rounded, isValley), 2 * (hole + radius));
 }
+
+// A valley ends on a wall whose parts lean against each other by a hair. As one plane it would miss corners by more than the
+// steps above and below the wall are high, whose edges would lie within these corners then.
+TEST(SolidRounder, LeavesLowStepsOnWallsThatHardlyLean) {
+  const double lean = 3e-7, step = 1.5e-6, radius = 2;
+  const auto extrude = [&](double iLow, double iHigh, double iLength) {
+    BRepBuilderAPI_MakePolygon outline;
+    for (const auto& [y, z] : {std::pair(lean * (iLow - 10), iLow), {20., iLow}, {20., iHigh}, {lean * (iHigh - 10), iHigh}})
+      outline.Add(gp_Pnt(0, y, z));
+    outline.Close();
+    return BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire()).Face(), gp_Vec(iLength, 0, 0)).Shape();
+  };
+  const TopoDS_Shape ground = Fuse(MakeBox({0, 0, 0}, {40, 20, 10}), MakeBox({0, 0, -step}, {10, 20, 0})),
+                     solid = Fuse(Fuse(ground, extrude(10, 20, 20)), extrude(20, 20 + step, 10));
+  const auto isValley = [](const gp_Pnt& iMiddle) { return iMiddle.Distance({20, 10, 10}) < 1e-3; };
+  ASSERT_GT(MeasureEdges(solid, isValley), 19);
+  const TopoDS_Shape rounded = Round(solid, radius, isValley, true).Shape;
+  EXPECT_TRUE(IsValid(rounded));
+  for (TopExp_Explorer each(rounded, TopAbs_EDGE); each.More(); each.Next()) {
+    const TopoDS_Edge& edge = TopoDS::Edge(each.Current());
+    const double length = GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(edge));
+    EXPECT_GT(length, BRep_Tool::Tolerance(TopExp::FirstVertex(edge)));
+    EXPECT_GT(length, BRep_Tool::Tolerance(TopExp::LastVertex(edge)));
+  }
+}
