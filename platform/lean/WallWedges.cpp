@@ -464,22 +464,20 @@ class WallsOnWedges {
     return !_Wedges.IsEmpty();
   }
 
-  static bool HasPlaceBefore(const TopoDS_Face& iFace, const TopoDS_Face& iOther) {
+  template <class IsMeant>
+  static bool HasPlaceBefore(const TopoDS_Face& iFace, const TopoDS_Face& iOther, const IsMeant& iIsMeant) {
     ShapeAnalysis_Surface surface(BRep_Tool::Surface(iOther));
     const BRepTopAdaptor_FClass2d classifier(iOther, 1e-7);
-    return AnyPlaceIfNarrow(iFace, [&](const gp_Pnt& iPoint, const gp_Vec&) {
-      return classifier.Perform(surface.ValueOfUV(iPoint, 1e-7)) == TopAbs_IN;
+    return AnyPlaceIfNarrow(iFace, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+      return classifier.Perform(surface.ValueOfUV(iPoint, 1e-7)) == TopAbs_IN && iIsMeant(iPoint, iNormal);
     });
   }
 
   // Whether a back of a block lies behind a wall, if only in part. At a sharp edge, as where a bore grazes a round wall, the back
   // of what lies beside it reaches a little over the edge, but not into matter.
   bool LiesBehind(const TopoDS_Face& iBack, const TopoDS_Face& iWall, FacesForLines& ioKnown) const {
-    ShapeAnalysis_Surface surface(BRep_Tool::Surface(iWall));
-    const BRepTopAdaptor_FClass2d border(iWall, 1e-7);
-    return AnyPlaceIfNarrow(iBack, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
-      return border.Perform(surface.ValueOfUV(iPoint, 1e-7)) == TopAbs_IN &&
-             (!_Way.IsAdding() || FacesAlong(_Solid, gp_Dir(iNormal), ioKnown).IsInMatter(iPoint));
+    return HasPlaceBefore(iBack, iWall, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+      return !_Way.IsAdding() || FacesAlong(_Solid, gp_Dir(iNormal), ioKnown).IsInMatter(iPoint);
     });
   }
 
@@ -799,7 +797,7 @@ class WallsOnWedges {
       if (const TopoDS_Face& face = TopoDS::Face(each.Key());
           isBottom(face) && std::ranges::none_of(_Walls, [&](const NewSurface& iWall) {
             return AreSamePlane(iWall.Surface, _Walls[each.Value() - 1].Surface) &&
-                   HasPlaceBefore(face, TopoDS::Face(iWall.Face));
+                   HasPlaceBefore(face, TopoDS::Face(iWall.Face), [](const gp_Pnt&, const gp_Vec&) { return true; });
           }))
         return true;
     return false;

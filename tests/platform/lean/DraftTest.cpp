@@ -561,41 +561,35 @@ TEST(WallWedges, BoresAndCountersinksGoOn) {
   EXPECT_NEAR(VolumeOf(leaning.Shape) - VolumeOf(solid), more, 1e-4 * more);
 }
 
-// A bore narrows as a whole, also where another one crosses it on one side. That goes on up to it.
-TEST(WallWedges, CrossedBoresLeanAllRound) {
-  if (IsLostMemoryCounted) GTEST_SKIP() << "the engine's intersection of faces loses some where bores cross";
-  constexpr double half = 10, height = 20, radius = 2.5;
-  const auto isInBore = [](const gp_Pnt& iPoint) { return std::abs(std::hypot(iPoint.X(), iPoint.Y()) - radius) < 1e-6; };
-  const TopoDS_Shape crossing = BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(-20, 2, 8), gp::DX()), 3, 40).Shape(),
-                     block = Cut(MakeBox({-half, -half, 0}, {half, half, height}), crossing),
-                     narrower = BRepPrimAPI_MakeCone(radius - Lean * height, radius, height).Shape(),
-                     solid = Divide(Cut(block, BRepPrimAPI_MakeCylinder(radius, height).Shape()));
+// Along the axis, from the ground to the top of a block. With matter added it narrows downwards, all round.
+static void ExpectBoreNarrows(const TopoDS_Shape& iBlock, double iRadius, double iHeight) {
+  const TopoDS_Shape solid = Divide(Cut(iBlock, BRepPrimAPI_MakeCylinder(iRadius, iHeight).Shape())),
+                     narrower = BRepPrimAPI_MakeCone(iRadius - Lean * iHeight, iRadius, iHeight).Shape();
   std::vector<NewSurface> walls;
-  for (const TopoDS_Face& wall : FindWalls(solid, isInBore))
-    walls.push_back({wall, new Geom_ConicalSurface(gp_Ax3(gp_Pnt(0, 0, height), Up), Angle, radius)});
+  for (const TopoDS_Face& wall :
+       FindWalls(solid, [&](const gp_Pnt& iPoint) { return std::abs(std::hypot(iPoint.X(), iPoint.Y()) - iRadius) < 1e-6; }))
+    walls.push_back({wall, new Geom_ConicalSurface(gp_Ax3(gp_Pnt(0, 0, iHeight), Up), Angle, iRadius)});
   const Resurfaced leaning = PutOnWedges(solid, FaceMaps(solid), walls, DraftWay(Up, Angle, true), FewSteps);
   ASSERT_FALSE(leaning.Shape.IsNull());
   EXPECT_TRUE(IsValid(leaning.Shape));
-  EXPECT_NEAR(VolumeOf(leaning.Shape), VolumeOf(Cut(block, narrower)), 1e-3);
+  EXPECT_NEAR(VolumeOf(leaning.Shape), VolumeOf(Cut(iBlock, narrower)), 1e-3);
+}
+
+// Also where another one crosses it on one side. That goes on up to it.
+TEST(WallWedges, CrossedBoresLeanAllRound) {
+  if (IsLostMemoryCounted) GTEST_SKIP() << "the engine's intersection of faces loses some where bores cross";
+  constexpr double half = 10, height = 20;
+  const TopoDS_Shape crossing = BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(-20, 2, 8), gp::DX()), 3, 40).Shape();
+  ExpectBoreNarrows(Cut(MakeBox({-half, -half, 0}, {half, half, height}), crossing), 2.5, height);
 }
 
 // Another bore only grazes one that has a keyway. The new wall covers a part of the narrow opening between them.
 TEST(WallWedges, GrazedBoresLeanAllRound) {
   if (IsLostMemoryCounted) GTEST_SKIP() << "the engine's intersection of faces loses some where bores cross";
-  constexpr double half = 12, height = 10, radius = 6.1;
-  const auto isInBore = [](const gp_Pnt& iPoint) { return std::abs(std::hypot(iPoint.X(), iPoint.Y()) - radius) < 1e-6; };
+  constexpr double half = 12, height = 10;
   const TopoDS_Shape grazing = BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(-7.55, -20, 6), gp::DY()), 1.568, 40).Shape(),
-                     keyway = MakeBox({0, -1, 0}, {8, 1, height}),
-                     block = Cut(Cut(MakeBox({-half, -half, 0}, {half, half, height}), grazing), keyway),
-                     narrower = BRepPrimAPI_MakeCone(radius - Lean * height, radius, height).Shape(),
-                     solid = Divide(Cut(block, BRepPrimAPI_MakeCylinder(radius, height).Shape()));
-  std::vector<NewSurface> walls;
-  for (const TopoDS_Face& wall : FindWalls(solid, isInBore))
-    walls.push_back({wall, new Geom_ConicalSurface(gp_Ax3(gp_Pnt(0, 0, height), Up), Angle, radius)});
-  const Resurfaced leaning = PutOnWedges(solid, FaceMaps(solid), walls, DraftWay(Up, Angle, true), FewSteps);
-  ASSERT_FALSE(leaning.Shape.IsNull());
-  EXPECT_TRUE(IsValid(leaning.Shape));
-  EXPECT_NEAR(VolumeOf(leaning.Shape), VolumeOf(Cut(block, narrower)), 1e-3);
+                     keyway = MakeBox({0, -1, 0}, {8, 1, height});
+  ExpectBoreNarrows(Cut(Cut(MakeBox({-half, -half, 0}, {half, half, height}), grazing), keyway), 6.1, height);
 }
 
 // Between sides that slant a wall comes forward past the round at its foot. It ends on the ground before that.
