@@ -1,5 +1,8 @@
 #pragma once
 
+#include <optional>
+
+#include "math/ZorMathPlane.h"
 #include "persistent/ZorPersistentBody.h"
 #include "persistent/ZorTopOracle.h"
 
@@ -9,8 +12,9 @@ class ZorAutoDraftTool;
 // ground for the drafts.
 class PartedSolid : public ZorOracleObject {
  public:
+  // A flat parting may be lifted along the pulling direction.
   PartedSolid(ZorTopOracle* iOracle, ZorPersistentBody* iSolid, const ZorListPtr<ZorShell>& iShells,
-              const ZorAutoDraftTool& iTool);
+              const ZorAutoDraftTool& iTool, double iLift = 0);
   PartedSolid(const PartedSolid&) = delete;
   PartedSolid& operator=(const PartedSolid&) = delete;
 
@@ -19,6 +23,7 @@ class PartedSolid : public ZorOracleObject {
   bool Cut();                         // false when the parting doesn't cut the solid in two
   // Whether a plane does so or carries a face, although the cut has found nothing.
   bool CanBeCut() const;
+  bool HasFaceOnParting() const;  // the solid has one on a plane, but for a hair
   // Whether what lies above it, with the ground round it, has edges where more than two faces meet: no skin to hang drafts from.
   bool BranchesAbove() const;
 
@@ -44,12 +49,14 @@ class PartedSolid : public ZorOracleObject {
       }
     }
   };
+  std::optional<ZorMathPlane> GetPartingPlane() const;
   bool ReplaceByWidePlane();
   int FindSense(const ZorFace* iFace, int iOrientation) const;
   ZorTemporary<ZorBody> MakeOneSkin(const Faces& iFaces, bool iMayLieApart) const;
   void SeparatePieces(ZorPersistentBody* ioOrigin, ZorPersistentSkin* ioSkin) const;
 
   const ZorAutoDraftTool& _Tool;
+  double _Lift;
   ZorPersistentBody* _Solid;
   ZorTemporary<ZorBody> _Shells;  // of the solid, as a solid of its own
   ZorHandle<ZorBody> _PartingBody;

@@ -36,12 +36,14 @@ class ZorBrindleTested ZorAutoDraftTool : public ZorAutoTool {
   // Before the run begins.
   void SetDraft(double iAngle, const ZorMathDirection& iPullingDirection, Mode iMode);
   void SetPartingBody(ZorBody* iParting, bool iBothSides);  // once
+  void SetPreviewOnly(bool iIs) { _IsPreviewOnly = iIs; }   // nothing is built
   double GetDraftAngle() const { return _DraftAngle; }
   double GetStoppingAngle() const { return _DraftAngle + 5; }  // where a draft ends that can't go on
   double GetSectionAngle() const { return _DraftAngle + 2; }   // up to which sections of hard zones are one
   const ZorMathDirection& GetPullingDirection() const { return _PullingDirection; }
   int GetMode() const { return _Mode; }
   bool IsBothSides() const { return _BothSides; }
+  bool IsPreviewOnly() const { return _IsPreviewOnly; }
   ZorBody* GetPartingBody() const { return _PartingBody; }
   const ZorListPtrZorPersistentSkin& GetPartingSkins() const { return _PartingSkins; }
 
@@ -84,7 +86,7 @@ class ZorBrindleTested ZorAutoDraftTool : public ZorAutoTool {
     if (iFace && !ioFaces.Locate(iFace)) ioFaces.Append(iFace);
   }
 
-  bool _BothSides = false;
+  bool _BothSides = false, _IsPreviewOnly = false;
   ZorHandle<ZorBody> _PartingBody;
   ZorTemporary<ZorBody> _OwnPartingBody;  // in both-sides mode a copy of the caller's
   ZorListPtrZorPersistentSkin _PartingSkins;

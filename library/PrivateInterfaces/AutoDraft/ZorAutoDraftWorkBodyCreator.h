@@ -23,6 +23,7 @@ class ZorBrindleTested ZorAutoDraftWorkBodyCreator : public ZorAutoWorkBodyCreat
   void BuildWithoutParting(ZorListPtr<ZorAutoBaseAtomicOperation>& oShells);
   void AddWholeShells(const ZorListPtr<ZorShell>& iOuter, ZorListPtr<ZorAutoBaseAtomicOperation>& oShells) const;
   void BuildWithPartingBody(ZorListPtr<ZorAutoBaseAtomicOperation>& oShells);
+  ZorPersistentSkin* CreateSkinJustAbove(const ZorListPtr<ZorShell>& iOuter) const;
   void BuildBothSides(ZorListPtr<ZorAutoBaseAtomicOperation>& oShells);
   std::unique_ptr<ZorAutoDraftShell> CreateShell() const;
 

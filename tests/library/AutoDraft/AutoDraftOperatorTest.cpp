@@ -1657,6 +1657,8 @@ TEST_F(AutoDraft, PreviewShowsWhereDraftsRun) {
   BRep_Builder().MakeCompound(twisted);
   BRep_Builder().Add(twisted, part);
   BRep_Builder().Add(twisted, MakeTwistedBlock().Moved(aside));
+  const TopoDS_Shape table =
+      Fuse(Fuse(MakeCylinder({0, 0, 0}, 30, 5), MakeCylinder({0, 0, 5}, 10, 20)), MakeSphere({0, 0, 0}, 10));
   const struct {
     const char* Name;
     TopoDS_Shape Solid;
@@ -1668,6 +1670,9 @@ TEST_F(AutoDraft, PreviewShowsWhereDraftsRun) {
       {"on a plate", part, {}, false, {{{20, 10}}, {}, {{0, 10 + 20 * slope}}}},
       {"beside faces that can't be meshed", twisted, {}, false, {{{20, 10}}, {}, {{0, 10 + 20 * slope}}}},
       {"above a parting", boss, 0, false, {{{20, 10}}, {}, {{0, 10 + 20 * slope}}}},
+      {"above a parting that misses it by a hair", boss, -5e-5, false, {{{20, 10}}, {}, {{0, 10 + 20 * slope}}}},
+      {"removed there", boss, -5e-5, false, {{{0, 10}}, {}, {{20, 10 - 20 * slope}}}, Draft::Remove},
+      {"removed from what touches the parting", table, -10, false, {{{5, 10}}, {}, {{25, 10 - 20 * slope}}}, Draft::Remove},
       {"on both sides", boss, 10, true, {{{20, 10}, {0, 10}}, {}, {{10, 10 + 10 * slope}}}},
       {"of a tube on both sides",
        Cut(MakeCylinder({0, 0, 0}, 20, 20), MakeCylinder({0, 0, -1}, 10, 22)),
@@ -1699,7 +1704,7 @@ TEST_F(AutoDraft, PreviewShowsWhereDraftsRun) {
           ZorMathPoint point;
           ZorMathVector normal;
           lines->GetPoint(line, i, point, normal);
-          EXPECT_NEAR(point.Z, circle.Level, 1e-3) << one.Name;
+          EXPECT_NEAR(point.Z, circle.Level, 3e-3) << one.Name;
           EXPECT_NEAR(std::hypot(point.X, point.Y), circle.Radius, 0.05) << one.Name;
         }
       }

@@ -18,9 +18,10 @@
 #include "topology/ZorTopTools.h"
 
 PartedSolid::PartedSolid(ZorTopOracle* iOracle, ZorPersistentBody* iSolid, const ZorListPtr<ZorShell>& iShells,
-                         const ZorAutoDraftTool& iTool)
+                         const ZorAutoDraftTool& iTool, double iLift)
     : ZorOracleObject(iOracle),
       _Tool(iTool),
+      _Lift(iLift),
       _Solid(iSolid),
       _PartingBody(iTool.GetPartingBody()),
       _Journal(ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(iOracle->GetSoftwareConfiguration()))) {
@@ -58,7 +59,7 @@ static bool LiesAround(const ZorFace* iFace, const ZorSurLimits& iLimits) {
 bool PartedSolid::ReplaceByWidePlane() {
   const ZorListPtrZorFace faces = _PartingBody->GetCells<ZorFace>();
   if (faces.Size() != 1 || !faces[1]->GetSurface()->IsATypeOf(ZorType::Plane)) return false;
-  auto* const surface = static_cast<ZorPlane*>(faces[1]->GetSurface());
+  auto* surface = static_cast<ZorPlane*>(faces[1]->GetSurface());
   const ZorMathPlane plane = surface->GetMathPlane();
   const double inclination = std::acos(std::min(std::abs(plane.GetNormal() * _Tool.GetPullingDirection()), 1.));
   constexpr double margin = 10;  // degrees
@@ -75,6 +76,9 @@ bool PartedSolid::ReplaceByWidePlane() {
     limits.AddInside({foot.X + reach, foot.Y + reach});
   }
   if (!_PartingBody->IsInfinite() && !_Shells->Contains(faces[1]) && !LiesAround(faces[1], limits)) return false;
+  if (_Lift != 0)
+    surface = _PartingBody->GetFactory()->CreatePlane(ZorMathPlane(plane.GetOrigin() + _Lift * _Tool.GetPullingDirection(),
+                                                                   plane.GetFirstDirection(), plane.GetSecondDirection()));
   ZorTopData topData(Oracle()->GetSoftwareConfiguration());
   const std::unique_ptr<ZorTopSkin> skin(ZorCreateTopSkin(_PartingBody->GetFactory(), &topData, surface, &limits));
   skin->Run();
@@ -157,36 +161,50 @@ bool PartedSolid::Cut() {
   return _AbovePart.Cells.Size() > 0 && _BelowPart.Cells.Size() > 0;
 }
 
-bool PartedSolid::CanBeCut() const {
-  constexpr double near = 1e-3;  // by which a foot may miss the parting
+static constexpr double NearParting = 1e-3;  // by which a foot may miss it
+
+std::optional<ZorMathPlane> PartedSolid::GetPartingPlane() const {
   const ZorListPtrZorFace parting = _PartingBody->GetCells<ZorFace>();
-  if (parting.Size() != 1 || !parting[1]->GetSurface()->IsATypeOf(ZorType::Plane)) return false;
-  const ZorMathPlane plane = static_cast<const ZorPlane*>(parting[1]->GetSurface())->GetMathPlane();
+  if (parting.Size() != 1 || !parting[1]->GetSurface()->IsATypeOf(ZorType::Plane)) return {};
+  return static_cast<const ZorPlane*>(parting[1]->GetSurface())->GetMathPlane();
+}
+
+// Within a face and at its corners.
+static std::vector<ZorMathPoint> GetPlaces(const ZorFace* iFace) {
+  std::vector<ZorMathPoint> places{iFace->GetSurface()->EvalPoint(iFace->GetInsideParam())};
+  for (const ZorEdge* const edge : ZorTopTools::GetAllEdges(iFace))
+    for (const ZorVertex* const end : {edge->GetStartVertex(), edge->GetEndVertex()}) places.push_back(end->GetMathPoint());
+  return places;
+}
+
+bool PartedSolid::HasFaceOnParting() const {
+  const std::optional<ZorMathPlane> plane = GetPartingPlane();
+  return plane && std::ranges::any_of(_Shells->GetCells<ZorFace>(), [&](const ZorFace* face) {
+           return std::ranges::all_of(GetPlaces(face), [&](const ZorMathPoint& place) {
+             return std::abs((place - plane->GetOrigin()) * plane->GetNormal()) < NearParting;
+           });
+         });
+}
+
+bool PartedSolid::CanBeCut() const {
+  const std::optional<ZorMathPlane> plane = GetPartingPlane();
+  if (!plane) return false;
   const ZorMathBox reached = _PartingBody->GetBoundingBox();
   double lowest = 0, highest = 0;
-  bool isWithin = true, hasFace = false;
-  for (const ZorFace* const face : _Shells->GetCells<ZorFace>()) {
-    double farthest = 0;
-    const auto visit = [&](const ZorMathPoint& iPoint) {
-      const double height = (iPoint - plane.GetOrigin()) * plane.GetNormal();
+  for (const ZorFace* const face : _Shells->GetCells<ZorFace>())
+    for (const ZorMathPoint& place : GetPlaces(face)) {
+      const double height = (place - plane->GetOrigin()) * plane->GetNormal();
       lowest = std::min(lowest, height);
       highest = std::max(highest, height);
-      farthest = std::max(farthest, std::abs(height));
-      isWithin = isWithin && reached.IsContaining(iPoint - plane.GetNormal() * height, near) != 0;
-    };
-    visit(face->GetSurface()->EvalPoint(face->GetInsideParam()));
-    for (const ZorEdge* const edge : ZorTopTools::GetAllEdges(face))
-      for (const ZorVertex* const end : {edge->GetStartVertex(), edge->GetEndVertex()}) visit(end->GetMathPoint());
-    hasFace = hasFace || farthest < near;
-  }
-  if (!isWithin) return false;
-  if (hasFace || (lowest < -near && highest > near)) return true;
+      if (!reached.IsContaining(place - plane->GetNormal() * height, NearParting)) return false;
+    }
+  if (HasFaceOnParting() || (lowest < -NearParting && highest > NearParting)) return true;
   // A round part may lie on it along a line.
   const std::unique_ptr<ZorDistanceMinBodyBody> touch(
       ZorCreateDistanceMinTopo(_PartingBody->GetFactory(), nullptr, _Shells.get(), _PartingBody, 1));
-  touch->SetDistanceMax(near);
+  touch->SetDistanceMax(NearParting);
   touch->Run();
-  return touch->GetDistance() < near;
+  return touch->GetDistance() < NearParting;
 }
 
 bool PartedSolid::BranchesAbove() const {

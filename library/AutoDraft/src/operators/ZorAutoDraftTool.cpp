@@ -71,8 +71,8 @@ bool Tool::HasKeepFace(ZorAutoBasePolyLineSupport* iSupport) const {
 
 namespace {
 
-// Where matter is removed without a parting, what looks down and sees nothing of the body below is the ground: drafts may stand
-// there, and it hides nothing.
+// Where matter is removed from a solid without a parting to stand on, what looks down and sees nothing of the body below is the
+// ground: drafts may stand there, and it hides nothing.
 class GroundFinder {
  public:
   GroundFinder(const ZorAutoDraftTool& iTool, const ZorPersistentSkin* iSkin)
@@ -124,7 +124,8 @@ std::unique_ptr<ZorAutoBaseFrontiersExtractor> Tool::CreateFrontiersExtractor(Zo
     return nullptr;
   }
   std::unique_ptr<GroundFinder> ground;
-  if (_Mode == Remove && !_PartingBody) ground = std::make_unique<GroundFinder>(*this, shell->GetPersistentSkin());
+  if (_Mode == Remove && !_BothSides && shell->GetPersistentSkin()->GetShell(Oracle()->RetrieveThreadContext())->IsClosed())
+    ground = std::make_unique<GroundFinder>(*this, shell->GetPersistentSkin());
   ZorListPtrZorAutoBasePolyLineSupport all;
   shell->GetPolyLineSupports(all);
   ZorAutoDraftFrontiersExtractor::Supports supports;

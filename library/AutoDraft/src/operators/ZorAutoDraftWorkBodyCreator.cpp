@@ -93,10 +93,12 @@ void Creator::BuildWithPartingBody(ZorListPtr<ZorAutoBaseAtomicOperation>& oShel
   } catch (ZorXHContext&) {
     _IsUncut = true;
   }
-  ZorPersistentSkin* const skin = _IsUncut ? nullptr : parted.CreateSkin(PartedSolid::Above);
+  ZorPersistentSkin* skin = _IsUncut ? nullptr : parted.CreateSkin(PartedSolid::Above);
   if (isAdding && skin) _TrimmingSkin = parted.CreateSkin(PartedSolid::Below);
   // What lies on a side may hang together at the parting alone, or have several pieces as the parting has.
   _IsUncut = _IsUncut || !skin || (isAdding && !_TrimmingSkin);
+  // Where matter is removed, what only touches the parting would have to stand on that line alone.
+  if (!skin && _Tool->IsPreviewOnly() && (isAdding || parted.HasFaceOnParting())) skin = CreateSkinJustAbove(outer);
   if (!skin) return AddWholeShells(outer, oShells);
   if (_TrimmingSkin && Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_ForFailedExtrapol))
     for (const ZorFace* const face : parted.GetFacesOnParting())
@@ -106,6 +108,18 @@ void Creator::BuildWithPartingBody(ZorListPtr<ZorAutoBaseAtomicOperation>& oShel
   std::unique_ptr<ZorAutoDraftShell> shell = CreateShell();
   shell->SetBody(skin);
   oShells.Append(shell.release());
+}
+
+// For a solid that the parting itself doesn't cut well: feet in files are uneven by a hair, and round ones only touch it.
+ZorPersistentSkin* Creator::CreateSkinJustAbove(const ZorListPtr<ZorShell>& iOuter) const {
+  constexpr double hair = 2e-3;
+  try {
+    PartedSolid parted(Oracle(), GetInputBody(), iOuter, *_Tool, hair);
+    if (parted.OrientParting() && parted.Cut() && !parted.BranchesAbove()) return parted.CreateSkin(PartedSolid::Above);
+  } catch (ZorXHContext&) {
+    // It can't be cut there either.
+  }
+  return nullptr;
 }
 
 void Creator::BuildBothSides(ZorListPtr<ZorAutoBaseAtomicOperation>& oShells) {

@@ -97,6 +97,7 @@ void Impl::Run::TreatSolid() {
   ZorPersistentBody* const input =
       _Oracle.GetPersistentCellFactory()->CreatePersistentBodyHelper(_Impl._InputBody, true, true, false, false);
   _Tool.SetDraft(_Impl._DraftAngle, _Impl._PullingDirection, _Impl.IsAdding() ? ZorAutoDraftTool::Add : ZorAutoDraftTool::Remove);
+  _Tool.SetPreviewOnly(_Impl._PreviewOnly);
   _Tool.SetFacesToTreat(ZorPersistentFace::GetPersistentFaces(_Oracle.GetPersistentCellFactory(), _Impl._KeepFaces));
   const ZorMathBox& box = _Impl._InputBody->GetBoundingBox();
   _Tool.SetSolidSize(box.IsEmpty() ? 0 : box.GetLow().DistanceTo(box.GetHigh()));
