@@ -254,11 +254,18 @@ ZorSkinFault FindFacesSpoiltInFiles(const ZorBody& iBody, const ZorBody& iOther,
   });
   const auto isOld = [&](const TopoDS_Edge& iEdge) { return old.Contains(iEdge); };
   const auto isWide = [&](const TopoDS_Edge& iEdge) { return BRep_Tool::Tolerance(iEdge) > widestGap && !isOld(iEdge); };
+  // With its neighbours, which a file holds as well, a face may be valid there that isn't by itself.
+  std::optional<bool> isWholeValid;
+  const auto isValid = [&](const TopoDS_Face& iFace) {
+    if (IsValidInFile(iFace)) return true;
+    if (!isWholeValid) isWholeValid = IsValidInFile(ShapeOf(&iBody));
+    return *isWholeValid;
+  };
   const auto isSpoilt = [&](const TopoDS_Face& iFace) {
     if (BRepAdaptor_Surface(iFace, false).GetType() != GeomAbs_Plane)
-      return std::ranges::any_of(EdgesIn(iFace), isWide) && !IsValidInFile(iFace);
+      return std::ranges::any_of(EdgesIn(iFace), isWide) && !isValid(iFace);
     return MayBordersTouch(iFace, nearest * iSize, isOld) &&
-           (DoWiresTouchAlong(iFace, isOld) || !IsValidInFile(iFace) || !HasAnyMesh(iFace, iSize));
+           (DoWiresTouchAlong(iFace, isOld) || !isValid(iFace) || !HasAnyMesh(iFace, iSize));
   };
   const char* const what = "a file spoils a face";
   ZorSkinFault fault = FindNewFaces(iBody, iOther, what, [&](const TopoDS_Face& iFace) {
