@@ -70,6 +70,12 @@ double AreaOf(const TopoDS_Shape& iFace) {
   return std::abs(properties.Mass());
 }
 
+double WidthOf(const TopoDS_Shape& iFace) {
+  GProp_GProps border;
+  BRepGProp::LinearProperties(iFace, border);
+  return 2 * AreaOf(iFace) / border.Mass();
+}
+
 static TopoDS_Shape GatherArguments(const BRepAlgoAPI_BuilderAlgo& iOperation) {
   std::vector<TopoDS_Shape> all(iOperation.Arguments().begin(), iOperation.Arguments().end());
   if (const auto* const boolean = dynamic_cast<const BRepAlgoAPI_BooleanOperation*>(&iOperation))

@@ -38,6 +38,8 @@ double VolumeInside(const TopoDS_Shape& iShape, double iPrecision = 1e-2);
 // Whether a shape has the volume of some solids together, by and large. The engine may lose parts of them and call it a success.
 bool HasVolumeOf(const TopoDS_Shape& iShape, const TopTools_ListOfShape& iSolids);
 double AreaOf(const TopoDS_Shape& iFace);
+// Of a long one; others are wider.
+double WidthOf(const TopoDS_Shape& iFace);
 // Of the skin. It changes with each opening through that comes or goes.
 int FindEulerNumber(const TopoDS_Shape& iSolid);
 // The result of an operation of the engine, when that is a single sound solid; else null. Crumbs up to some volume may lie beside

@@ -6,10 +6,8 @@
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
-#include <BRepGProp.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
-#include <GProp_GProps.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
@@ -49,16 +47,11 @@ static bool LosesHairlines(const TopoDS_Face& iFirst, const TopoDS_Face& iSecond
   const BRepAdaptor_Surface surface(iFirst, false);
   if (surface.GetType() != GeomAbs_Plane) return false;
   const DraftWay::Span apart = FindSpan(iSecond, [&](const gp_Pnt& iPoint) { return surface.Plane().Distance(iPoint); });
-  const auto isHairline = [&](const TopoDS_Shape& iFace) {
-    GProp_GProps border;
-    BRepGProp::LinearProperties(iFace, border);
-    return 2 * AreaOf(iFace) < wider * apart.High * border.Mass();
-  };
   bool loses = false;
   if (apart.High > same)
     for (const TopoDS_Face& face : {iFirst, iSecond})
       VisitEdges(face, [&](const TopoDS_Edge& iEdge) {
-        for (const TopoDS_Shape& next : iOwners.FindFromKey(iEdge)) loses = loses || isHairline(next);
+        for (const TopoDS_Shape& next : iOwners.FindFromKey(iEdge)) loses = loses || WidthOf(next) < wider * apart.High;
       });
   return loses;
 }

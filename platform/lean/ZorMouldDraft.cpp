@@ -10,6 +10,7 @@
 #include <ShapeBuild_ReShape.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
+#include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
@@ -26,6 +27,7 @@
 #include "engine/ZorShapeImport.h"
 #include "engine/ZorShapeParts.h"
 #include "judge/ZorSkinJudge.h"
+#include "lean/DraftCells.h"
 #include "lean/ElementaryFaces.h"
 #include "lean/MouldDraft.h"
 #include "lean/MouldDrafter.h"
@@ -118,12 +120,21 @@ static MouldDraft DraftEach(const TopoDS_Shape& iBody, const MouldDraftRequest& 
 }
 
 // Walls leave edges shorter than gaps where they meet almost in a point. Readers of files drop these, and borders fall apart.
+// Faces that are no wider would collapse with them.
 static void JoinNearCorners(const TopoDS_Shape& iSolid, MouldDraft& ioDraft) {
+  constexpr double wider = 10;
   TopTools_IndexedMapOfShape old;
   TopExp::MapShapes(iSolid, old);
   std::vector<TopoDS_Edge> needless = EdgesIn(ioDraft.Shape);
   std::erase_if(needless, [&](const TopoDS_Edge& iEdge) {
     return !HasNoLength(iEdge) || old.Contains(TopExp::FirstVertex(iEdge)) || old.Contains(TopExp::LastVertex(iEdge));
+  });
+  if (needless.empty()) return;
+  TopTools_IndexedDataMapOfShapeListOfShape owners;
+  TopExp::MapShapesAndAncestors(ioDraft.Shape, TopAbs_EDGE, TopAbs_FACE, owners);
+  std::erase_if(needless, [&](const TopoDS_Edge& iEdge) {
+    const double width = wider * BRep_Tool::Pnt(TopExp::FirstVertex(iEdge)).Distance(BRep_Tool::Pnt(TopExp::LastVertex(iEdge)));
+    return std::ranges::any_of(owners.FindFromKey(iEdge), [&](const TopoDS_Shape& iFace) { return WidthOf(iFace) < width; });
   });
   if (needless.empty()) return;
   ShapeBuild_ReShape exchange;

@@ -897,6 +897,20 @@ TEST_F(AutoDraft, PartingsGoThroughCornersThatTheyPassByAHair) {
   }
 }
 
+// Pockets from both sides leave next to nothing between them, and a hole goes through that. Its sides stay, though the parting
+// cuts them.
+TEST_F(AutoDraft, FacesWithoutWidthMayCrossPartings) {
+  constexpr double side = 40, level = 10, hair = 1.4e-6;
+  const TopoDS_Shape left = MakeBox({5, -1, 5}, {20, 41, 15}), right = MakeBox({20 + hair, -1, 5}, {35, 41, 15}),
+                     part = Cut(Cut(Cut(MakeBox({0, 0, 0}, {side, side, 2 * level}), left), right),
+                                MakeBox({15, 15, 7}, {25, 25, 13}));
+  const double slope = std::tan(M_PI / 36), top = side - 2 * level * slope, pockets = 2 * 30 * 5 * 5 * slope / 2,
+               lost = level * (side * side - (side * side + side * top + top * top) / 3) - pockets;
+  const auto draft = Create(part, 5, Draft::Remove);
+  draft->SetPartingBody(MakePlane(level));
+  EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, part), -lost, 1e-3); }), "");
+}
+
 // However far a parting goes on, only what drafts may reach of it is looked at.
 TEST_F(AutoDraft, WidePartingsTakeNoLonger) {
   const TopoDS_Shape part =
