@@ -37,6 +37,7 @@
 #include <vector>
 
 #include "engine/EngineProgress.h"
+#include "engine/ZorEngineAccess.h"
 #include "lean/DraftCells.h"
 #include "lean/MouldSkin.h"
 #include "lean/WedgeBlock.h"
@@ -364,8 +365,9 @@ static TopoDS_Shape Combine(const TopoDS_Shape& iWedge, const TopTools_ListOfSha
   ioWay.SetNonDestructive(true);
   ioWay.Build(EngineProgress());
   if (ioWay.IsDone() && !ioWay.HasErrors()) ioWay.SimplifyResult();
-  const TopoDS_Shape made = FindSolid(ioWay);
-  return made.IsNull() ? iWedge : made;
+  const TopoDS_Shape made = FindSolid(ioWay),
+                     divided = made.IsNull() ? made : DivideClosed(made).Shape;  // halves of bores have become one face
+  return divided.IsNull() ? iWedge : divided;
 }
 
 TopoDS_Shape EndOnSlopes(const TopoDS_Shape& iWedge, const TopoDS_Face& iWall, const gp_Pln& iNew, const FaceMaps& iMaps,

@@ -698,9 +698,10 @@ TEST(WallWedges, RoundEdgesGetNoLedges) {
   }
 }
 
-// A bevel comes down to a wall where that is low, or a slope begins at its foot. Both go on to the wedge's new plane.
+// A bevel comes down to a wall where that is low, or a slope begins at its foot. Both go on to the wedge's new plane. The halves
+// of a bore stay halves.
 TEST(WallWedges, StraightOnesEndOnSlopes) {
-  constexpr double length = 40, width = 20, height = 30, low = 10, from = 15, slope = 3;
+  constexpr double length = 40, width = 20, height = 30, low = 10, from = 15, slope = 3, radius = 2, middle = 20;
   const auto makeBar = [&](double iFrom, const std::array<gp_Pnt, 3>& iSection) {
     BRepBuilderAPI_MakePolygon section(iSection[0], iSection[1], iSection[2], true);
     return BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(section.Wire()).Face(), gp_Vec(length - iFrom, 0, 0)).Shape();
@@ -715,13 +716,15 @@ TEST(WallWedges, StraightOnesEndOnSlopes) {
                                        makeBar(0, {{{0, -1, slope + 1}, {0, slope + 1, -1}, {0, -1, -1}}})));
   const auto areaAbove = [&](double iHeight) { return Lean * std::pow(height - iHeight, 2) / 2; };
   const auto areaAtSlope = [&](double iHeight) { return std::pow(Lean * (height - iHeight), 2) / (1 - Lean) / 2; };
-  const double border = low - slope;
+  const TopoDS_Shape bore =
+      BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(from / 2, -width - 1, middle), gp::DY()), radius, width + 2).Shape();
+  const double border = low - slope, inBore = M_PI * radius * radius * Lean * (height - middle);
   for (const auto& [shape, added] :
        {std::pair(step, length * areaAbove(0) - (length - from) * (areaAbove(border) + areaAtSlope(border))),
         std::pair(plate, length * (areaAbove(slope) + areaAtSlope(slope)))}) {
     ShapeUpgrade_UnifySameDomain whole(shape);
     whole.Build();
-    const TopoDS_Shape& solid = whole.Shape();
+    const TopoDS_Shape solid = Divide(Cut(whole.Shape(), bore));
     const std::vector<TopoDS_Face> walls =
         FindWalls(solid, [](const gp_Pnt& iPoint) { return std::abs(iPoint.Y()) < 1e-6 && iPoint.Z() > 0; });
     ASSERT_EQ(walls.size(), 1);
@@ -730,7 +733,8 @@ TEST(WallWedges, StraightOnesEndOnSlopes) {
                                                    WidestSteps, *CreateWedgeTries());
     ASSERT_FALSE(leaning.Shape.IsNull());
     EXPECT_TRUE(IsValid(leaning.Shape));
-    EXPECT_NEAR(VolumeOf(leaning.Shape) - VolumeOf(solid), added, 1e-4);
+    EXPECT_NEAR(VolumeOf(leaning.Shape) - VolumeOf(solid), added - inBore, 1e-4);
+    EXPECT_TRUE(Divide(leaning.Shape).IsSame(leaning.Shape));
   }
 }
 
