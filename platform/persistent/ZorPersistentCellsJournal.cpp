@@ -103,7 +103,10 @@ ZorPersistentCellsJournal::Origins ZorPersistentCellsJournal::FindOrigins(ZorPer
 void ZorPersistentCellsJournal::FillQelJournal(ZorQelJournalList* ioJournal, const ZorPersistentBody* iFrom,
                                                const ZorPersistentBody* iTo, int iIsTool, int iOnlyItsOwn, int iOnlyFaces) const {
   if (!ioJournal || !iFrom || !iTo || !iFrom->_Body || !iTo->_Body) return ZorQelnull();
-  ZorCellIndex replaced;
+  ZorCellIndex replaced, told;
+  for (ZorQelJournal* entry = ioJournal->Next(nullptr); entry; entry = ioJournal->Next(entry))
+    if (const ZorQelJournalItem* const item = entry->CastToReportItem())
+      for (const ZorGeometry* cell : item->GetLastObjs()) told.Add(cell);
   // A new edge or vertex of which nothing is known comes from what the faces round it come from.
   std::unordered_map<const ZorCell*, ZorQelJournal::Objects> originsOfFaces;
   const auto findOriginsRound = [&](const ZorCell* cell) {
@@ -125,6 +128,7 @@ void ZorPersistentCellsJournal::FillQelJournal(ZorQelJournalList* ioJournal, con
           (iTo->_Body->Contains(static_cast<ZorCell*>(same)) ? origins.Sources : origins.Same).Append(same);
         origins.Sources.Append(own.Sources);
       }
+      if (iIsTool) origins.Sources.Append(std::exchange(origins.Same, {}));
       origins.Same.RemoveDuplicates();
       if (dimension < 2 && !iOnlyItsOwn && origins.Same.Size() + origins.Sources.Size() == 0)
         origins.Sources = findOriginsRound(cell);
@@ -136,7 +140,7 @@ void ZorPersistentCellsJournal::FillQelJournal(ZorQelJournalList* ioJournal, con
       if (origins.Same.Size() > 0) {
         ioJournal->Report(origins.Same.Size() == 1 ? ZorQelJournal::Modification : ZorQelJournal::Merge, origins.Same, cell);
         for (const ZorGeometry* same : origins.Same) replaced.Add(same);
-      } else if (origins.Sources.Size() > 0 || (known.Size() > 0 && !iOnlyItsOwn)) {
+      } else if (origins.Sources.Size() > 0 || (known.Size() > 0 && !iOnlyItsOwn && told.Find(cell) == ZorCellIndex::Absent)) {
         ioJournal->ReportCreation(origins.Sources, cell);
       }
     }

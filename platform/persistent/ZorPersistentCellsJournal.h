@@ -19,8 +19,9 @@ class ZorPlatformAPI ZorPersistentCellsJournal {
   // Each once, in the order of their reports. Those that only became what they are count when asked for.
   void GetAllCreatedCells(ZorListPtr<ZorPersistentCell>& oCells, bool iWithModified = false) const;
 
-  // Turns all that lies between the two bodies into items over their cells. A tool is not said to be gone; cells that don't come
-  // from it have no item then either, with `iOnlyItsOwn`.
+  // Turns all that lies between the two bodies into items over their cells. A tool stays as it is: cells are only created from
+  // its own. Those that don't come from the first body have an item, too, but for `iOnlyItsOwn` or where the journal has one
+  // already.
   void FillQelJournal(ZorQelJournalList* ioJournal, const ZorPersistentBody* iFrom, const ZorPersistentBody* iTo, int iIsTool = 0,
                       int iOnlyItsOwn = 0, int iOnlyFaces = 0) const;
 

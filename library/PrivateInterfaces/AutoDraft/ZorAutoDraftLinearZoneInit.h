@@ -22,6 +22,7 @@ class ZorBrindleTested ZorAutoDraftLinearZoneInit : public ZorAutoBaseLinearZone
 class ZorBrindleTested ZorAutoDraftLinearZoneInitConstructor : public ZorAutoBaseLinearZoneInitConstructor {
  public:
   using ZorAutoBaseLinearZoneInitConstructor::ZorAutoBaseLinearZoneInitConstructor;
+  const char* GetClassNameW() const override;
   void Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal* ioJournal) override;
   void SetExpectations() override;
 

@@ -1480,6 +1480,30 @@ TEST_F(AutoDraft, FacesOfPartlyDraftedPartsHaveOrigins) {
   }
 }
 
+// They are told once. The parting stays the caller's as it is.
+TEST_F(AutoDraft, FacesOnThePartingAreCreatedFromIt) {
+  const TopoDS_Shape disc = BRepPrimAPI_MakeCylinder(gp_Ax2(gp::Origin(), gp::DX()), 30, 10);
+  for (const TopoDS_Shape& solid : {disc, MakeBox({-20, -20, -10}, {20, 20, 20})}) {
+    const auto journal = MakeJournal();
+    ZorTopData topData(TopData.GetSoftwareConfiguration(), journal);
+    const std::unique_ptr<Draft> draft(ZorCreateTopAutoDraft(Factory, &topData, ZorCreateBodyFromShape(Factory, solid), 5,
+                                                             ZorMathDirection(0, 0, 1), Draft::Add));
+    ZorBody* const parting = MakePlane(0);
+    draft->SetPartingBody(parting);
+    ASSERT_EQ(ErrorOf([&] { draft->Run(); }), "");
+    journal->Tass();
+    int created = 0;
+    for (ZorQelJournal* entry = journal->Next(nullptr); entry; entry = journal->Next(entry)) {
+      const ZorQelJournal::Objects origins = entry->CastToReportItem()->GetFirstObjs();
+      ASSERT_GT(origins.Size(), 0);
+      if (!parting->Contains(static_cast<ZorCell*>(origins[1]))) continue;
+      EXPECT_EQ(entry->CastToReportItem()->GetType(), ZorQelJournal::Creation);
+      ++created;
+    }
+    EXPECT_EQ(created, 1);
+  }
+}
+
 // Though the walls hang from their borders.
 TEST_F(AutoDraft, FacesBetweenDraftsStayTheSame) {
   const TopoDS_Shape part = Fuse(Plate, MakeBox({-20, -20, 0}, {20, 20, 20}));

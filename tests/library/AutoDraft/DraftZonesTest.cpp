@@ -14,6 +14,7 @@
 #include "AutoDraft/ZorAutoDraftDressmakerStrategist.h"
 #include "AutoDraft/ZorAutoDraftHardZoneConstructor.h"
 #include "AutoDraft/ZorAutoDraftHardZoneSubSectorUtilities.h"
+#include "AutoDraft/ZorAutoDraftLinearZoneInit.h"
 #include "AutoDraft/ZorAutoDraftPolyhedron.h"
 #include "AutoDraft/ZorAutoDraftStructuringElement.h"
 #include "AutoDraft/ZorAutoDraftTool.h"
@@ -256,6 +257,11 @@ class SectionPoint : public ZorAutoBaseDraftPointContext {
   int _Type;
   bool _Marked;
 };
+
+// Whoever reads the traces of a run knows them by that name.
+TEST_F(DraftZones, EndsOfStripsAreTracedByTheirBase) {
+  EXPECT_STREQ(ZorAutoDraftLinearZoneInitConstructor(&Oracle).GetClassNameW(), "ZorAutoBaseLinearZoneInitConstructor");
+}
 
 // Round a corner of a box, cut where the third of five points is marked. Where that one lies on edges that others don't follow,
 // there is one more section; each version has its rule.

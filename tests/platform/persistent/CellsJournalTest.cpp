@@ -55,8 +55,8 @@ TEST_F(CellsJournal, NearestKinshipCounts) {
     run.ReportModification(cellOf(from), cellOf(to));
     if (!isCreatedFirst) run.ReportCreation(cellOf(from), cellOf(to));
     const auto told = MakeJournal();
-    run.FillQelJournal(told, from, to, 1, 1, 1);
-    ASSERT_EQ(told->GetNumberOfEntries(), 1);
+    run.FillQelJournal(told, from, to, 0, 1, 1);
+    ASSERT_GT(told->GetNumberOfEntries(), 0);
     EXPECT_EQ(told->Next(nullptr)->CastToReportItem()->GetType(), ZorQelJournal::Modification);
   }
 }

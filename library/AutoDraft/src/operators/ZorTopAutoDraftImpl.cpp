@@ -279,10 +279,10 @@ void Impl::Run::FillJournal() const {
   ZorQelJournalList* const caller = _Impl.GetTopData()->GetJournal();
   if (!caller) return;
   auto* const journal = new ZorQelJournalList(_Oracle.GetSoftwareConfiguration());
-  _Journal.FillQelJournal(journal, _Body.GetInputBody(false), _Body.GetResultBody(), 0, 0, 1);
   if (_Impl.IsAdding())
     for (ZorPersistentSkin* const parting : _Tool.GetPartingSkins())
       _Journal.FillQelJournal(journal, parting, _Body.GetResultBody(), 1, 1, 1);
+  _Journal.FillQelJournal(journal, _Body.GetInputBody(false), _Body.GetResultBody(), 0, 0, 1);
   journal->Tass();
   caller->InsertJournal(journal);
   if (ZorAUTOOPDEBUG::IsJournalDebugEnabled()) caller->Dump(ZorQelOutput::GetOut());

@@ -84,6 +84,7 @@ void Init::ComputeEndLimitingBody(ZorBody*& oBody) {
   oBody = ZorAutoDraftUtilities(Oracle()).ComputeLimitingElement(place, ruling, normal, static_cast<short>(-end));
 }
 
+const char* LinearZoneInitConstructor::GetClassNameW() const { return "ZorAutoBaseLinearZoneInitConstructor"; }
 void LinearZoneInitConstructor::SetBuildableObject(Init* iInit) {
   ZorAutoBaseLinearZoneInitConstructor::SetBuildableObject(iInit);
   _DraftInit = iInit;
