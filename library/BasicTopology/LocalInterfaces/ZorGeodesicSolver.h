@@ -20,7 +20,8 @@ std::vector<ZorGeodesicShot> ZorFindGeodesic(const ZorGeodesicWalker& iWalker, c
 std::optional<ZorGeodesicShot> ZorRefineGeodesicShot(const ZorGeodesicWalker& iWalker, const ZorGeodesicShot& iNear,
                                                      const ZorMathPoint& iTarget, double iResolution);
 
-std::vector<ZorGeodesicShot> ZorReverseGeodesic(const ZorGeodesicWalker& iWalker, const std::vector<ZorGeodesicShot>& iLegs);
+// The same way from its end to its start.
+void ZorReversePieces(std::vector<ZorGeodesicPiece>& ioPieces);
 
 // All legs and the way on beyond both ends, as one path. It is shorter than asked for where the shell ends.
 ZorGeodesicPath ZorExtendGeodesic(const ZorGeodesicWalker& iWalker, const std::vector<ZorGeodesicShot>& iLegs, double iBefore,

@@ -28,6 +28,8 @@ class ZorSkinWays {
     int Ends[2];  // vertices of the mesh
     int Triangles[2] = {0, 0};
   };
+  // Pulled round a vertex a way comes to it ever more slowly: it goes there where that is longer by no more than the slack.
+  static void RestAtVertices(const std::vector<const Side*>& iCrossed, double iSlack, std::vector<ZorMathPoint>& ioWay);
   int FindSide(int iTriangle, int iSide, std::map<std::pair<int, int>, int>& ioKnown);
   ZorMathPoint PositionOf(int iPoint) const;
 

@@ -298,13 +298,18 @@ std::optional<ZorGeodesicShot> ZorRefineGeodesicShot(const ZorGeodesicWalker& iW
   return first && second ? Narrow(fan, {0, *first}, {0.001, *second}, iResolution) : std::nullopt;
 }
 
-std::vector<ZorGeodesicShot> ZorReverseGeodesic(const ZorGeodesicWalker& iWalker, const std::vector<ZorGeodesicShot>& iLegs) {
-  std::vector<ZorGeodesicShot> reversed;
-  for (auto leg = iLegs.rbegin(); leg != iLegs.rend(); ++leg) {
-    const ZorGeodesicPath there = iWalker.Walk(leg->Start.Face, leg->Start.Param, leg->Direction, leg->Length);
-    reversed.push_back({-there.EndDirection, leg->Length, {there.EndFace, there.EndParam}});
+void ZorReversePieces(std::vector<ZorGeodesicPiece>& ioPieces) {
+  for (std::size_t piece = ioPieces.size(); piece-- > 0;) {
+    ZorGeodesicPiece& own = ioPieces[piece];
+    own.ExitEdge = piece > 0 ? ioPieces[piece - 1].ExitEdge : nullptr;
+    const double length = own.GetLength();
+    std::ranges::reverse(own.Nodes);
+    for (ZorGeodesicPiece::Node& node : own.Nodes) {
+      node.Length = length - node.Length;
+      node.First = {-node.First.U, -node.First.V};
+    }
   }
-  return reversed;
+  std::ranges::reverse(ioPieces);
 }
 
 ZorGeodesicPath ZorExtendGeodesic(const ZorGeodesicWalker& iWalker, const std::vector<ZorGeodesicShot>& iLegs, double iBefore,

@@ -63,6 +63,25 @@ static double PullStraight(std::vector<ZorMathPoint>& ioWay, const std::vector<s
   return length;
 }
 
+void ZorSkinWays::RestAtVertices(const std::vector<const Side*>& iCrossed, double iSlack, std::vector<ZorMathPoint>& ioWay) {
+  const auto lengthOf = [&](std::size_t first, std::size_t last) {
+    double length = 0;
+    for (std::size_t i = first; i < last; i++) length += ioWay[i].DistanceTo(ioWay[i + 1]);
+    return length;
+  };
+  for (std::size_t first = 1; first + 1 < ioWay.size(); first++)
+    for (const int end : {0, 1}) {
+      const int vertex = iCrossed[first - 1]->Ends[end];
+      const ZorMathPoint corner = end == 0 ? iCrossed[first - 1]->From : iCrossed[first - 1]->To;
+      std::size_t behind = first + 1;  // all sides before it meet in the vertex
+      while (behind + 1 < ioWay.size() &&
+             std::ranges::find(iCrossed[behind - 1]->Ends, vertex) != std::end(iCrossed[behind - 1]->Ends))
+        behind++;
+      if (corner.DistanceTo(ioWay[first - 1]) + corner.DistanceTo(ioWay[behind]) <= lengthOf(first - 1, behind) + iSlack)
+        for (std::size_t i = first; i < behind; i++) ioWay[i] = corner;
+    }
+}
+
 ZorSkinWays::Way ZorSkinWays::Find(const ZorMathPoint& iFrom, const ZorMathPoint& iTo) const {
   ZorPolyFoot from, to;
   if (!_Tree || !_Tree->FindClosest(iFrom, ZorMathInfinite, from) || !_Tree->FindClosest(iTo, ZorMathInfinite, to)) return {};
@@ -115,6 +134,7 @@ ZorSkinWays::Way ZorSkinWays::Find(const ZorMathPoint& iFrom, const ZorMathPoint
   }
   way.push_back(iFrom);
   Way found{PullStraight(way, sides), iTo - iFrom};
+  RestAtVertices(crossed, 1e-5 * found.Length, way);
   // A start beside a side has a first piece without length.
   for (std::size_t i = way.size() - 1; i > 0; i--)
     if (way[i - 1].DistanceTo(iFrom) > 1e-3 * found.Length) {
@@ -124,7 +144,10 @@ ZorSkinWays::Way ZorSkinWays::Find(const ZorMathPoint& iFrom, const ZorMathPoint
   for (std::size_t i = way.size() - 1; i-- > 1;)
     for (const int end : {0, 1}) {
       const int vertex = crossed[i - 1]->Ends[end];
-      if (vertex > _Vertices.Size() || way[i].DistanceTo(_Mesh.GetPoint(vertex)) > 1e-6 * found.Length) continue;
+      const double near = 1e-6 * found.Length;
+      if (vertex > _Vertices.Size() || way[i].DistanceTo(_Mesh.GetPoint(vertex)) > near ||
+          std::min(way[i].DistanceTo(iFrom), way[i].DistanceTo(iTo)) <= near)
+        continue;
       if (found.Corners.empty() || found.Corners.back() != _Vertices[vertex]) found.Corners.push_back(_Vertices[vertex]);
     }
   return found;

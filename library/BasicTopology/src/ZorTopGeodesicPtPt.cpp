@@ -135,7 +135,7 @@ static double LengthOfWay(const std::vector<ZorGeodesicShot>& iLegs) {
   return length;
 }
 
-// The last leg leads to the point, also when errors added up on the way: it was found from the other end, or round corners.
+// The last leg leads to the point, also when errors added up on the way round corners.
 static void AimAt(const ZorGeodesicWalker& iWalker, const ZorMathPoint& iPoint, double iResolution,
                   std::vector<ZorGeodesicShot>& ioLegs) {
   const auto isMissed = [&] { return !(ZorExtendGeodesic(iWalker, ioLegs, 0, 0).End.DistanceTo(iPoint) <= iResolution); };
@@ -178,11 +178,11 @@ int ZorTopGeodesicPtPtVq11::RunOperator() {
   Trace("GeodesicPtPt->Recuperation longueur et init\nGeodesicPtPt-> Longueur de la geodesique = ", _Length,
         "\nGeodesicPtPt-> Derniere Init calculee    = ", _Direction.X, " ", _Direction.Y, " ", _Direction.Z);
 
-  // The line runs from the start point to the end point, whichever way it was found.
-  if (isFromEnd) legs = ZorReverseGeodesic(walker, legs);
-  AimAt(walker, end.Point, GetFactory()->GetResolution(), legs);
-  const ZorGeodesicPath path = ZorExtendGeodesic(walker, legs, _Length1, _Length2);
+  AimAt(walker, isFromEnd ? start.Point : end.Point, GetFactory()->GetResolution(), legs);
+  ZorGeodesicPath path = ZorExtendGeodesic(walker, legs, isFromEnd ? _Length2 : _Length1, isFromEnd ? _Length1 : _Length2);
   if (path.IsEndless) ZorRaise(ZorErrors::TopOpInLineGeodesicPtPt_ERR_7100);
+  // The line runs from the start point to the end point, whichever way it was found.
+  if (isFromEnd) ZorReversePieces(path.Pieces);
   const double wanted = _Length + std::max(_Length1, 0.0) + std::max(_Length2, 0.0);
   if (path.Length < wanted - GetFactory()->GetResolution())  // the shell ends before the extension does
     AppendWarning(ZorHandle<ZorQelDiagnosis>::Adopt(new ZorQelDiagnosis("TopOpInGeodesicPtPt_ERR_7116", Catalog)));

@@ -164,6 +164,24 @@ TEST_F(Geodesic, AsLongThereAsBack) {
   for (const auto& [from, to] : pairs) EXPECT_NEAR(LengthOf(Join(skin, from, to)), LengthOf(Join(skin, to, from)), 1e-4);
 }
 
+// Corners of a bracket are ends of ways, and turns on them.
+TEST_F(Geodesic, FromCornerToCorner) {
+  ZorBody* const bracket = SkinOf(Cut(MakeBox({0, 0, 0}, {20, 20, 5}), MakeBox({10, 10, 0}, {20, 20, 5})));
+  struct Case {
+    ZorMathPoint From, To;
+    double Length;
+  };
+  const Case cases[] = {{{20, 10, 5}, {10, 20, 5}, 20},
+                        {{20, 10, 5}, {10, 20, 0}, std::hypot(20, 5)},
+                        {{20, 0, 5}, {10, 20, 5}, std::hypot(10, 10) + 10},
+                        {{20, 0, 5}, {0, 20, 5}, 2 * std::hypot(10, 10)}};
+  for (const auto& [from, to, length] : cases) {
+    SCOPED_TRACE(length);
+    EXPECT_NEAR(LengthOf(Join(bracket, from, to)), length, 1e-4);
+    EXPECT_NEAR(LengthOf(Join(bracket, to, from)), length, 1e-4);
+  }
+}
+
 // The world geodetic system, in kilometres. Figures from the direct and inverse solutions on the ellipsoid.
 TEST_F(Geodesic, OnTheEarth) {
   const double a = 6378.137, flattening = 1 / 298.257223563, length = 5551.759400;
