@@ -190,9 +190,12 @@ double StandingWalls::FindPivot(const std::vector<int>& iGroup, bool iFromRims) 
     VisitEdges(face, [&](const TopoDS_Edge& iEdge) {
       pivot = std::max(pivot, FindMost(iEdge, pivotFor));
       for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge)) {
-        if (iFromRims || group.Contains(next) || !IsSmooth(iEdge, TopoDS::Face(face), TopoDS::Face(next))) continue;
+        if (iFromRims || group.Contains(next) ||
+            BRep_Tool::Surface(TopoDS::Face(next)) == BRep_Tool::Surface(TopoDS::Face(face)) ||
+            !IsSmooth(iEdge, TopoDS::Face(face), TopoDS::Face(next)))
+          continue;
         const DraftWay::Span ahead = FindSpan(next, [&](const gp_Pnt& iPoint) { return _Sign * profile.DistanceOf(iPoint); });
-        // Else it is the same surface, or comes forward.
+        // Else it comes forward.
         if (ahead.High < Inexact && ahead.Low < -Inexact)
           VisitEdges(next, [&](const TopoDS_Edge& iOther) { pivot = std::max(pivot, FindMost(iOther, pivotFor)); });
       }

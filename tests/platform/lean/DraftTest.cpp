@@ -2387,6 +2387,21 @@ TEST(MouldDraft, CurvedWallsLeanBesideFlatOnes) {
   ExpectAllLean(drafted.Shape, [](const gp_Pnt& iPoint) { return iPoint.Z() > 0; });
 }
 
+// Below the parting the wall is wider. That is no round at its foot, beyond which it would have to begin.
+TEST(MouldDraft, CurvedWallsLeanFromTheParting) {
+  const gp_Pnt start(0, 0, -8), end(-3, 15, -8), back(20, 15, -8), corner(20, 0, -8);
+  BRepBuilderAPI_MakeWire outline(MakeCurve({start, {3, 8, -8}, {3, 11, -8}, end}));
+  for (const auto& [from, to] : {std::pair(end, back), std::pair(back, corner), std::pair(corner, start)})
+    outline.Add(BRepBuilderAPI_MakeEdge(from, to));
+  const TopoDS_Shape whole = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire()).Face(), gp_Vec(0, 0, 16)).Shape(),
+                     solid = Cut(whole, Fuse(MakeBox({-5, 11, -0.5}, {25, 20, 10}), MakeBox({-5, 8, -1}, {6, 20, 4})));
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(solid, {Up, Angle, false, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  ExpectAllLean(drafted.Shape, [](const gp_Pnt& iPoint) { return iPoint.Z() > 0 && iPoint.X() < 3; });
+}
+
 // A pad below half a barrel, whose side goes on smoothly into that. What leans ends on the barrel.
 TEST(MouldDraft, CurvedWallsLeanBelowDomes) {
   constexpr double angle = M_PI / 180, thickness = 2;
