@@ -546,23 +546,76 @@ class WallsOnWedges {
       for (const TopoDS_Shape& side : cut.FarSides)
         if (isOfPiece(side)) NoteFarSide(side);
     }
+    if (_Way.IsAdding()) FillGaps(cut, pieces);
     return !pieces.IsEmpty() && Join(pieces);
+  }
+
+  // Faces of pieces of one block. Those that two of them have in common lie within.
+  struct PieceFaces {
+    explicit PieceFaces(const TopTools_ListOfShape& iPieces) {
+      for (const TopoDS_Shape& piece : iPieces)
+        for (TopExp_Explorer face(piece, TopAbs_FACE); face.More(); face.Next()) {
+          if (face.Current().Orientation() > TopAbs_REVERSED) continue;
+          const int index = Faces.Add(face.Current()) - 1;
+          Uses.resize(Faces.Extent());
+          ++Uses[index];
+        }
+      for (int face = 1; face <= Faces.Extent(); ++face)
+        if (Uses[face - 1] == 1) TopExp::MapShapesAndAncestors(Faces(face), TopAbs_EDGE, TopAbs_FACE, OuterOfEdge);
+    }
+    TopTools_IndexedMapOfShape Faces;
+    std::vector<int> Uses;
+    TopTools_IndexedDataMapOfShapeListOfShape OuterOfEdge;
+  };
+
+  // Pieces that touch each other along an edge alone leave two gaps there: a hollow that goes on, and what lies before matter
+  // beyond its corner. That belongs to the wedge, too.
+  void FillGaps(const WedgeCuts::Cut& iCut, TopTools_ListOfShape& ioPieces) const {
+    const PieceFaces own(ioPieces);
+    TopTools_MapOfShape touching;
+    for (int edge = 1; edge <= own.OuterOfEdge.Extent(); ++edge)
+      if (own.OuterOfEdge(edge).Extent() > 2) touching.Add(own.OuterOfEdge.FindKey(edge));
+    if (touching.IsEmpty()) return;
+    for (TopExp_Explorer piece(iCut.Pieces, TopAbs_SOLID); piece.More(); piece.Next()) {
+      const bool isBetween =
+          !ioPieces.Contains(piece.Current()) && std::ranges::any_of(iCut.Backs, [&](const TopoDS_Shape& iBack) {
+            return IsOfShape(iBack, piece.Current()) && BeginsBeforeMatter(TopoDS::Face(iBack), piece.Current(), touching);
+          });
+      if (isBetween) ioPieces.Append(piece.Current());
+    }
+  }
+  static bool IsOfShape(const TopoDS_Shape& iFace, const TopoDS_Shape& iShape) {
+    for (TopExp_Explorer face(iShape, TopAbs_FACE); face.More(); face.Next())
+      if (face.Current().IsSame(iFace)) return true;
+    return false;
+  }
+  // Where some edges of a piece leave its back.
+  bool BeginsBeforeMatter(const TopoDS_Face& iBack, const TopoDS_Shape& iPiece, const TopTools_MapOfShape& iEdges) const {
+    constexpr double beside = 1e-3;
+    TopTools_IndexedDataMapOfShapeListOfShape corners;
+    TopExp::MapShapesAndUniqueAncestors(iBack, TopAbs_VERTEX, TopAbs_EDGE, corners);
+    const gp_Dir normal(PlaceWithin(iBack).second);
+    return std::ranges::any_of(EdgesIn(iPiece), [&](const TopoDS_Edge& iEdge) {
+      if (!iEdges.Contains(iEdge)) return false;
+      for (const TopoDS_Vertex& end : {TopExp::FirstVertex(iEdge), TopExp::LastVertex(iEdge)}) {
+        if (!corners.Contains(end) || corners.FindFromKey(end).Extent() != 2) continue;
+        const gp_Pnt corner = BRep_Tool::Pnt(end);
+        gp_XYZ place;
+        for (const TopoDS_Shape& border : corners.FindFromKey(end)) {
+          const std::vector<gp_Pnt> points = PointsOn(TopoDS::Edge(border));
+          const gp_Pnt& next =
+              points.front().Distance(corner) < points.back().Distance(corner) ? points[1] : points[points.size() - 2];
+          place += (corner.XYZ() + (next.XYZ() - corner.XYZ()) * std::min(1., beside / corner.Distance(next))) / 2;
+        }
+        if (FacesAlong(_Solid, normal).IsInMatter(place)) return true;
+      }
+      return false;
+    });
   }
 
   // Pieces of one block have faces in common, which go.
   bool Join(const TopTools_ListOfShape& iPieces) {
-    TopTools_IndexedMapOfShape faces;
-    std::vector<int> uses;
-    for (const TopoDS_Shape& piece : iPieces)
-      for (TopExp_Explorer face(piece, TopAbs_FACE); face.More(); face.Next()) {
-        if (face.Current().Orientation() > TopAbs_REVERSED) continue;
-        const int index = faces.Add(face.Current()) - 1;
-        uses.resize(faces.Extent());
-        ++uses[index];
-      }
-    TopTools_IndexedDataMapOfShapeListOfShape owners;
-    for (int face = 1; face <= faces.Extent(); ++face)
-      if (uses[face - 1] == 1) TopExp::MapShapesAndAncestors(faces(face), TopAbs_EDGE, TopAbs_FACE, owners);
+    auto [faces, uses, owners] = PieceFaces(iPieces);
     const BRep_Builder make;
     for (int first = 1; first <= faces.Extent(); ++first) {
       if (std::exchange(uses[first - 1], 0) != 1) continue;

@@ -620,6 +620,33 @@ TEST(WallWedges, WallsEndBeyondNarrowFillets) {
   EXPECT_NEAR(VolumeOf(leaning.Shape), VolumeOf(Fuse(solid, BRepAlgoAPI_Common(wedge, between).Shape())), 1e-3);
 }
 
+// A square bore has an edge in the slope beside the wall. The new wall passes that, and no gap is left beyond it.
+TEST(WallWedges, BoresEndBesideTheirWalls) {
+  constexpr double height = 20, middle = 8, half = 3, beside = 0.3;
+  const auto extrude = [](std::initializer_list<gp_Pnt> iCorners, const gp_Vec& iWay) {
+    BRepBuilderAPI_MakePolygon outline;
+    for (const gp_Pnt& corner : iCorners) outline.Add(corner);
+    outline.Close();
+    return BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire()), iWay).Shape();
+  };
+  const TopoDS_Shape block = extrude({{-20, 0, 0}, {0, 0, 0}, {4, -4, 0}, {10, -4, 0}, {10, 10, 0}, {-20, 10, 0}},
+                                     height * gp_Vec(Up)),
+                     bore = extrude({{beside, -9, middle},
+                                     {beside - half, -9, middle + half},
+                                     {beside - 2 * half, -9, middle},
+                                     {beside - half, -9, middle - half}},
+                                    gp_Vec(0, 30, 0)),
+                     wedge = extrude({{-20, 0, height}, {-20, -Lean * height, 0}, {-20, 0, 0}}, gp_Vec(24, 0, 0)),
+                     solid = Cut(block, bore);
+  const std::vector<TopoDS_Face> walls = FindWalls(solid, [](const gp_Pnt& iPoint) { return std::abs(iPoint.Y()) < 1e-6; });
+  ASSERT_EQ(walls.size(), 1);
+  const Handle(Geom_Surface) surface = new Geom_Plane(gp_Pnt(0, 0, height), gp_Vec(0, -1, Lean));
+  const Resurfaced leaning = PutOnWedges(solid, FaceMaps(solid), {{walls[0], surface}}, DraftWay(Up, Angle, true), FewSteps);
+  ASSERT_FALSE(leaning.Shape.IsNull());
+  EXPECT_TRUE(IsValid(leaning.Shape));
+  EXPECT_NEAR(VolumeOf(leaning.Shape), VolumeOf(Cut(Fuse(block, wedge), bore)), 1e-4);
+}
+
 // Between bevels a wedge can't go straight out of the wall. It doesn't pass a boss there either, which may be hollow.
 TEST(WallWedges, BoresInBossesStayOpen) {
   constexpr double half = 20, bevel = 5, height = 20, middle = 10, radius = 4, inner = 2;
