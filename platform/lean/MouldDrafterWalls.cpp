@@ -193,31 +193,32 @@ void MouldDrafter::CollectWalls() {
   for (const TopoDS_Face& wall : _Walls) _AllWalls.Add(wall);
 }
 
-// Whether there is nothing below most of a wall's foot.
-static bool EndsInAir(const TopoDS_Face& iWall, const gp_Vec& iPull, FacesAlong& ioSolid) {
+// Whether there is nothing below most of the foot of a wall, which may come in pieces.
+static bool EndsInAir(const std::vector<TopoDS_Face>& iPieces, const gp_Vec& iPull, FacesAlong& ioSolid) {
   constexpr double least = 0.3;  // no borders beside walls that lean
   constexpr std::array ratios{0.1, 0.3, 0.5, 0.7, 0.9};
   double foot = 0, open = 0;
-  VisitEdges(iWall, [&](const TopoDS_Edge& iEdge) {
-    const BRepAdaptor_Curve curve(iEdge);
-    const double length = GCPnts_AbscissaPoint::Length(curve) / ratios.size();
-    for (const double ratio : ratios) {
-      const auto border = BorderAt(iEdge, iWall, ratio);
-      if (!border || border->Inward * iPull < least) continue;
-      foot += length;
-      if (!ioSolid.Meet(border->Point.Translated(border->Normal * Apart), -Far, Apart)) open += length;
-    }
-  });
+  for (const TopoDS_Face& piece : iPieces)
+    VisitEdges(piece, [&](const TopoDS_Edge& iEdge) {
+      const BRepAdaptor_Curve curve(iEdge);
+      const double length = GCPnts_AbscissaPoint::Length(curve) / ratios.size();
+      for (const double ratio : ratios) {
+        const auto border = BorderAt(iEdge, piece, ratio);
+        if (!border || border->Inward * iPull < least) continue;
+        foot += length;
+        if (!ioSolid.Meet(border->Point.Translated(border->Normal * Apart), -Far, Apart)) open += length;
+      }
+    });
   return 2 * open > foot;
 }
 
 // Without a parting nothing ends the drafts of walls that reach down to where nothing is any more, unless they stand on something
-// that sticks out of them. The pieces of a plane lean together, or not at all. A hole, too, that something crosses below gets
-// wider, but where matter is added it stays.
+// that sticks out of them. The pieces of a plane lean together, or not at all, as do those of a round wall where matter is added.
+// A hole, too, that something crosses below gets wider, but where matter is added it stays.
 void MouldDrafter::LeaveWallsWithoutGround(FacesAlong& ioSolid) {
   TopTools_IndexedDataMapOfShapeListOfShape owners;
   TopExp::MapShapesAndAncestors(_Shape, TopAbs_EDGE, TopAbs_FACE, owners);
-  const auto reachesDown = [&](const TopoDS_Face& iWall) { return EndsInAir(iWall, _Way.Pull, ioSolid); };
+  const auto reachesDown = [&](const TopoDS_Face& iWall) { return EndsInAir({iWall}, _Way.Pull, ioSolid); };
   const auto standOnFeature = [&](const Walls& iPieces) {
     return std::ranges::any_of(iPieces, [&](const TopoDS_Face& iWall) { return StandsOnFeature(iWall, owners, _Way); });
   };
@@ -225,9 +226,11 @@ void MouldDrafter::LeaveWallsWithoutGround(FacesAlong& ioSolid) {
   for (const TopoDS_Face& wall : _Walls)
     (BRepAdaptor_Surface(wall, false).GetType() == GeomAbs_Plane ? planes : rounds).push_back(wall);
   for (const Walls& pieces : Connect(rounds, true)) {
-    const bool standsOnFeature = !_Request.IsAdding && standOnFeature(pieces);
-    std::ranges::copy_if(pieces, std::back_inserter(standing),
-                         [&](const TopoDS_Face& iWall) { return standsOnFeature || !reachesDown(iWall); });
+    const bool standsOnFeature = !_Request.IsAdding && standOnFeature(pieces),
+               haveGround = _Request.IsAdding && !EndsInAir(pieces, _Way.Pull, ioSolid);
+    std::ranges::copy_if(pieces, std::back_inserter(standing), [&](const TopoDS_Face& iWall) {
+      return _Request.IsAdding ? haveGround : standsOnFeature || !reachesDown(iWall);
+    });
   }
   for (const Walls& pieces : Connect(planes, true))
     if (std::ranges::none_of(pieces, reachesDown) || standOnFeature(pieces))

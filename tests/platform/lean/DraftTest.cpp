@@ -2885,3 +2885,19 @@ TEST(MouldDraft, BevelsLeanBesideConesRoundCorners) {
   TopExp::MapShapes(drafted.Shape, TopAbs_FACE, after);
   EXPECT_EQ(after.Extent(), before.Extent());  // no wedges beside them
 }
+
+// Another one from below opens a part of its ground, in one case more than half of that below one side.
+TEST(MouldDraft, BoresLeanOverPartOfTheirGround) {
+  constexpr double radius = 3, foot = 6, height = 14;
+  for (const double aside : {1., 4.}) {
+    SCOPED_TRACE(aside);
+    const TopoDS_Shape block = Cut(MakeBox({-10, -10, 0}, {10, 10, foot + height}), MakeCylinder({0, aside, -1}, radius, 9)),
+                       solid = Divide(Cut(block, MakeCylinder({0, 0, foot}, radius, height))),
+                       narrower =
+                           BRepPrimAPI_MakeCone(gp_Ax2(gp_Pnt(0, 0, foot), Up), radius - height * Lean, radius, height).Shape();
+    const MouldDraft drafted = DraftForMould(solid, {Up, Angle, true});
+    ASSERT_FALSE(drafted.Shape.IsNull());
+    EXPECT_TRUE(IsValid(drafted.Shape));
+    EXPECT_NEAR(VolumeOf(drafted.Shape), VolumeOf(Cut(block, narrower)), 1e-3);
+  }
+}
