@@ -251,6 +251,8 @@ class MouldDrafter {
 
   // As a round corner does that gets narrower upwards.
   bool ReachBelowParting(const LeaningWalls& iLeaning) const;
+  // Whether more than a hair of a solid lies below it.
+  bool IsCutByParting(const TopoDS_Shape& iSolid) const;
   // What has grown below a parting that the solid only touches.
   void CutOffBelow(LeaningWalls& ioLeaning) const;
   double FindFarthestFromParting(const TopoDS_Shape& iPart) const;  // a height

@@ -105,15 +105,24 @@ bool MouldDrafter::ReachBelowParting(const LeaningWalls& iLeaning) const {
   return reach;
 }
 
-void MouldDrafter::CutOffBelow(LeaningWalls& ioLeaning) const {
-  // A cone may do so between its corners.
+bool MouldDrafter::IsCutByParting(const TopoDS_Shape& iSolid) const {
   const auto isBelow = [this](const gp_Pnt& iPoint) { return HeightOverParting(iPoint) < -Apart; };
   TopTools_IndexedMapOfShape edges;
-  TopExp::MapShapes(ioLeaning.Shape, TopAbs_EDGE, edges);
-  if (std::none_of(edges.cbegin(), edges.cend(), [&](const TopoDS_Shape& iEdge) {
+  TopExp::MapShapes(iSolid, TopAbs_EDGE, edges);
+  if (std::any_of(edges.cbegin(), edges.cend(), [&](const TopoDS_Shape& iEdge) {
         return !BRep_Tool::Degenerated(TopoDS::Edge(iEdge)) && std::ranges::any_of(PointsOn(TopoDS::Edge(iEdge)), isBelow);
       }))
-    return;
+    return true;
+  for (TopExp_Explorer each(iSolid, TopAbs_FACE); each.More(); each.Next())  // a ball may do so between its borders
+    if (const TopoDS_Face& face = TopoDS::Face(each.Current());
+        BRepAdaptor_Surface(face, false).GetType() != GeomAbs_Plane &&
+        AnyPlace(face, [&](const gp_Pnt& iPoint, const gp_Vec&) { return isBelow(iPoint); }))
+      return true;
+  return false;
+}
+
+void MouldDrafter::CutOffBelow(LeaningWalls& ioLeaning) const {
+  if (!IsCutByParting(ioLeaning.Shape)) return;
   TopTools_ListOfShape drafted, parting, above;
   drafted.Append(ioLeaning.Shape);
   parting.Append(_Parting);
@@ -195,6 +204,12 @@ double MouldDrafter::FindFarthestFromParting(const TopoDS_Shape& iPart) const {
 bool MouldDrafter::CutAtParting(Halves& oHalves) const {
   TopTools_ListOfShape solid, parting;
   solid.Append(_Shape);
+  // The engine may fail at a foot that slants by a hair.
+  if (!IsCutByParting(_Shape)) {
+    oHalves.Above = solid;
+    oHalves.Upper = _Shape;
+    return true;
+  }
   parting.Append(_Parting);
   SoundSplitter cut;
   if (!cut.Split(solid, parting) || !HasVolumeOf(cut.Shape(), solid)) return false;
