@@ -383,8 +383,16 @@ void WallLeaner::LeanFromOwnRim(int iWall, double iPivotInLine, bool iMayHaveSte
 
 void WallLeaner::LeanWithSteps() {
   for (const Group& wall : std::exchange(_Stepped, {}))
-    if (const TopoDS_Shape& face = _Walls[wall.Walls[0]].Face; !face.IsNull() && !_Result.Leaning.Contains(face))
+    if (const TopoDS_Shape& face = _Walls[wall.Walls[0]].Face; !face.IsNull() && !_Result.Leaning.Contains(face)) {
       if (const Group now = _Walls.FromRimsNow(wall); !LeanOnWedges(now, true)) LeanFromOwnRim(wall.Walls[0], now.Pivot, true);
+      if (_Sign > 0 && HaveLeaned(wall.Walls)) LeanBeside(wall);
+    }
+}
+
+void WallLeaner::LeanBeside(const Group& iLeaning) {
+  for (const Group& group : _Groups)
+    if (!HaveLeaned(group.Walls) && _Walls.HasPlanes(group) && _Walls.Touch(iLeaning, group) && !Lean(std::span(&group, 1)))
+      LeanOnWedges(group);
 }
 
 bool WallLeaner::WaitsForSteps(int iWall) const {

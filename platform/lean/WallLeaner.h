@@ -89,6 +89,8 @@ class WallLeaner {
   void LeanFromOwnRim(int iWall, double iPivotInLine, bool iMayHaveSteps = false);
   // Planes for which there is no other way.
   void LeanWithSteps();
+  // Walls that have failed have other borders beside one that leans by now.
+  void LeanBeside(const Group& iLeaning);
   bool WaitsForSteps(int iWall) const;
   // Walls for which there is no other way, with corners of their own beside those of faces that stay.
   void LeanLeavingCorners(const std::vector<Group>& iGroups);
