@@ -495,33 +495,63 @@ FollowingRounds FollowWithRounds(const FaceMaps& iFaces, const std::vector<NewSu
   return RoundFollower(iFaces, iMoved, iKept, iReach).Run(iMoved);
 }
 
+// The point on the level of another one that lies at a distance from two planes. None where these hardly turn.
+static std::optional<gp_Vec> FindBetween(const std::optional<WallBorder> (&iPlanes)[2], double iDistance, const gp_Vec& iLevel,
+                                         const gp_Vec& iPull) {
+  constexpr double leastTurn = 0.1;
+  const gp_Vec &first = iPlanes[0]->Normal, &second = iPlanes[1]->Normal;
+  const double turn = (first ^ second) * iPull;
+  if (std::abs(turn) < leastTurn) return {};
+  const auto missing = [&](const WallBorder& iPlane) {
+    return iDistance - (iLevel - gp_Vec(iPlane.Point.XYZ())) * iPlane.Normal;
+  };
+  return iLevel + ((second ^ iPull) * missing(*iPlanes[0]) - (first ^ iPull) * missing(*iPlanes[1])) / turn;
+}
+
 FollowingRounds LeanBetweenPlanes(const FaceMaps& iFaces, const TopoDS_Face& iRound, const DraftWay& iWay) {
   constexpr double rough = 0.1;  // edges run beside the line of contact where they end in a corner that real data miss
   const auto round = RoundFace::Find(iRound);
   if (!round || round->IsBall()) return {};
   const double radius = round->GetRadius();
-  std::optional<gp_Vec> normals[2];
+  std::optional<WallBorder> planes[2];
   bool hasBall[2] = {};
+  const DraftWay upwards(gp_Dir(iWay.Pull), iWay.Angle, false);
+  DraftWay::Span heights;  // of the edges at the planes
   VisitSmoothEdges(
       iFaces, iRound,
       [&](const TopoDS_Edge& iEdge, const TopoDS_Face& iNext) {
-        if (const int side = SideOf(*round, iEdge); side >= 0 && IsPlane(BRep_Tool::Surface(iNext)))
-          normals[side] = BorderAt(iEdge, iNext, 0.5)->Normal;
-        else if (const int end = EndOf(*round, iEdge); end >= 0)
+        if (const int side = SideOf(*round, iEdge); side >= 0 && IsPlane(BRep_Tool::Surface(iNext))) {
+          planes[side] = BorderAt(iEdge, iNext, 0.5);
+          const DraftWay::Span own = upwards.SpanOf(iEdge);
+          heights = {std::min(heights.Low, own.Low), std::max(heights.High, own.High)};
+        } else if (const int end = EndOf(*round, iEdge); end >= 0) {
           if (const auto next = RoundFace::Find(iNext); next && next->IsBall()) hasBall[end] = true;
+        }
       },
       rough);
-  for (const auto& normal : normals)
-    if (!normal || std::abs(*normal * iWay.Pull - iWay.Sine) > 1e-6) return {};
-  // As wide as the ball where one stands, else where it is the narrowest.
+  for (const auto& plane : planes)
+    if (!plane || std::abs(plane->Normal * iWay.Pull - iWay.Sine) > 1e-6) return {};
+  // As wide as the ball where one stands. Else it keeps its width at the rim from which the planes lean, or where it is the
+  // narrowest if it would close before its other end.
   const bool isRising = round->WayAt(0.5) * iWay.Pull > 0;
-  const int end = hasBall[0] != hasBall[1] ? hasBall[1] : isRising != (radius > 0);
-  const gp_Vec centre = round->CentreAt(end), apex = centre - iWay.Pull * (radius / iWay.Sine);
+  const bool closes = std::abs(radius) < (heights.High - heights.Low) * iWay.Sine / iWay.Cosine,
+             isLow = closes ? radius > 0 : !iWay.IsAdding();
+  const int end = hasBall[0] != hasBall[1] ? hasBall[1] : isRising != isLow;
+  gp_Vec centre = round->CentreAt(end);
+  double distance = radius;  // from the planes
+  if (!hasBall[end]) {
+    const gp_Vec level = centre + iWay.Pull * ((isLow ? heights.Low : heights.High) - iWay.Pull * centre);
+    if (const auto atRim = FindBetween(planes, radius * iWay.Cosine, level, iWay.Pull)) {
+      centre = *atRim;
+      distance *= iWay.Cosine;
+    }
+  }
+  const gp_Vec apex = centre - iWay.Pull * (distance / iWay.Sine);
   FollowingRounds leaning;
   const gp_Dir along(radius > 0 ? iWay.Pull : -iWay.Pull);
   leaning.Rounds.push_back(
-      {iRound, new Geom_ConicalSurface(gp_Ax3(gp_Pnt(centre.XYZ()), along), iWay.Angle, std::abs(radius) / iWay.Cosine)});
-  const gp_Vec contacts[2] = {centre - *normals[0] * radius, centre - *normals[1] * radius};
+      {iRound, new Geom_ConicalSurface(gp_Ax3(gp_Pnt(centre.XYZ()), along), iWay.Angle, std::abs(distance) / iWay.Cosine)});
+  const gp_Vec contacts[2] = {centre - planes[0]->Normal * distance, centre - planes[1]->Normal * distance};
   VisitSmoothEdges(
       iFaces, iRound,
       [&](const TopoDS_Edge& iEdge, const TopoDS_Face&) {

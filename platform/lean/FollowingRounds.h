@@ -17,8 +17,9 @@ struct FollowingRounds {
 FollowingRounds FollowWithRounds(const FaceMaps& iFaces, const std::vector<NewSurface>& iMoved, const TopTools_MapOfShape& iKept,
                                  double iReach);
 
-// A round between two planes that lean already as a cone that leans like them. Empty where that isn't so.
-FollowingRounds LeanBetweenPlanes(const FaceMaps& iFaces, const TopoDS_Face& iRound, const DraftWay& iWay);
+// A round between two planes that lean already as a cone that leans like them, as wide as before at the rim from which they do.
+// Empty where that isn't so.
+ZorPlatformAPI FollowingRounds LeanBetweenPlanes(const FaceMaps& iFaces, const TopoDS_Face& iRound, const DraftWay& iWay);
 
 // A wall as a strip that hangs from its rim, also where that isn't level; or else from the line where a round above the rim leans
 // by the angle, and touches the strip. The height is that of the strip. Empty where there is no such line, or several.

@@ -68,6 +68,7 @@
 #include "engine/ZorEngineBridge.h"
 #include "judge/ZorSkinJudge.h"
 #include "lean/BareWalls.h"
+#include "lean/FollowingRounds.h"
 #include "lean/GroundWedges.h"
 #include "lean/Isocline.h"
 #include "lean/MouldDraft.h"
@@ -191,6 +192,11 @@ TEST(GroundWedges, LeanOverBossesAlone) {
                underRim = Lean * (13 * ring - 9 * half * half);
   const TopoDS_Shape holed = Cut(MakeBox({-10, 0, 0}, {10, 20, 30}), MakeDisc(4, -1, 21, 15));
   const double roundHole = Lean * (30 * 30 * 20. / 2 - M_PI * 16 * 15);
+  // The ground of a wall with a hole goes on farther down at one side, which leans.
+  const TopoDS_Shape onSteps =
+      Fuse(Fuse(Cut(MakeBox({-4, 0, -5}, {4, 20, 30}), MakeDisc(2, -1, 21, 15)), MakeBox({-4, -8, -3}, {4, 1, 0})),
+           MakeBox({4, -8, -3}, {10, 1, -2}));
+  const double overStep = Lean * (30 * 30 * 8. / 2 - M_PI * 4 * 15) - Lean * Lean * 30 * 30 * 30 / 6;
   const struct {
     const char* Name;
     TopoDS_Shape Solid;
@@ -198,6 +204,7 @@ TEST(GroundWedges, LeanOverBossesAlone) {
     double Change;
     TopoDS_Shape Parting = {};
   } cases[] = {
+      {"beside lower ground, added", onSteps, true, overStep},
       {"round a hole, added on a parting", holed, true, roundHole, parting},
       {"under a round rim, added", onDisc, true, underRim},
       {"beside a roof, added on a parting", Fuse(block, MakeBox({5, -8, 25}, {20, 1, 30})), true, besideRoof, parting},
@@ -2112,6 +2119,36 @@ TEST(MouldDraft, NarrowRoundsLeanWhateverEdgesTheyHave) {
   ASSERT_FALSE(whole.IsNull() || divided.IsNull());
   EXPECT_TRUE(IsValid(divided));
   EXPECT_NEAR(VolumeOf(divided), VolumeOf(whole), 1e-4);
+}
+
+// They keep their width where the walls beside them begin to lean, in pockets as on bosses.
+TEST(FollowingRounds, LeanFromTheRimsOfTheirWalls) {
+  constexpr double radius = 3, height = 20, width = 40, floor = 5;
+  const auto makeFrustum = [](double iInset) {
+    return BRepPrimAPI_MakeWedge(gp_Ax2(gp::Origin(), gp::DX(), gp::DY()), width, height, width, iInset, iInset, width - iInset,
+                                 width - iInset)
+        .Solid();
+  };
+  const TopoDS_Shape boss = makeFrustum(height * Lean),
+                     pocket = Cut(MakeBox({-10, -10, -floor}, {50, 50, height}), makeFrustum(-height * Lean));
+  for (const TopoDS_Shape& sharp : {boss, pocket}) {
+    BRepFilletAPI_MakeFillet rounds(sharp);
+    for (TopExp_Explorer each(sharp, TopAbs_EDGE); each.More() && rounds.NbContours() == 0; each.Next()) {
+      const BRepAdaptor_Curve edge(TopoDS::Edge(each.Current()));
+      if (std::abs(edge.Value((edge.FirstParameter() + edge.LastParameter()) / 2).Z() - height / 2) < 1e-6)
+        rounds.Add(radius, TopoDS::Edge(each.Current()));
+    }
+    const TopoDS_Shape solid = rounds.Shape();
+    TopExp_Explorer round(solid, TopAbs_FACE);
+    while (BRepAdaptor_Surface(TopoDS::Face(round.Current())).GetType() == GeomAbs_Plane) round.Next();
+    for (const bool isAdding : {true, false}) {
+      const std::vector<NewSurface> leaning =
+          LeanBetweenPlanes(FaceMaps(solid), TopoDS::Face(round.Current()), DraftWay(Up, Angle, isAdding)).Rounds;
+      ASSERT_EQ(leaning.size(), 1);
+      const double apex = GeomAdaptor_Surface(leaning[0].Surface).Cone().Apex().Z();
+      EXPECT_NEAR(std::abs(apex - (isAdding ? height : 0)) * Lean, radius, 1e-6);
+    }
+  }
 }
 
 // A round between a wall and a face that leans more than by the angle has been a wall in part. Where it leans enough it stays,
