@@ -422,7 +422,8 @@ class WedgesAtWall {
             },
             [&](std::span<const Column> iRow) {
               const auto sideOf = [](const Column& iColumn, int iSide) {
-                return iColumn.AreWallEnds[iSide] ? Column::Side::Sharp : iColumn.Sides[iSide];
+                return iColumn.AreWallEnds[iSide] && iColumn.Sides[iSide] == Column::Side::Round ? Column::Side::Sharp
+                                                                                                 : iColumn.Sides[iSide];
               };
               Place place{
                   iRow.front().From, iRow.back().To, 1e300, top, 0, 0, {sideOf(iRow.front(), 0), sideOf(iRow.back(), 1)}, true};
