@@ -133,12 +133,13 @@ void MouldDrafter::AddThinWalls(Walls& ioThin) {
 // covers it, may lie open at its ends alone, where a coarse grid has no place.
 bool MouldDrafter::LiesOpen(const TopoDS_Face& iFace, FacesAlong& ioSolid) const {
   constexpr int fine = 24;
-  constexpr double least = 0.05, undercut = -0.05;
+  constexpr double least = 0.05;
   const bool isFlat = BRepAdaptor_Surface(iFace, false).GetType() == GeomAbs_Plane;
-  if (isFlat && FindRise(iFace, _Way.Pull) < undercut) return false;  // it hides itself
+  if (isFlat && FindRise(iFace, _Way.Pull) < -_Way.Sine / 2) return false;  // it hides itself, and too much would go with it
+  const double beside = Apart + (isFlat ? FindOverhang(iFace, _Way.Pull) : 0);
   int all = 0, open = 0;
   const auto isOpen = [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
-    const bool isHere = !ioSolid.Meet(iPoint.Translated(iNormal * Apart), 0, Far);
+    const bool isHere = !ioSolid.Meet(iPoint.Translated(iNormal * beside), 0, Far);
     ++all;
     open += isHere;
     return isHere;
@@ -155,7 +156,7 @@ bool MouldDrafter::LiesOpen(const TopoDS_Face& iFace, FacesAlong& ioSolid) const
   AnyPlace(
       iFace,
       [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
-        const gp_Vec place = gp_Vec(iPoint.XYZ()) + iNormal * Apart, foot = place - _Way.Pull * (place * _Way.Pull);
+        const gp_Vec place = gp_Vec(iPoint.XYZ()) + iNormal * beside, foot = place - _Way.Pull * (place * _Way.Pull);
         auto column =
             std::ranges::find_if(columns, [&](const Column& iKnown) { return (iKnown.Foot - foot).SquareMagnitude() < 1e-14; });
         if (column == columns.end()) {

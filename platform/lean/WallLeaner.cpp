@@ -121,9 +121,17 @@ double WallLeaner::FindOverlookedLip(const Wall& iWall) const {
 
 void WallLeaner::LeaveCovered() {
   Overhangs overhangs(_Result.Shape, _Way.Pull, *_FacesForLines);
+  // Alone, as one that leans over a little. Where matter is added such a wall gets a strip.
+  const auto liesUnderItself = [&](const Wall& iWall) {
+    constexpr double crumbs = 1e-3;
+    const TopoDS_Face& face = TopoDS::Face(iWall.Face);
+    const double overhang = _Sign < 0 && iWall.Profile.IsPlane() ? FindOverhang(face, _Way.Pull) : 0;
+    return overhang > 0 && overhangs.LeaveOpen(face, crumbs, overhang);
+  };
   _Walls.Leave([&](const Wall& iWall) {
     const TopoDS_Face& face = TopoDS::Face(iWall.Face);
-    if (!CarriesFeature(face, _Walls.GetMaps().OfEdge, _Way.Pull) && !overhangs.Cover(face)) return false;
+    if (!CarriesFeature(face, _Walls.GetMaps().OfEdge, _Way.Pull) && (!overhangs.Cover(face) || liesUnderItself(iWall)))
+      return false;
     if (!overhangs.LeaveOpen(face, _MostCovered, FindOverlookedLip(iWall))) return true;
     _Shaded.Add(face);
     return false;

@@ -216,3 +216,10 @@ DraftWay::Span WallProfile::FindWidth(const TopoDS_Shape& iFace) const {
   const gp_Vec across = _Way->Pull ^ _Out;
   return FindSpan(iFace, [&](const gp_Pnt& iPoint) { return across * gp_Vec(iPoint.XYZ()); });
 }
+
+double FindOverhang(const TopoDS_Face& iWall, const gp_Vec& iPull) {
+  const double rise = FindRise(iWall, iPull);
+  if (rise >= 0) return 0;
+  const DraftWay::Span span = FindSpan(iWall, [&](const gp_Pnt& iPoint) { return iPull * gp_Vec(iPoint.XYZ()); });
+  return -rise / std::sqrt(1 - rise * rise) * (span.High - span.Low);
+}

@@ -138,3 +138,6 @@ DraftWay::Span FindSpan(const TopoDS_Shape& iFace, const Measure& iMeasure) {
   });
   return span;
 }
+
+// How far the top of a flat wall that leans over stands out over its foot; else 0.
+double FindOverhang(const TopoDS_Face& iWall, const gp_Vec& iPull);

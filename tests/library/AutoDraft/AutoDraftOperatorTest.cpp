@@ -864,6 +864,28 @@ TEST_F(AutoDraft, LeaningSolidsLeaveTheMould) {
   }
 }
 
+// All sides lean from the rim that stays, also one that leans over a little, as in drawings that aren't exact.
+TEST_F(AutoDraft, WallsMayLeanOverALittle) {
+  constexpr double width = 40, length = 30, height = 20;
+  const double lean = std::tan(5 * M_PI / 180);
+  for (const double over : {0.001, 0.04}) {
+    SCOPED_TRACE(over);
+    const double top = width + over * height;
+    BRepBuilderAPI_MakePolygon section({0, 0, 0}, {width, 0, 0}, {top, 0, height}, {0, 0, height}, true);
+    const TopoDS_Shape block = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(section.Wire()).Face(), gp_Vec(0, length, 0));
+    for (const auto mode : {Draft::Add, Draft::Remove}) {
+      const double kept = mode == Draft::Add ? top : width;
+      const auto draft = Create(block, 5, mode);
+      draft->SetPartingBody(MakePlane(0));
+      draft->SetWarningMode(701);
+      const double drafted =
+          +mode * lean * (kept + length) * height * height + kept * length * height + 4 * lean * lean * std::pow(height, 3) / 3;
+      EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, block), drafted - VolumeOf(block), 1e-3); }), "");
+      EXPECT_EQ(WarningsOf(*draft), "");
+    }
+  }
+}
+
 // A round boss that is flush with a wall touches it in one point. Both lean from the parting, so that they still do.
 TEST_F(AutoDraft, FlushBossesLeanWithTheirWalls) {
   const TopoDS_Shape part = Fuse(MakeBox({0, 0, 0}, {40, 30, 8}), MakeCylinder({20, 7, 8}, 7, 12));
