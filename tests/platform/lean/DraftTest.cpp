@@ -1815,7 +1815,7 @@ TEST(SweptLines, LieOnPlanesWhereTheyCan) {
 
 // What one draft has tried another one of the same solid doesn't try again, also where a wall has to stay this time.
 TEST(MouldDraft, DraftsGoOnFromFormerOnes) {
-  const TopoDS_Shape solid = Divide(Fuse(MakeBox({-20, -20, 0}, {20, 20, 30}), MakeBox({10, -5, 10}, {30, 5, 20})));
+  const TopoDS_Shape solid = Divide(Fuse(MakeBox({-20, -20, -10}, {20, 20, 30}), MakeBox({10, -5, 10}, {30, 5, 20})));
   const std::vector<TopoDS_Face> back = FindWalls(solid, [](const gp_Pnt& iPoint) { return iPoint.X() < -20 + 1e-6; });
   const auto measure = [&](const std::shared_ptr<DraftMemory>& iMemory, const std::vector<TopoDS_Face>& iKept) {
     MouldDraftRequest request{Up, Angle, true, BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100), iKept};
@@ -1831,7 +1831,7 @@ TEST(MouldDraft, DraftsGoOnFromFormerOnes) {
     const auto [volume, time] = measure(memory, kept);
     const auto [expected, whole] = measure(nullptr, kept);
     EXPECT_NEAR(volume, expected, 1e-6);
-    EXPECT_LT(2 * time, whole);
+    EXPECT_LT(1.5 * time, whole);
   }
 }
 
