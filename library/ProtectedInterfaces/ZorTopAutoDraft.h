@@ -48,7 +48,7 @@ class ZorBrindleAPI ZorTopAutoDraft : public ZorTopOperator {
   ZorExtQelReplay* IsRecordable(short& oFirst, short& oSecond) override;
   virtual void SetPreviewOnly(bool iIs);  // the result is an empty body
   // What a preview has found: the lines from which drafts hang, on sharp edges and on faces, and those where they end. Once; they
-  // are the caller's. Walls between rounds lean without any.
+  // are the caller's. Some walls lean without any.
   virtual void GetPreviewScans(ZorListPtrZorAutoBaseScan& oScans);
 
   void SetPartingBody(ZorBody* iParting);  // a skin, or several, that drafts end on; null for none

@@ -26,6 +26,10 @@ class ZorBrindleTested ZorAutoDraftPolyLineSupport : public ZorAutoBasePolyLineS
   void SetExistingDraftFaces(const ZorListPtrZorPersistentFace& iFaces) { _ExistingDraftFaces = iFaces; }
   const ZorListPtrZorPersistentFace& GetExistingDraftFaces() const { return _ExistingDraftFaces; }
 
+  // They hide nothing.
+  void SetGroundFaces(const ZorListPtrZorFace& iFaces) { _GroundFaces = iFaces; }
+  const ZorListPtrZorFace& GetGroundFaces() const { return _GroundFaces; }
+
   // The only shell of the region's own body, or null.
   ZorShell* GetExtractShell(const ZorBody** oBody = nullptr);
 
@@ -33,6 +37,7 @@ class ZorBrindleTested ZorAutoDraftPolyLineSupport : public ZorAutoBasePolyLineS
   ZorAutoDraftMoldability _Moldability = MoldabilityUndefined;
   int _Side = 2;
   ZorListPtrZorPersistentFace _ExistingDraftFaces;
+  ZorListPtrZorFace _GroundFaces;
 };
 using ZorListPtrZorAutoDraftPolyLineSupport = ZorListPtr<ZorAutoDraftPolyLineSupport>;
 

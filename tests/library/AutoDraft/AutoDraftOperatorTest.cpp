@@ -1438,7 +1438,7 @@ TEST_F(AutoDraft, HollowsEndOnLeaningWalls) {
     }
 }
 
-// Without a sharp edge no draft hangs from a line where matter is removed: there is none to preview.
+// Without a sharp edge the draft hangs from the round at the foot of the boss.
 TEST_F(AutoDraft, RoundedPartsLean) {
   const TopoDS_Shape sharp = Fuse(Plate, MakeCylinder({0, 0, 0}, 10, 20));
   TopTools_IndexedMapOfShape edges;
@@ -1452,7 +1452,8 @@ TEST_F(AutoDraft, RoundedPartsLean) {
   const TopoDS_Shape part = rounds.Shape();
   const auto draft = Create(part, 5, Draft::Remove);
   EXPECT_EQ(ErrorOf([&] { EXPECT_LT(Measure(*draft, part), -500); }), "");
-  for (const std::unique_ptr<ZorAutoBaseScan>& lines : Preview(*draft)) EXPECT_EQ(lines->GetNumberOfScans(), 0);
+  const auto scans = Preview(*draft);
+  for (const std::size_t type : {0, 1, 2}) EXPECT_EQ(scans.at(type)->GetNumberOfScans(), type == 0 ? 0 : 1);
 }
 
 // Files tell how rough a part is on the average, and readers draw everything like that.
@@ -1717,8 +1718,11 @@ TEST_F(AutoDraft, PreviewShowsWhereDraftsRun) {
   BRep_Builder().MakeCompound(twisted);
   BRep_Builder().Add(twisted, part);
   BRep_Builder().Add(twisted, MakeTwistedBlock().Moved(aside));
-  const TopoDS_Shape table =
-      Fuse(Fuse(MakeCylinder({0, 0, 0}, 30, 5), MakeCylinder({0, 0, 5}, 10, 20)), MakeSphere({0, 0, 0}, 10));
+  const TopoDS_Shape disc = MakeCylinder({0, 0, 0}, 30, 5), post = MakeCylinder({0, 0, 5}, 10, 20);
+  BRepFilletAPI_MakeFillet foot(disc);
+  for (TopExp_Explorer edge(disc, TopAbs_EDGE); edge.More(); edge.Next())
+    if (const BRepAdaptor_Curve curve(TopoDS::Edge(edge.Current())); curve.Value(1).Z() == 0)
+      foot.Add(2, TopoDS::Edge(edge.Current()));
   const struct {
     const char* Name;
     TopoDS_Shape Solid;
@@ -1729,10 +1733,22 @@ TEST_F(AutoDraft, PreviewShowsWhereDraftsRun) {
   } cases[] = {
       {"on a plate", part, {}, false, {{{20, 10}}, {}, {{0, 10 + 20 * slope}}}},
       {"beside faces that can't be meshed", twisted, {}, false, {{{20, 10}}, {}, {{0, 10 + 20 * slope}}}},
+      {"without ground", boss, {}, false, {{}, {}, {}}, Draft::Remove},
       {"above a parting", boss, 0, false, {{{20, 10}}, {}, {{0, 10 + 20 * slope}}}},
       {"above a parting that misses it by a hair", boss, -5e-5, false, {{{20, 10}}, {}, {{0, 10 + 20 * slope}}}},
       {"removed there", boss, -5e-5, false, {{{0, 10}}, {}, {{20, 10 - 20 * slope}}}, Draft::Remove},
-      {"removed from what touches the parting", table, -10, false, {{{5, 10}}, {}, {{25, 10 - 20 * slope}}}, Draft::Remove},
+      {"removed from a rounded plate",
+       Fuse(foot.Shape(), post),
+       {},
+       false,
+       {{{5, 10}}, {}, {{25, 10 - 20 * slope}}},
+       Draft::Remove},
+      {"removed from what touches the parting",
+       Fuse(Fuse(disc, post), MakeSphere({0, 0, 0}, 10)),
+       -10,
+       false,
+       {{{5, 10}}, {}, {{25, 10 - 20 * slope}}},
+       Draft::Remove},
       {"on both sides", boss, 10, true, {{{20, 10}, {0, 10}}, {}, {{10, 10 + 10 * slope}}}},
       {"of a tube on both sides",
        Cut(MakeCylinder({0, 0, 0}, 20, 20), MakeCylinder({0, 0, -1}, 10, 22)),

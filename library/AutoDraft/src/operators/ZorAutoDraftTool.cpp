@@ -88,11 +88,16 @@ class GroundFinder {
     _Tree = std::make_unique<ZorPolyMeshTree>(*mesh);
   }
 
-  bool IsGround(ZorAutoBasePolyLineSupport& iSupport) const {
+  // All of a region, or what is joined to its walls by rounds. True when nothing else is left.
+  bool TakeGround(ZorAutoDraftPolyLineSupport& ioSupport) const {
     if (!_IsWhole) return false;  // a face that has no mesh may lie below
     const ZorListPtrZorFace faces = ZorPersistentFace::GetListPOfPersistentFacesRepresentation(
-        iSupport.Oracle()->RetrieveThreadContext(), iSupport.GetPersistentBody(), iSupport.GetFaces());
-    return std::ranges::all_of(faces, [this](const ZorFace* face) { return LooksOutDownwards(*face); });
+        ioSupport.Oracle()->RetrieveThreadContext(), ioSupport.GetPersistentBody(), ioSupport.GetFaces());
+    ZorListPtrZorFace ground;
+    for (ZorFace* const face : faces)
+      if (LooksOutDownwards(*face)) ground.Append(face);
+    ioSupport.SetGroundFaces(ground);
+    return ground.Size() == faces.Size();
   }
 
  private:
@@ -135,7 +140,7 @@ std::unique_ptr<ZorAutoBaseFrontiersExtractor> Tool::CreateFrontiersExtractor(Zo
     if (moldability == Moldable) continue;
     if (HasKeepFace(support))
       supports.Kept.Append(support);
-    else if (moldability != NotMoldable || !ground || !ground->IsGround(*support))
+    else if (moldability != NotMoldable || !ground || !ground->TakeGround(*support->AsDraftSupport()))
       supports.Obstacles.Append(support);
   }
   return std::make_unique<ZorAutoDraftFrontiersExtractor>(Oracle(), shell, this, supports);

@@ -86,8 +86,9 @@ std::unique_ptr<Grid> Grid::New(ZorTopOracle* iOracle, double iSag, ZorAutoDraft
   if (!polyhedron) return nullptr;
 
   ZorRawCollint excluded;
-  const ZorListPtrZorFace drafts = ZorPersistentFace::GetListPOfPersistentFacesRepresentation(
+  ZorListPtrZorFace open = ZorPersistentFace::GetListPOfPersistentFacesRepresentation(
       iOracle->RetrieveThreadContext(), iSupport->GetPersistentBody(), iSupport->GetExistingDraftFaces());
+  open.Append(iSupport->GetGroundFaces());
   Orientations orientations = FindOrientations(body);
   const bool onlyUnmoldable = ZorSwitch.OnlyUnmolTriangles && iSupport->GetMoldability() == PartlyMoldable;
   const ZorMathVector pull = iFromDraftFrame * ZorMathVector(0, 0, iSupport->GetSide() == -1 ? -1 : 1);
@@ -97,7 +98,7 @@ std::unique_ptr<Grid> Grid::New(ZorTopOracle* iOracle, double iSag, ZorAutoDraft
     int corners[3];
     ZorFace* const face = static_cast<const ZorTessCldTessTriangleInfo*>(polyhedron->GetTriangleInfo(triangle))->GetFace();
     if (ZorAutoDraftConeTriangleIntersection::IsDegenerate(GetPlaces(*polyhedron, triangle, corners), resolution) ||
-        drafts.Locate(face) || (onlyUnmoldable && IsMoldable(*polyhedron, orientations, triangle, face, pull, sine)))
+        open.Locate(face) || (onlyUnmoldable && IsMoldable(*polyhedron, orientations, triangle, face, pull, sine)))
       excluded.Append(triangle);
   }
   const ZorMathBox box = polyhedron->GetBox();
