@@ -1,5 +1,7 @@
 #include "AutoBase/ZorAutoBaseUVWContextSet.h"
 
+#include <BRepAlgoAPI_Common.hxx>
+
 #include "RecognitionFixture.h"
 #include "mesh/ZorCldPolygon.h"
 
@@ -99,6 +101,33 @@ TEST_F(Places, HaveAMean) {
     }
   EXPECT_GT(onEdges, 20);
   EXPECT_GT(onFaces, 100);
+}
+
+// Two edges join the corners of half a disc. Between those of a lens both are far.
+TEST_F(Places, LieOnTheNearestEdge) {
+  constexpr double radius = 10, depth = 8;
+  const TopoDS_Shape disc = MakeCylinder({0, 0, 0}, radius, 5);
+  const struct {
+    TopoDS_Shape Solid;
+    double Corner;
+    std::size_t Edges;
+  } cases[] = {{Cut(disc, MakeBox({-20, -20, -1}, {20, 0, 6})), 0, 1},
+               {BRepAlgoAPI_Common(disc, MakeCylinder({0, 2 * depth, 0}, radius, 5)), depth, 0}};
+  for (const auto& one : cases) {
+    Points.clear();
+    const Sets sets = FindAll(one.Solid);
+    const double side = std::sqrt(radius * radius - one.Corner * one.Corner);
+    const auto find = [&](double iX) -> const Set& {
+      for (std::size_t i = 0; i < sets.size(); i++)
+        if (Points[i].DistanceTo({iX, one.Corner, 0}) < 1e-6) return *sets[i];
+      ADD_FAILURE();
+      return *sets[0];
+    };
+    const std::unique_ptr<Set> mean = FindMean(find(side), 0.25, find(-side));
+    ASSERT_NE(mean, nullptr);
+    EXPECT_EQ(mean->GetWContexts().size(), one.Edges);
+    EXPECT_LT(PointOf(*mean).DistanceTo({-side / 2, one.Corner, 0}), 1e-6);
+  }
 }
 
 // The parameter along the parallels says nothing at a pole: the mean lies on the meridian of the other point.

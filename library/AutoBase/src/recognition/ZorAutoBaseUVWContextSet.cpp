@@ -81,6 +81,21 @@ bool FindMeansOnEdges(const Mean& iMean, WContexts& oContexts) {
   return true;
 }
 
+// Where several edges join the same vertices, as round half a disc, the mean lies on the nearest one, or on none.
+void KeepNearest(const Mean& iMean, double iTolerance, WContexts& ioContexts) {
+  ZorMathPoint first, second;
+  iMean.First.GetUVContexts()[0].EvalPoint(first);
+  iMean.Second.GetUVContexts()[0].EvalPoint(second);
+  const ZorMathPoint mean(iMean.Of(first.X, second.X), iMean.Of(first.Y, second.Y), iMean.Of(first.Z, second.Z));
+  const auto measure = [&](const ZorAutoBaseWContext& place) {
+    ZorMathPoint point;
+    return place.EvalPoint(point) == S_OK ? mean.DistanceTo(point) : ZorMathInfinite;
+  };
+  const ZorAutoBaseWContext nearest = *std::ranges::min_element(ioContexts, {}, measure);
+  ioContexts.clear();
+  if (measure(nearest) <= iTolerance) ioContexts.push_back(nearest);
+}
+
 // The place on the edge seen from the faces round it on which both points lie. None when a curve is missing.
 UVContexts FindPlacesBesideEdge(const Mean& iMean, const ZorAutoBaseWContext& iContext) {
   const ZorEdge* const edge = iContext.GetEdge();
@@ -253,7 +268,7 @@ std::unique_ptr<UVWContextSet> ZorAutoBaseUVWContextSet::NewEdgeBarycenter(const
   const Mean mean{iFirst, iSecond, iFirstWeight, iSecondWeight, iOracle};
   WContexts onEdges;
   if (!iFace && !FindMeansOnEdges(mean, onEdges)) return nullptr;
-  if (onEdges.size() > 1) return nullptr;
+  if (onEdges.size() > 1) KeepNearest(mean, iTolerance ? *iTolerance : ZorMathInfinite, onEdges);
   if (onEdges.size() == 1) {
     UVContexts places = FindPlacesBesideEdge(mean, onEdges[0]);
     return places.empty() ? nullptr : std::unique_ptr<UVWContextSet>(new UVWContextSet(std::move(places), std::move(onEdges)));
