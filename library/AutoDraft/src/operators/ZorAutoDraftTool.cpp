@@ -71,11 +71,11 @@ bool Tool::HasKeepFace(ZorAutoBasePolyLineSupport* iSupport) const {
 
 namespace {
 
-// Where matter is removed from a solid without a parting to stand on, what looks down and sees nothing of the body below is the
-// ground: drafts may stand there, and it hides nothing.
+// Where matter is removed, what looks down and sees nothing of the solid below is the ground: drafts may stand there, and it
+// hides nothing.
 class GroundFinder {
  public:
-  GroundFinder(const ZorAutoDraftTool& iTool, const ZorPersistentSkin* iSkin)
+  GroundFinder(const ZorAutoDraftTool& iTool, const ZorPersistentSkin* iSkin, const ZorPersistentBody* iSolid)
       : _Down(-iTool.GetPullingDirection()), _Sine(std::sin(iTool.GetDraftAngle() * ZorDegreeToRadian)) {
     ZorAutoBaseThreadContext* const context = iTool.Oracle()->RetrieveThreadContext();
     _Shell = iSkin->GetShell(context);
@@ -83,7 +83,7 @@ class GroundFinder {
     const auto mesh = ZorHandle<ZorIPolyMesh>::Adopt(new ZorIPolyMesh);
     const ZorTessSettings settings(static_cast<float>(iTool.GetTessellationSag()), static_cast<float>(ZorMathInfinite),
                                    static_cast<float>(ZorPIBY4), 0, 2, 3);
-    _IsWhole = ZorTessPolyMeshTessellator::Compute(iSkin->GetBody(context), settings, 1, mesh, nullptr,
+    _IsWhole = ZorTessPolyMeshTessellator::Compute(iSolid->GetBody(context), settings, 1, mesh, nullptr,
                                                    iTool.Oracle()->GetSoftwareConfiguration(), "") == 0;
     _Tree = std::make_unique<ZorPolyMeshTree>(*mesh);
   }
@@ -128,9 +128,11 @@ std::unique_ptr<ZorAutoBaseFrontiersExtractor> Tool::CreateFrontiersExtractor(Zo
     ZorQelnull();
     return nullptr;
   }
+  // Zones on a parting have no place for what hangs over it.
   std::unique_ptr<GroundFinder> ground;
-  if (_Mode == Remove && !_BothSides && shell->GetPersistentSkin()->GetShell(Oracle()->RetrieveThreadContext())->IsClosed())
-    ground = std::make_unique<GroundFinder>(*this, shell->GetPersistentSkin());
+  if (_Mode == Remove && !_BothSides &&
+      (_IsPreviewOnly || shell->GetPersistentSkin()->GetShell(Oracle()->RetrieveThreadContext())->IsClosed()))
+    ground = std::make_unique<GroundFinder>(*this, shell->GetPersistentSkin(), shell->GetInputBody());
   ZorListPtrZorAutoBasePolyLineSupport all;
   shell->GetPolyLineSupports(all);
   ZorAutoDraftFrontiersExtractor::Supports supports;
