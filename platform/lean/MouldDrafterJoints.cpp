@@ -37,7 +37,8 @@ static bool AreOneWall(const TopoDS_Edge& iSeam, const TopoDS_Face& iFirst, cons
   const gp_Cylinder one = first.Cylinder(), other = second.Cylinder();
   const auto border = BorderAt(iSeam, iFirst, 0.5);
   return border && std::abs(border->Inward * iPull) > 1 - level && std::abs(one.Radius() - other.Radius()) < same &&
-         one.Axis().IsCoaxial(other.Axis(), same, same) && IsSmooth(iSeam, iFirst, iSecond);
+         (one.Axis().IsCoaxial(other.Axis(), same, same) || one.Axis().IsCoaxial(other.Axis().Reversed(), same, same)) &&
+         IsSmooth(iSeam, iFirst, iSecond);
 }
 
 // Planes that differ a little become one, and their borders move. Faces beside them that are no wider than that would collapse.

@@ -464,7 +464,7 @@ TEST(MouldDraft, RoundWallsLeanUnderRounds) {
   }
 }
 
-// As where a solid was made of two. Their seam runs round all walls, flat and round ones.
+// As where a solid was made of two, of which one may be a mirror image. Their seam runs round all walls, flat and round ones.
 TEST(MouldDraft, WallsInPiecesLeanWhole) {
   constexpr double side = 40, height = 20, round = 5, radius = 3, seam = 8, low = seam - 0.5;
   const auto slice = [](double iLow, double iHigh) {
@@ -477,17 +477,21 @@ TEST(MouldDraft, WallsInPiecesLeanWhole) {
         curve.Value(curve.FirstParameter()).Z() + curve.Value(curve.LastParameter()).Z() > 2 * height - 1e-3)
       rounding.Add(radius, TopoDS::Edge(edge.Current()));
   const TopoDS_Shape panel = MakeBox({-side / 2 - 0.5, -10, 1}, {0, 10, height - 5});
-  const TopoDS_Shape solid = Fuse(Fuse(slice(0, seam), rounding.Shape()), panel);
   const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp_Pnt(0, 0, low), Up), -100, 100, -100, 100);
-  const MouldDraft drafted = DraftForMould(solid, {Up, Angle, true, parting});
-  ASSERT_FALSE(drafted.Shape.IsNull());
-  EXPECT_TRUE(IsValid(drafted.Shape));
-  // Each as one, and the panel, but for its narrow sides.
-  std::vector<TopoDS_Face> walls =
-      FindWalls(drafted.Shape, [](const gp_Pnt& iPoint) { return iPoint.Z() > low + 1e-3 && iPoint.Z() < height - radius - 1; });
-  std::erase_if(walls, [](const TopoDS_Face& iWall) { return AreaOf(iWall) < 5; });
-  EXPECT_EQ(walls.size(), 8U);
-  for (const TopoDS_Face& wall : walls) EXPECT_NEAR(FindPointInside(wall)->Outwards.Z(), std::sin(Angle), 1e-6);
+  gp_Trsf mirror;
+  mirror.SetMirror(gp_Ax2({0, 0, seam / 2}, Up));
+  for (const TopoDS_Shape& lower : {slice(0, seam), BRepBuilderAPI_Transform(slice(0, seam), mirror, true).Shape()}) {
+    const TopoDS_Shape solid = Fuse(Fuse(lower, rounding.Shape()), panel);
+    const MouldDraft drafted = DraftForMould(solid, {Up, Angle, true, parting});
+    ASSERT_FALSE(drafted.Shape.IsNull());
+    EXPECT_TRUE(IsValid(drafted.Shape));
+    // Each as one, and the panel, but for its narrow sides.
+    std::vector<TopoDS_Face> walls = FindWalls(
+        drafted.Shape, [](const gp_Pnt& iPoint) { return iPoint.Z() > low + 1e-3 && iPoint.Z() < height - radius - 1; });
+    std::erase_if(walls, [](const TopoDS_Face& iWall) { return AreaOf(iWall) < 5; });
+    EXPECT_EQ(walls.size(), 8U);
+    for (const TopoDS_Face& wall : walls) EXPECT_NEAR(FindPointInside(wall)->Outwards.Z(), std::sin(Angle), 1e-6);
+  }
 }
 
 // Planes of real data aren't quite one.
