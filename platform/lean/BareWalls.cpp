@@ -1,6 +1,7 @@
 #include "lean/BareWalls.h"
 
 #include <BRepAdaptor_Curve.hxx>
+#include <BRepAlgoAPI_Common.hxx>
 #include <BRepBndLib.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <BRepTools.hxx>
@@ -25,6 +26,7 @@
 #include <optional>
 #include <utility>
 
+#include "engine/EngineProgress.h"
 #include "engine/ZorShapeParts.h"
 #include "lean/DraftCells.h"
 #include "lean/DraftStrip.h"
@@ -346,10 +348,11 @@ class BareWalls {
     return failed;
   }
 
+  static bool IsOf(const WallFeature& iFeature, const TopoDS_Shape& iFace) {
+    return std::ranges::any_of(iFeature.Faces, [&](const TopoDS_Shape& iOwn) { return iOwn.IsSame(iFace); });
+  }
   bool IsOfFeature(const TopoDS_Shape& iFace) const {
-    return std::ranges::any_of(_Features, [&](const WallFeature& iFeature) {
-      return std::ranges::any_of(iFeature.Faces, [&](const TopoDS_Shape& iOwn) { return iOwn.IsSame(iFace); });
-    });
+    return std::ranges::any_of(_Features, [&](const WallFeature& iFeature) { return IsOf(iFeature, iFace); });
   }
 
   // One edge begins at each corner, and one ends there.
@@ -469,6 +472,10 @@ class BareWalls {
       if (!isLonger || isHindered) make.Add(whole, isRaised ? cap.Reversed() : TopoDS_Shape(cap));
       if (!isLonger) continue;
       _Ledges += FindLedges(iFeature, iFeature.Mouths[k], way, isRaised);
+      for (const TopoDS_Face& back : FindBacks(iFeature, iFeature.Mouths[k], way, isRaised)) {
+        TopTools_ListOfShape behind = FindMatterBehind(back, way);
+        body.Parts.Append(behind);
+      }
       TopoDS_Shape prism = BRepPrimAPI_MakePrism(cap, way).Shape();
       if (VolumeInside(prism) < 0) prism.Reverse();
       if (isHindered) {  // what is there stays, and so does what is empty
@@ -486,6 +493,29 @@ class BareWalls {
     make.Add(solid, whole);
     body.Parts.Append(solid);
     return body;
+  }
+  // What stands on its host and hangs over an edge of that looks at the neighbour there with these.
+  std::vector<TopoDS_Face> FindBacks(const WallFeature& iFeature, const WallFeature::Mouth& iMouth, const gp_Vec& iWay,
+                                     bool iIsRaised) const {
+    constexpr double alike = 0.99;
+    std::vector<TopoDS_Face> backs;
+    if (!iIsRaised || iMouth.Beside.IsNull()) return backs;
+    VisitEdges(iMouth.Border, [&](const TopoDS_Edge& iEdge) {
+      const TopTools_ListOfShape& faces = _Maps.OfEdge.FindFromKey(iEdge);
+      if (!faces.Contains(iMouth.Beside)) return;
+      for (const TopoDS_Shape& face : faces)
+        if (const auto border = face.IsSame(iMouth.Beside) ? std::nullopt : BorderAt(iEdge, TopoDS::Face(face), 0.5);
+            border && border->Normal * iWay > alike * iWay.Magnitude() && IsOf(iFeature, face))
+          backs.push_back(TopoDS::Face(face));
+    });
+    return backs;
+  }
+  // Where the host has gone back past the neighbour, that holds the feature, and ends as before.
+  TopTools_ListOfShape FindMatterBehind(const TopoDS_Face& iBack, const gp_Vec& iWay) const {
+    TopTools_ListOfShape pieces;
+    BRepAlgoAPI_Common common(BRepPrimAPI_MakePrism(iBack, iWay).Shape(), _Solid, EngineProgress());
+    for (TopExp_Explorer piece(common.Shape(), TopAbs_SOLID); piece.More(); piece.Next()) pieces.Append(piece.Current());
+    return pieces;
   }
   static TopoDS_Shape Without(const TopoDS_Shape& iBody, const TopoDS_Shape& iOther) {
     TopTools_ListOfShape other;
@@ -531,9 +561,10 @@ class BareWalls {
   double FindLedges(const WallFeature& iFeature, const WallFeature::Mouth& iMouth, const gp_Vec& iWay, bool iIsRaised) const {
     constexpr double steep = 0.05;
     double area = 0;
+    const std::vector<TopoDS_Face> backs = FindBacks(iFeature, iMouth, iWay, iIsRaised);
     VisitEdges(iMouth.Border, [&](const TopoDS_Edge& iEdge) {
       for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge))
-        if (std::ranges::any_of(iFeature.Faces, [&](const TopoDS_Shape& iFace) { return iFace.IsSame(next); }))
+        if (IsOf(iFeature, next) && std::ranges::none_of(backs, [&](const TopoDS_Face& iBack) { return iBack.IsSame(next); }))
           if (const auto border = BorderAt(iEdge, TopoDS::Face(next), 0.5);
               border && std::abs(border->Normal * iWay) > steep * iWay.Magnitude() && !IsUpright(border->Tangent ^ iWay) &&
               !(!iIsRaised && IsRoundAbout(iEdge, iWay) && DepthOf(next, border->Point, iWay) > iWay.Magnitude()))
@@ -564,7 +595,7 @@ class BareWalls {
     std::vector<gp_Vec> sides;
     VisitEdges(iMouth.Border, [&](const TopoDS_Edge& iEdge) {
       for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge))
-        if (std::ranges::any_of(iFeature.Faces, [&](const TopoDS_Shape& iFace) { return iFace.IsSame(next); }))
+        if (IsOf(iFeature, next))
           for (const double ratio : {0.1, 0.5, 0.9})
             if (const auto border = BorderAt(iEdge, TopoDS::Face(next), ratio)) sides.push_back(border->Normal);
     });

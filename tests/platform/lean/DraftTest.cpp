@@ -2400,6 +2400,32 @@ TEST(BareWalls, PassHooksOverTheirEdges) {
            });
 }
 
+// A sign hangs over the bevel below a wall. What holds it there ends on the bevel still, without a level face.
+TEST(BareWalls, SignsStandOnWhatLiesBelowTheirEdges) {
+  constexpr double edge = 5, high = 20, low = 3;
+  BRepBuilderAPI_MakePolygon section;
+  for (const gp_Pnt& corner : {gp_Pnt(0, edge, 0), gp_Pnt(0, 0, edge), gp_Pnt(0, 0, high), gp_Pnt(0, 20, high), gp_Pnt(0, 20, 0)})
+    section.Add(corner);
+  section.Close();
+  const TopoDS_Shape block = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(section.Wire()).Face(), gp_Vec(30, 0, 0)).Shape(),
+                     solid = Fuse(block, MakeBox({10, -1, low}, {14, 0, 12}));
+  const std::vector<TopoDS_Face> wall =
+      FindWalls(solid, [](const gp_Pnt& iPoint) { return std::abs(iPoint.Y()) < 1e-6 && iPoint.Z() > edge; });
+  ASSERT_EQ(wall.size(), 1U);
+  const auto move = [&](const TopoDS_Shape& iBare, const FaceMaps& iMaps, const std::vector<NewSurface>& iWalls) {
+    return PutOnWedges(iBare, iMaps, iWalls, DraftWay(Up, Angle, false), FewSteps);
+  };
+  const Resurfaced moved =
+      MoveBare(solid, FaceMaps(solid), {{wall[0], new Geom_Plane(gp::Origin(), gp_Dir(0, -1, Lean))}}, Up, move);
+  ASSERT_FALSE(moved.Shape.IsNull());
+  EXPECT_TRUE(IsValid(moved.Shape));
+  for (TopExp_Explorer face(moved.Shape, TopAbs_FACE); face.More(); face.Next()) {
+    const auto inside = FindPointInside(TopoDS::Face(face.Current()));
+    ASSERT_TRUE(inside);
+    EXPECT_FALSE(inside->Outwards.Z() < -0.99 && inside->Point.Z() > low + 1e-6);
+  }
+}
+
 // A plate loses so much that it ends below the top of a boss on it. The boss goes on where the plate was, but not out of its
 // back.
 TEST(BareWalls, LeaveBossesWithinThePlate) {
