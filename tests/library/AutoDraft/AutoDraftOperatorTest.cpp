@@ -1301,6 +1301,40 @@ TEST_F(AutoDraft, WallsCoverWhatBendsAwayFromThem) {
   ASSERT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, part), 44.8, 0.5); }), "");
 }
 
+// A sheet bends twice on its way up. What lies below the upper bend is filled, which reaches too far beside it: the two sides of
+// the sheet stay for that, and no other walls.
+TEST_F(AutoDraft, WallsLeanBesideThoseToBlame) {
+  constexpr double width = 15.5, bevel = 0.9;
+  BRepBuilderAPI_MakePolygon outline;
+  for (const gp_XY& corner : std::array{gp_XY(0, -10), gp_XY(1, -10), gp_XY(1, 4), gp_XY(17, 4), gp_XY(17, 15), gp_XY(16, 15),
+                                        gp_XY(16, 5), gp_XY(0, 5)})
+    outline.Add(gp_Pnt(corner.X(), 0, corner.Y()));
+  outline.Close();
+  const TopoDS_Shape sharp = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire()).Face(), gp_Vec(0, width, 0)).Shape();
+  const auto visitEdges = [](const TopoDS_Shape& iShape, const auto& iVisit) {
+    TopTools_IndexedMapOfShape edges;
+    TopExp::MapShapes(iShape, TopAbs_EDGE, edges);
+    for (int k = 1; k <= edges.Extent(); ++k) {
+      const BRepAdaptor_Curve curve(TopoDS::Edge(edges(k)));
+      iVisit(TopoDS::Edge(edges(k)), curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2));
+    }
+  };
+  BRepFilletAPI_MakeFillet bends(sharp);
+  visitEdges(sharp, [&](const TopoDS_Edge& iEdge, const gp_Pnt& iMiddle) {
+    const auto isAt = [&](double iX, double iZ) { return std::hypot(iMiddle.X() - iX, iMiddle.Z() - iZ) < 1e-6; };
+    if (isAt(17, 4) || isAt(0, 5)) bends.Add(3.8, iEdge);
+    if (isAt(16, 5) || isAt(1, 4)) bends.Add(2.8, iEdge);
+  });
+  BRepFilletAPI_MakeChamfer bevels(bends.Shape());
+  visitEdges(bends.Shape(), [&](const TopoDS_Edge& iEdge, const gp_Pnt& iMiddle) {
+    if (std::abs(iMiddle.X() - 16) < 1e-6 && iMiddle.Z() < 14 && std::abs(iMiddle.Y() - width / 2) > width / 2 - 1e-6)
+      bevels.Add(bevel, iEdge);
+  });
+  const auto draft = Create(bevels.Shape(), 1, Draft::Add);
+  draft->SetPartingBody(MakePlane(-0.3));
+  EXPECT_EQ(ErrorOf([&] { EXPECT_GT(Measure(*draft, bevels.Shape()), 70); }), "");
+}
+
 // Neither what stands out over the mouth of a bore fills it, nor a wall whose foot is the rim of a clamp's hole. Other shadows
 // are filled.
 TEST_F(AutoDraft, HollowsThatOpenSidewaysStay) {

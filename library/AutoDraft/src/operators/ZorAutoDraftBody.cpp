@@ -390,6 +390,10 @@ ZorPersistentBody* Body::DraftWalls(ZorPersistentBody* iStart, ZorPersistentCell
     constexpr double same = 1e-9;
     const double volume = ZorDynMassProperties3D(drafted.get()).GetVolume(), before = std::exchange(formerVolume, volume);
     const bool isSame = comesAgain && std::abs(volume - before) < same * volume;
+    if (isSame && asked.WedgedFaces.Size() > 0) {  // they have leaned on wedges before, too
+      asked.UprightFaces.Append(std::exchange(asked.WedgedFaces, {}));
+      continue;
+    }
     if (isSame && isLastChance) return nullptr;
     isLastChance = isSame || (comesAgain && turn + 2 == mostTurns);
     // Walls that are upright already may still lean over what sticks out of them.
