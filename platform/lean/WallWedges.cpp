@@ -144,7 +144,8 @@ class WallsOnWedges {
       if (ending == WedgeEnding::BelowNarrowFeatures && (_NarrowFeatures.IsEmpty() || !_HasComeOff)) continue;
       double steps = 0;  // where they stay the same, it isn't because a block ends too soon
       for (double reach = WedgeBlock::Near; reach <= WedgeBlock::Far; reach *= WedgeBlock::Growth) {
-        const Outcome outcome = put(ending, reach);
+        Outcome outcome = put(ending, reach);
+        if (!_FilledBores.IsEmpty()) outcome = put(WedgeEnding::AtBores, reach);
         if (outcome.IsRight && outcome.IsOpen && outcome.HasRoof) continue;
         if (outcome.IsRight) return best;
         if (!outcome.IsOpen || !outcome.IsNearlyRight || _HasFreeEnds || std::abs(outcome.Steps - steps) <= same * steps) break;
@@ -190,6 +191,7 @@ class WallsOnWedges {
   Resurfaced PutWedges(WedgeEnding iEnding, double iReach) {
     _IsStraight = iEnding == WedgeEnding::Straight;
     _OpensBehind = false;
+    if (iEnding != WedgeEnding::AtBores) _FilledBores.Clear();
     const auto known = std::ranges::find_if(_Tries.Known, [&](const WedgeTries::Try& iTry) {
       return iTry.Ending == iEnding && iTry.Reach == iReach && iEnding != WedgeEnding::OnFloor;
     });
@@ -232,7 +234,10 @@ class WallsOnWedges {
         if (block->GetRulings() || !CutStraight(pieces, GeomAdaptor_Surface(wall.Surface).Plane())) return false;
         continue;
       }
-      WedgeEnds ends = FindWedgeEnds(pieces, *block, _Maps, _Walls, _Way, iEnding);
+      WedgeEnds ends = FindWedgeEnds(pieces, *block, _Maps, _Walls, _Way,
+                                     iEnding == WedgeEnding::AtBores ? WedgeEnding::OnNeighbours : iEnding);
+      if (iEnding == WedgeEnding::AtBores)
+        for (TopTools_MapOfShape::Iterator bore(_FilledBores); bore.More(); bore.Next()) ends.Faces.Append(bore.Value());
       if (iEnding == WedgeEnding::OnFloor) EndAtFloor(*block, ends.Faces);
       _HasFeatures = _HasFeatures || ends.HasFeatures;
       _NarrowFeatures.Unite(ends.NarrowFeatures);
@@ -832,8 +837,11 @@ class WallsOnWedges {
     });
   }
 
-  // Whether a wedge has gone through a boss on its wall into a bore there, which has got a new bottom.
-  bool FillsBore(const TopTools_DataMapOfShapeInteger& iNew, const TopTools_IndexedDataMapOfShapeListOfShape& iOwners) const {
+  // Old faces of bores into which wedges have gone, through bosses on their walls: those beside new bottoms.
+  TopTools_MapOfShape FindFilledBores(const NearCombination& iMade, const TopTools_DataMapOfShapeInteger& iNew,
+                                      const TopTools_IndexedDataMapOfShapeListOfShape& iOwners) const {
+    TopTools_MapOfShape sides;
+    if (!_Way.IsAdding() || !_HasFeatures) return sides;
     const auto isBottom = [&](const TopoDS_Face& iFace) {
       bool isWithin = true;
       VisitEdges(iFace, [&](const TopoDS_Edge& iEdge) {
@@ -845,15 +853,24 @@ class WallsOnWedges {
       });
       return isWithin;
     };
-    if (!_Way.IsAdding() || !_HasFeatures) return false;
     for (TopTools_DataMapOfShapeInteger::Iterator each(iNew); each.More(); each.Next())
       if (const TopoDS_Face& face = TopoDS::Face(each.Key());
           isBottom(face) && std::ranges::none_of(_Walls, [&](const NewSurface& iWall) {
             return AreSamePlane(iWall.Surface, _Walls[each.Value() - 1].Surface) &&
                    HasPlaceBefore(face, TopoDS::Face(iWall.Face), [](const gp_Pnt&, const gp_Vec&) { return true; });
           }))
-        return true;
-    return false;
+        VisitEdges(face, [&](const TopoDS_Edge& iEdge) {
+          for (const TopoDS_Shape& next : iOwners.FindFromKey(iEdge))
+            if (!next.IsSame(face)) sides.Add(next);
+        });
+    TopTools_MapOfShape bores;
+    for (TopExp_Explorer old(_Solid, TopAbs_FACE); old.More() && !sides.IsEmpty(); old.Next()) {
+      const TopTools_ListOfShape* const images = iMade.Images.Seek(old.Current());
+      if (images ? std::any_of(images->begin(), images->end(), [&](const TopoDS_Shape& iImage) { return sides.Contains(iImage); })
+                 : sides.Contains(old.Current()))
+        bores.Add(old.Current());
+    }
+    return bores;
   }
 
   // A plane that leans, but by another angle, as beside a bevel that has leaned without the wall.
@@ -911,7 +928,9 @@ class WallsOnWedges {
       }
       beside.push_back(face.Current());
     }
-    if (walls.IsEmpty() || HasLeftWall(made, walls) || FillsBore(walls, owners)) return {};
+    if (walls.IsEmpty() || HasLeftWall(made, walls)) return {};
+    _FilledBores = FindFilledBores(made, walls, owners);
+    if (!_FilledBores.IsEmpty()) return {};
     const auto isFlat = [](const TopoDS_Shape& iFace) {
       return BRepAdaptor_Surface(TopoDS::Face(iFace), false).GetType() == GeomAbs_Plane;
     };
@@ -1085,6 +1104,7 @@ class WallsOnWedges {
   bool _HasRoof = false;                                             // over a wall that has gone back: its block ends too soon
   bool _HasFreeEnds = false;                                         // which tell nothing far beyond their faces
   bool _HasFeatures = false;                                         // that stand on the walls
+  TopTools_MapOfShape _FilledBores;                                  // by the last wedges
 };
 
 using RunWedges = Resurfaced (WallsOnWedges::*)();

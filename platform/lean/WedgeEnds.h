@@ -10,8 +10,9 @@
 
 // How wedges end at the border of a wall: where its neighbours go on; but straight where a feature, such as an eye, narrows
 // towards a wall that goes back, as it may close before the new place; or straight at all features; or straight out of a flat
-// wall that comes forward, whatever lies beside it; or past the border of the ground on which the wall stands, down to the floor.
-enum class WedgeEnding { OnNeighbours, BelowNarrowFeatures, AtFeatures, Straight, OnFloor };
+// wall that comes forward, whatever lies beside it; or past the border of the ground on which the wall stands, down to the floor;
+// or as on neighbours, and at bores in bosses on the wall.
+enum class WedgeEnding { OnNeighbours, BelowNarrowFeatures, AtFeatures, Straight, OnFloor, AtBores };
 
 // Where the wedge of a wall ends, at its border.
 struct WedgeEnds {

@@ -526,29 +526,48 @@ TEST(MouldDraft, RoundedWallsLeanPastEngravings) {
   EXPECT_NEAR(VolumeOf(drafted.Shape), VolumeOf(Cut(plain.Shape, letter)), 1e-3);
 }
 
-// Wedges at planes and at the rounds between them meet without a step, outside the matter and within it.
+// Those of a rounded box round the pulling direction, as they lean from a height.
+static std::vector<NewSurface> LeanRoundedBox(const TopoDS_Shape& iSolid, double iHalf, double iRound, double iPivot) {
+  const auto isOfBox = [&](const gp_Pnt& iPoint) {
+    const auto beyond = [&](double iPlace) { return std::max(std::abs(iPlace) - iHalf + iRound, 0.); };
+    return std::abs(std::hypot(beyond(iPoint.X()), beyond(iPoint.Y())) - iRound) < 1e-6;
+  };
+  std::vector<NewSurface> walls;
+  for (const TopoDS_Face& wall : FindWalls(iSolid, isOfBox)) {
+    const auto inside = FindPointInside(wall);
+    const gp_Vec out(inside->Outwards.X(), inside->Outwards.Y(), 0);
+    Handle(Geom_Surface) surface = new Geom_Plane(gp_Pnt((out * iHalf).XYZ() + gp_XYZ(0, 0, iPivot)), out + gp_Vec(0, 0, Lean));
+    if (const gp_Pnt centre(std::copysign(iHalf - iRound, out.X()), std::copysign(iHalf - iRound, out.Y()), iPivot);
+        BRepAdaptor_Surface(wall).GetType() == GeomAbs_Cylinder)
+      surface = new Geom_ConicalSurface(gp_Ax3(centre, -Up), Angle, iRound);
+    walls.push_back({wall, surface});
+  }
+  return walls;
+}
+
+// Wedges at planes and at the rounds between them meet without a step, outside the matter and within it. A bore stays open that
+// goes through a boss into the wall.
 TEST(WallWedges, FlatAndRoundWallsMeet) {
-  constexpr double half = 20, height = 20, round = 5;
-  const TopoDS_Shape solid = Divide(MakeRoundedBox({-half, -half, 0}, {half, half, height}, round));
-  const double length = 8 * (half - round) + 2 * M_PI * round;
-  for (const bool isAdding : {true, false}) {
-    const DraftWay way(Up, Angle, isAdding);
-    const double pivot = isAdding ? height : 0, sign = isAdding ? 1 : -1;
-    std::vector<NewSurface> walls;
-    for (const TopoDS_Face& wall : FindWalls(solid, [](const gp_Pnt&) { return true; })) {
-      const auto inside = FindPointInside(wall);
-      const gp_Vec out(inside->Outwards.X(), inside->Outwards.Y(), 0);
-      Handle(Geom_Surface) surface = new Geom_Plane(gp_Pnt((out * half).XYZ() + gp_XYZ(0, 0, pivot)), out + gp_Vec(0, 0, Lean));
-      if (const gp_Pnt centre(std::copysign(half - round, out.X()), std::copysign(half - round, out.Y()), pivot);
-          BRepAdaptor_Surface(wall).GetType() == GeomAbs_Cylinder)
-        surface = new Geom_ConicalSurface(gp_Ax3(centre, -Up), Angle, round);
-      walls.push_back({wall, surface});
-    }
-    const Resurfaced leaning = PutOnWedges(solid, FaceMaps(solid), walls, way, 1e-6);
-    ASSERT_FALSE(leaning.Shape.IsNull()) << isAdding;
-    EXPECT_TRUE(IsValid(leaning.Shape)) << isAdding;
-    const double change = sign * length * Lean * height * height / 2 + M_PI * Lean * Lean * std::pow(height, 3) / 3;
-    EXPECT_NEAR(VolumeOf(leaning.Shape) - VolumeOf(solid), change, 1e-4 * std::abs(change)) << isAdding;
+  constexpr double half = 20, height = 20, round = 5, middle = 8, radius = 4;
+  const TopoDS_Shape box = MakeRoundedBox({-half, -half, 0}, {half, half, height}, round);
+  const auto bar = [&](double iFrom, double iTo, double iRadius) {
+    return BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(iFrom, 0, middle), gp::DX()), iRadius, iTo - iFrom).Shape();
+  };
+  const double length = 8 * (half - round) + 2 * M_PI * round, boss = M_PI * radius * radius * Lean * (height - middle);
+  const struct {
+    TopoDS_Shape Part;
+    bool IsAdding;
+    double Covered;
+  } cases[] = {{box, true, 0}, {box, false, 0}, {Cut(Fuse(box, bar(10, 26, radius)), bar(16, 27, 2)), true, boss}};
+  for (const auto& [part, isAdding, covered] : cases) {
+    const TopoDS_Shape solid = Divide(part);
+    const double sign = isAdding ? 1 : -1;
+    const std::vector<NewSurface> walls = LeanRoundedBox(solid, half, round, isAdding ? height : 0);
+    const Resurfaced leaning = PutOnWedges(solid, FaceMaps(solid), walls, DraftWay(Up, Angle, isAdding), 1e-6);
+    ASSERT_FALSE(leaning.Shape.IsNull()) << isAdding << covered;
+    EXPECT_TRUE(IsValid(leaning.Shape)) << isAdding << covered;
+    const double change = sign * length * Lean * height * height / 2 + M_PI * Lean * Lean * std::pow(height, 3) / 3 - covered;
+    EXPECT_NEAR(VolumeOf(leaning.Shape) - VolumeOf(solid), change, 1e-4 * std::abs(change)) << isAdding << covered;
   }
 }
 
