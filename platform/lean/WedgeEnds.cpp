@@ -12,6 +12,8 @@
 #include <ElCLib.hxx>
 #include <ElSLib.hxx>
 #include <GeomAdaptor_Surface.hxx>
+#include <GeomConvert_ApproxSurface.hxx>
+#include <Geom_BSplineSurface.hxx>
 #include <Standard_Failure.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
@@ -339,7 +341,7 @@ class WedgeEndFinder {
       if (GoesOnSmoothly(iFace)) throw Standard_Failure("splines would lie on each other beyond their border");
       // A strongly curved one may run off far beyond its border, where it ends nothing and takes long to cut.
       constexpr double farthest = 10;  // as often as asked for
-      const TopoDS_Face extended = BRepBuilderAPI_MakeFace(ExtendSurface(surface, more), 1e-6).Face();
+      const TopoDS_Face extended = BRepBuilderAPI_MakeFace(ExtendSurface(SimplifySpline(surface), more), 1e-6).Face();
       Bnd_Box own, whole;
       BRepBndLib::Add(iFace, own);
       BRepBndLib::Add(extended, whole);
@@ -377,6 +379,19 @@ class WedgeEndFinder {
         surface->Bounds(box.LowU, box.HighU, box.LowV, box.HighV);
     }
     AppendRound(surface, box);
+  }
+
+  // Splines get more poles and a higher degree on each side on which they are extended, the more so with weights. Where they have
+  // much of that from the start, the engine takes many times as long to cut them.
+  static Handle(Geom_Surface) SimplifySpline(const Handle(Geom_Surface) & iSurface) {
+    constexpr double tolerance = 1e-6;
+    constexpr int degree = 5, pieces = 50;
+    const auto spline = Handle(Geom_BSplineSurface)::DownCast(iSurface);
+    if (spline.IsNull() ||
+        (!spline->IsURational() && !spline->IsVRational() && std::max(spline->UDegree(), spline->VDegree()) <= degree))
+      return iSurface;
+    const GeomConvert_ApproxSurface simple(spline, tolerance, GeomAbs_C1, GeomAbs_C1, degree, degree, pieces, 0);
+    return simple.IsDone() && simple.MaxError() < tolerance ? Handle(Geom_Surface)(simple.Surface()) : iSurface;
   }
 
   // Of a spline the part at the block alone: the engine would look for its common points with all other ends beyond that, too.
