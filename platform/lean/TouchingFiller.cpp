@@ -76,14 +76,13 @@ class SlimEdges {
   std::vector<std::pair<Handle(BRep_TEdge), double>> _Wide;
 };
 
-// The engine looks for common points of a bent edge and a free-form face for tenths of a second, as long as many thousand steps
-// take; for those of others it needs much less.
+// The engine looks for common points of an edge and a free-form face for tenths of a second, as long as many thousand steps take,
+// and for many seconds where a line runs close beside the face; for those of others it needs much less.
 int FindWorthwhileSteps(const TopoDS_Shape& iCell, const TopoDS_Shape& iOther) {
   constexpr int few = 1500, many = 20000;
   if (iCell.ShapeType() == iOther.ShapeType()) return few;
-  const auto [edge, face] = iCell.ShapeType() == TopAbs_EDGE ? std::pair(iCell, iOther) : std::pair(iOther, iCell);
-  const bool isFree = GeomAdaptor_Surface(BRep_Tool::Surface(TopoDS::Face(face))).GetType() == GeomAbs_BSplineSurface;
-  return isFree && BRepAdaptor_Curve(TopoDS::Edge(edge)).GetType() != GeomAbs_Line ? many : few;
+  const TopoDS_Shape& face = iCell.ShapeType() == TopAbs_FACE ? iCell : iOther;
+  return GeomAdaptor_Surface(BRep_Tool::Surface(TopoDS::Face(face))).GetType() == GeomAbs_BSplineSurface ? many : few;
 }
 
 struct Corner {

@@ -143,6 +143,29 @@ TEST(TouchingFiller, FindsCurvesOnSplinesAtOnce) {
   EXPECT_LT(5 * measure(quick), measure(plain));
 }
 
+// A line along a free-form sheet, which the engine follows for a minute.
+TEST(TouchingFiller, LeavesOutLinesCloseBesideSheets) {
+  const gp_Vec way(6, -6, 13);
+  TColgp_Array2OfPnt poles(0, 2, 0, 1);
+  for (int u = 0; u <= 2; u++)
+    for (int v = 0; v <= 1; v++) poles(u, v) = gp_Pnt(u < 2 ? 3 : 0, u > 0 ? 3 : 0, 0).Translated(way * v);
+  const Handle(Geom_BSplineSurface) sheet = GeomConvert::SurfaceToBSplineSurface(new Geom_BezierSurface(poles));
+  sheet->IncreaseDegree(8, 3);
+  sheet->InsertUKnot(0.92, 6, 0);
+  sheet->InsertVKnot(0.98, 1, 0);
+  gp_Pnt start;
+  gp_Vec along, across;
+  sheet->D1(0.55, 0.01, start, along, across);
+  start.Translate((along ^ across).Normalized() * 1.3e-3);
+  TouchingFiller filler;
+  filler.AddArgument(BRepBuilderAPI_MakeFace(sheet, 0.5, 0.58, 0.01, 0.99, 1e-7));
+  filler.AddArgument(BRepBuilderAPI_MakeEdge(start, start.Translated(way * 0.97)));
+  const std::clock_t before = std::clock();
+  filler.Perform();
+  EXPECT_LT(std::clock() - before, CLOCKS_PER_SEC);
+  EXPECT_TRUE(filler.PDS()->InterfEF().IsEmpty());
+}
+
 // A wall that leans by a hair and a tube that lies against it meet in a low ring, which the engine follows twice.
 TEST(TouchingFiller, GoesOnceRoundRings) {
   gp_Ax3 upright({9.4529009167170006, -8.2245966623480005, 11.975654156892251}, gp::DZ(),
