@@ -1,20 +1,26 @@
 #include "lean/GroundWedges.h"
 
+#include <BRepAdaptor_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepAlgoAPI_Common.hxx>
 #include <BRepAlgoAPI_Cut.hxx>
 #include <BRepAlgoAPI_Fuse.hxx>
+#include <BRepAlgoAPI_Section.hxx>
 #include <BRepBndLib.hxx>
+#include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
+#include <BRepPrimAPI_MakeBox.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <BRepPrimAPI_MakeWedge.hxx>
+#include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
 #include <Standard_Failure.hxx>
 #include <TopExp.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopTools_ListOfShape.hxx>
+#include <TopoDS_Compound.hxx>
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -23,6 +29,7 @@
 #include <span>
 
 #include "engine/EngineProgress.h"
+#include "engine/ZorShapeParts.h"
 #include "lean/DraftCells.h"
 #include "lean/DraftedBody.h"
 #include "lean/FeatureStrips.h"
@@ -36,7 +43,15 @@ struct WallWedge {
   TopoDS_Shape Body;
   TopoDS_Face Wall;
   bool IsInOutline = false;  // see WedgesAtWall
+  double Floor = -1e300;     // on which it may end
 };
+
+gp_Vec FindOutwards(const TopoDS_Face& iWall, const gp_Vec& iPull) {
+  const gp_Pln plane = BRepAdaptor_Surface(iWall, false).Plane();
+  gp_Vec out(plane.Axis().Direction());
+  if ((iWall.Orientation() == TopAbs_REVERSED) == plane.Direct()) out.Reverse();
+  return (out - iPull * (out * iPull)).Normalized();
+}
 
 // Wedges at the walls on one plane. Places lie across them, up along the pulling direction, and out of them.
 class WedgesAtWall {
@@ -55,6 +70,7 @@ class WedgesAtWall {
         _Across(iWay.Pull ^ iOut) {
     _Wall = _Out * gp_Vec(BRepAdaptor_Surface(iWalls[0], false).Plane().Location().XYZ());
     CollectFeatures(iWalls);
+    if (_Way.Floor && _Way.IsAdding()) _Floor = std::max(_Floor, FindFootBehind());
   }
 
   // The one over the most of the wall first, then others over what that leaves, beside it or, where matter is added, higher up.
@@ -72,7 +88,7 @@ class WedgesAtWall {
       if (place.Area < enough) break;
       leaning += place.Area;
       for (const TopoDS_Shape& wedge : _Way.IsAdding() ? MakeAdded(place) : MakeTaken(place))
-        wedges.push_back({wedge, FindWallAt(place), place.IsInOutline});
+        wedges.push_back({wedge, FindWallAt(place), place.IsInOutline, _Floor});
       for (Column& column : _Columns)
         if (column.From > place.From - Beside && column.To < place.To + Beside) {
           column.HasGround = column.HasGround && _Way.IsAdding();
@@ -90,9 +106,10 @@ class WedgesAtWall {
   static constexpr double Lower = 0.02;  // may be a round border between the places looked at
   // Of wedges with the wall, from its rim down, or up from its foot. Pieces of one wall may lie a little apart.
   static constexpr double Overlap = 0.2;
-  static constexpr double Within = 0.01;  // the ground, from which wedges are added
-  static constexpr double AtSide = 0.02;  // of a column, a share of its width within
-  static constexpr double Least = 0.5;    // so wide and high a wedge must be to be worth it
+  static constexpr double Within = 0.01;   // the ground, from which wedges are added
+  static constexpr double AtSide = 0.02;   // of a column, a share of its width within
+  static constexpr double Least = 0.5;     // so wide and high a wedge must be to be worth it
+  static constexpr double Steepest = 1.2;  // of bevels and rounds at a wall's foot
 
   struct Wall {
     TopoDS_Face Face;
@@ -105,7 +122,9 @@ class WedgesAtWall {
   struct Column {
     double From, To;  // across
     bool HasGround = false;
+    bool IsCovered = false;                  // something stands over all of the wall
     double Ground = 0, Rim = 0;              // heights: of the ground, and of the wall over it
+    double Gap = 0;                          // between floor and wall, see FindGap
     double Lowest = 0, Depth = 0;            // of the ground further out, and how far it sticks out
     double LowestOfAll = 0, DepthOfAll = 0;  // the same below the highest rim of the wall
     double AtSides[2] = {};                  // the ground's heights there
@@ -196,6 +215,34 @@ class WedgesAtWall {
         ->Face;
   }
 
+  // Where the matter behind the wall ends, most often: above a parting wedges go down to there, past a bevel or a round at the
+  // wall's own foot.
+  double FindFootBehind() {
+    constexpr int places = 9;
+    constexpr std::array depths{0.02, 0.05, 0.1, 0.2, 0.4};  // shares of the wall's height
+    std::vector<double> feet;
+    for (int k = 0; k < places; ++k) {
+      const double across = _Width.Low + (_Width.High - _Width.Low) * (k + 0.5) / places;
+      double foot = _Height.Low;
+      for (const double share : depths) {
+        const double depth = share * (_Height.High - _Height.Low);
+        if (const std::vector<double> heights = HeightsAt(across, -depth);
+            !heights.empty() && heights.back() > _Height.Low - Steepest * depth)
+          foot = std::min(foot, heights.back());
+      }
+      feet.push_back(foot);
+    }
+    std::ranges::nth_element(feet, feet.begin() + places / 2);
+    return feet[places / 2];
+  }
+  // How far the wall's lower border lies over the floor there, with a bevel or a round between them; else 0.
+  double FindGap(double iAcross, const std::vector<double>& iBehind) const {
+    const double low = _Way.Floor && _Way.IsAdding() && iBehind.size() > 1 ? iBehind.back() - _Floor : 0;
+    if (low <= 0) return 0;
+    const double gap = low + 2 * std::sqrt(low * Beside);  // a round begins a little higher than the place looked at
+    return _Skin.IsInMatter(PointAt(iAcross, _Floor + Beside, -gap)) ? gap : 0;
+  }
+
   gp_Pnt PointAt(double iAcross, double iHeight, double iOut) const {
     return gp_Pnt((_Across * iAcross + _Way.Pull * iHeight + _Out * (_Wall + iOut)).XYZ());
   }
@@ -218,6 +265,7 @@ class WedgesAtWall {
   std::optional<double> RimAt(double iAcross, double iLow) const {
     const std::vector<double> heights = HeightsAt(iAcross, -Beside);
     const auto below = std::ranges::find_if(heights, [&](double iHeight) { return iHeight < iLow + Beside; });
+    if (below == heights.end() && FindGap(iAcross, heights) > 0) return std::min(heights[heights.size() - 2], _Height.High);
     if ((below - heights.begin()) % 2 == 0) return {};  // it lies at a hole, or over the wall
     return std::min(*std::prev(below), _Height.High);
   }
@@ -248,6 +296,7 @@ class WedgesAtWall {
     const double place = iColumn.GetMiddle();
     const auto ground = FootAt(place), rim = ground ? RimAt(place, *ground) : std::nullopt;
     iColumn.HasGround = rim.has_value();
+    iColumn.IsCovered = !ground;
     if (rim) {
       iColumn.Ground = iColumn.Lowest = *ground;
       iColumn.Rim = *rim;
@@ -257,6 +306,7 @@ class WedgesAtWall {
     if (_Way.Floor) {
       const std::vector<double> heights = HeightsAt(place, Beside);
       iColumn.Bottom = heights.size() > 1 && *ground > _Floor + Beside ? heights[1] : _Floor;
+      iColumn.Gap = FindGap(place, HeightsAt(place, -Beside));
     }
     const std::array places{place, iColumn.From + AtSide * iColumn.GetWidth(), iColumn.To - AtSide * iColumn.GetWidth()};
     const double deepest = DepthAt(place);
@@ -265,7 +315,7 @@ class WedgesAtWall {
       for (const double each : places)
         for (const double out : {Beside, 0.25 * most, 0.5 * most, 0.75 * most, 0.99 * most})
           if (const auto lower = GroundAt(each, out)) oLowest = std::min(oLowest, *lower);
-      oDepth = (_Way.Floor ? 2 : 1) * _Slope * (_Height.High - _Height.Low);
+      oDepth = 2 * _Slope * (_Height.High - _Height.Low);
       if (oLowest > _Floor + Within)
         for (const double each : places) oDepth = std::min(oDepth, MatterBefore(each, oLowest - Within));
     };
@@ -275,7 +325,7 @@ class WedgesAtWall {
     if (deepest < _Slope * (_Height.High - _Height.Low)) iColumn.DepthOfAll = std::min(iColumn.DepthOfAll, deepest);
     for (const int side : {0, 1}) {
       iColumn.Sides[side] = FindSide(iColumn, side);
-      iColumn.AreWallEnds[side] = !_Way.Floor && !RimAt(side == 0 ? iColumn.From - Beside : iColumn.To + Beside, *ground);
+      iColumn.AreWallEnds[side] = EndsWall(iColumn, side);
       iColumn.AtSides[side] = GroundAt(places[side + 1], Beside).value_or(*ground);
     }
     return iColumn;
@@ -299,13 +349,22 @@ class WedgesAtWall {
     }
     return iColumn;
   }
+  // Above a parting a wall's border is the side of a wedge if it leans itself.
+  bool EndsWall(const Column& iColumn, int iSide) const {
+    const double side = iSide == 0 ? iColumn.From : iColumn.To, inwards = iSide == 0 ? Beside : -Beside;
+    if (!_Way.Floor) return !RimAt(side - inwards, iColumn.Ground);
+    if (_Skin.IsInMatter(PointAt(side - inwards, std::max(_Height.Low, iColumn.Ground) + Beside, -Beside))) return false;
+    constexpr double steepest = 1.1, least = 0.1;
+    const auto low = RimAt(side + inwards, iColumn.Ground), high = RimAt(side + 2 * inwards, iColumn.Ground);
+    return low && high && *high - *low > least * Beside && _Slope * (*high - *low) < steepest * Beside;
+  }
   Column::Side FindSide(const Column& iColumn, int iSide) const {
     const double place = iSide == 0 ? iColumn.From : iColumn.To, inwards = iSide == 0 ? Beside : -Beside;
     constexpr double few = 0.1;  // of the height: there a wedge has hardly any side
     const double top = iColumn.Rim - few * (iColumn.Rim - iColumn.Ground);
     if (std::ranges::any_of(_Corners, [&](const Corner& iCorner) {
           return iCorner.Side == iSide && std::abs(iCorner.Across - place) < Beside &&
-                 iCorner.Height.Low < iColumn.Ground + Lower && iCorner.Height.High > top;
+                 iCorner.Height.Low < std::max(iColumn.Ground, _Height.Low) + Lower && iCorner.Height.High > top;
         }))
       return Column::Side::Sharp;
     const std::vector<double> beyond = HeightsAt(place - 2 * inwards, Beside);
@@ -417,8 +476,8 @@ class WedgesAtWall {
       for (const double top : tops)
         VisitRows(
             [&](const Column& iColumn) {
-              return iColumn.HasGround && !leans(iColumn) && iColumn.LowestOfAll > foot - Within &&
-                     reachFrom(iColumn, foot) > top - Within;
+              return _Way.Floor || (iColumn.HasGround && !leans(iColumn) && iColumn.LowestOfAll > foot - Within &&
+                                    reachFrom(iColumn, foot) > top - Within);
             },
             [&](std::span<const Column> iRow) {
               const auto sideOf = [](const Column& iColumn, int iSide) {
@@ -429,6 +488,10 @@ class WedgesAtWall {
                   iRow.front().From, iRow.back().To, 1e300, top, 0, 0, {sideOf(iRow.front(), 0), sideOf(iRow.back(), 1)}, true};
               for (const Column& column : iRow) place.Foot = std::min(place.Foot, std::max(column.LowestOfAll - Within, _Floor));
               place.Highest = place.Foot;
+              // Sides that lean go on down to the foot.
+              const double more = _Way.Floor ? _Slope * std::max(0., _Height.Low - place.Foot) : 0;
+              if (iRow.front().AreWallEnds[0]) place.From -= more;
+              if (iRow.back().AreWallEnds[1]) place.To += more;
               if (const auto leaning = std::ranges::count(place.Sides, Column::Side::OverOthers))
                 place.Top = std::min(place.Top, place.Foot + narrowest * (place.To - place.From) / leaning / _Slope);
               if (place.Top - place.Foot < Least) return;
@@ -511,9 +574,24 @@ class WedgesAtWall {
     if (highest > top + 1e-5) top -= Lower;
     if (top - iPlace.Highest < Least) return {};
     const gp_Ax2 axes(PointAt(from, foot, -Overlap), gp_Dir(_Out), gp_Dir(_Across));
-    return {BRepPrimAPI_MakeWedge(axes, to - from, top - foot, _Slope * (top - foot) + Overlap, insetAt(0, top), Overlap,
-                                  to - from - insetAt(1, top), Overlap)
-                .Solid()};
+    return {WithFoot(BRepPrimAPI_MakeWedge(axes, to - from, top - foot, _Slope * (top - foot) + Overlap, insetAt(0, top), Overlap,
+                                           to - from - insetAt(1, top), Overlap)
+                         .Solid(),
+                     iPlace)};
+  }
+  // Of bevels and rounds at the wall's foot.
+  double FindGap(const Place& iPlace) const {
+    double gap = 0;
+    for (const Column& column : _Columns)
+      if (column.From > iPlace.From - Beside && column.To < iPlace.To + Beside) gap = std::max(gap, column.Gap);
+    return gap;
+  }
+  // And what lies below these.
+  TopoDS_Shape WithFoot(const TopoDS_Shape& iWedge, const Place& iPlace) const {
+    const double gap = FindGap(iPlace), within = _Slope * (iPlace.Top - iPlace.Foot - gap) / 2;
+    if (gap < Beside) return iWedge;
+    const gp_Ax2 axes(PointAt(iPlace.From, iPlace.Foot, -gap), gp_Dir(_Out), gp_Dir(_Across));
+    return BRepAlgoAPI_Fuse(iWedge, BRepPrimAPI_MakeBox(axes, iPlace.To - iPlace.From, gap, gap + within).Solid()).Shape();
   }
 
   // It begins at the wall's plane.
@@ -523,19 +601,64 @@ class WedgesAtWall {
     const auto insetAt = [&](int iSide) { return iPlace.Sides[iSide] == Column::Side::OverOthers ? _Slope * height : 0; };
     const double from = iPlace.From + marginAt(0), to = iPlace.To - marginAt(1);
     const gp_Ax2 axes(PointAt(from, iPlace.Foot, 0), gp_Dir(_Out), gp_Dir(_Across));
-    const TopoDS_Shape whole =
-        BRepPrimAPI_MakeWedge(axes, to - from, height, _Slope * height, insetAt(0), 0, to - from - insetAt(1), 0).Solid();
+    const TopoDS_Shape whole = WithFoot(
+        BRepPrimAPI_MakeWedge(axes, to - from, height, _Slope * height, insetAt(0), 0, to - from - insetAt(1), 0).Solid(),
+        iPlace);
     TopTools_ListOfShape wedge, beyond;
     wedge.Append(whole);
     gp_Trsf back;
-    back.SetTranslation(-_Out * Overlap);
+    const double depth = Overlap + FindGap(iPlace);
+    back.SetTranslation(-_Out * depth);
     for (const TopoDS_Shape& part : FindPartsBeyond(iPlace))
-      beyond.Append(BRepPrimAPI_MakePrism(part.Moved(back), _Out * (_Slope * height + 2 * Overlap)).Shape());
+      beyond.Append(BRepPrimAPI_MakePrism(part.Moved(back), _Out * (_Slope * height + depth + Overlap)).Shape());
     if (beyond.IsEmpty()) return {whole};
     BRepAlgoAPI_Cut cut;
     return SolidsOf(cut, wedge, beyond);
   }
-  // Of the wall's plane: neither ground nor wall over it, but holes, what lies outside, and what is covered.
+  // All edges on the wall's plane, and where faces go on through it, as bores do in bosses.
+  void CollectBorders(const TopoDS_Shape& iPart, TopTools_ListOfShape& ioBorders) const {
+    constexpr double near = 1e-4;
+    const DraftWay outwards(gp_Dir(_Out), _Way.Angle, false), sideways(gp_Dir(_Across), _Way.Angle, false);
+    for (int k = 1; k <= _Maps.OfEdge.Extent(); ++k) {
+      const TopoDS_Edge& edge = TopoDS::Edge(_Maps.OfEdge.FindKey(k));
+      if (BRep_Tool::Degenerated(edge)) continue;
+      const DraftWay::Span depth = outwards.SpanOf(edge), width = sideways.SpanOf(edge);
+      if (depth.Low > _Wall - near && depth.High < _Wall + near && width.High > _Width.Low - near &&
+          width.Low < _Width.High + near)
+        ioBorders.Append(edge);
+    }
+    const BRep_Builder make;
+    TopoDS_Compound crossing;
+    make.MakeCompound(crossing);
+    for (int k = 1; k <= _Maps.Faces.Extent(); ++k) {
+      DraftWay::Span depth, width;
+      VisitEdges(_Maps.Faces(k), [&](const TopoDS_Edge& iEdge) {
+        Widen(depth, outwards.SpanOf(iEdge));
+        Widen(width, sideways.SpanOf(iEdge));
+      });
+      if (depth.Low < _Wall - Beside && depth.High > _Wall + Beside && width.High > _Width.Low && width.Low < _Width.High)
+        make.Add(crossing, _Maps.Faces(k));
+    }
+    if (crossing.NbChildren() == 0) return;
+    BRepAlgoAPI_Section section(crossing, iPart, false);
+    section.Build(EngineProgress());
+    for (const TopoDS_Edge& edge : EdgesIn(section.Shape())) ioBorders.Append(edge);
+  }
+  // Straight borders at the sides of walls that end over the foot of a wedge.
+  void GoOnDown(double iFoot, TopTools_ListOfShape& ioBorders) const {
+    TopTools_ListOfShape longer;
+    for (const TopoDS_Shape& border : ioBorders) {
+      const TopoDS_Edge& edge = TopoDS::Edge(border);
+      gp_Pnt low = BRep_Tool::Pnt(TopExp::FirstVertex(edge)), high = BRep_Tool::Pnt(TopExp::LastVertex(edge));
+      if (gp_Vec(low, high) * _Way.Pull < 0) std::swap(low, high);
+      const double rise = gp_Vec(low, high) * _Way.Pull, height = gp_Vec(low.XYZ()) * _Way.Pull;
+      if (BRepAdaptor_Curve(edge).GetType() == GeomAbs_Line && rise > Least && height < _Height.Low + Beside &&
+          height > iFoot + Beside)
+        longer.Append(BRepBuilderAPI_MakeEdge(low, low.Translated(gp_Vec(high, low) * ((height - iFoot) / rise))).Edge());
+    }
+    ioBorders.Append(longer);
+  }
+  // Of the wall's plane: neither ground nor wall over it, but holes, what lies outside, and what has something over the wedge.
   TopTools_ListOfShape FindPartsBeyond(const Place& iPlace) const {
     BRepBuilderAPI_MakePolygon border;
     for (const auto& [across, height] :
@@ -544,18 +667,21 @@ class WedgesAtWall {
     border.Close();
     TopTools_ListOfShape whole, borders;
     whole.Append(BRepBuilderAPI_MakeFace(border.Wire(), true).Face());
-    TopTools_MapOfShape known;
-    for (const Wall& wall : _Walls)
-      VisitEdges(wall.Face, [&](const TopoDS_Edge& iEdge) {
-        if (known.Add(iEdge)) borders.Append(iEdge);
-      });
+    CollectBorders(whole.First(), borders);
+    for (std::size_t k = 1; k < _Columns.size(); ++k)
+      if (const double side = _Columns[k].From; _Way.Floor && _Columns[k].IsCovered != _Columns[k - 1].IsCovered)
+        borders.Append(BRepBuilderAPI_MakeEdge(PointAt(side, iPlace.Foot, 0), PointAt(side, iPlace.Top, 0)).Edge());
+    if (_Way.Floor) GoOnDown(iPlace.Foot, borders);
     return FindParts(whole, borders, [&](const gp_Pnt& iPoint) {
       const double across = _Across * gp_Vec(iPoint.XYZ()), height = _Way.Pull * gp_Vec(iPoint.XYZ());
-      const auto countOver = [&](double iOut) {
-        return std::ranges::count_if(HeightsAt(across, iOut), [&](double iHeight) { return iHeight > height; });
+      const auto countOver = [&](const std::vector<double>& iHeights) {
+        return std::ranges::count_if(iHeights, [&](double iHeight) { return iHeight > height; });
       };
-      const auto before = countOver(Beside), behind = countOver(-Beside);
-      return behind % 2 == 0 || (before > 0 && before % 2 == 0);
+      const std::vector<double> heights = HeightsAt(across, -Beside);
+      const auto behind = countOver(heights),
+                 before = countOver(HeightsAt(across, Beside + _Slope * std::max(0., iPlace.Top - height)));
+      const bool isAtWall = behind % 2 != 0 || (behind == std::ssize(heights) && FindGap(across, heights) > 0);
+      return !isAtWall || (before > 0 && before % 2 == 0);
     });
   }
 
@@ -741,7 +867,8 @@ class WedgesAtWall {
   FacesAlong &_Skin, &_Outwards;  // along the pulling direction, and across the wall
   const DraftWay& _Way;
   const bool _MayGoOn;
-  const double _Slope, _Floor;
+  const double _Slope;
+  double _Floor;
   const gp_Vec _Out, _Across;
   double _Wall = 0, _Top = -1e300;
   std::vector<Wall> _Walls;
@@ -788,9 +915,9 @@ class WedgeSetter {
         for (TopExp_Explorer face(piece.Current(), TopAbs_FACE); face.More() && !isOwn; face.Next())
           isOwn = own.Contains(face.Current());
         if (!isOwn || VolumeInside(piece.Current()) < crumbs * VolumeInside(wedge.Body)) continue;
-        const bool isOpen = StandsOpen(piece.Current(), wedge.IsInOutline, skin);
+        const bool isOpen = StandsOpen(piece.Current(), wedge, skin);
         if (isOpen)
-          pieces.push_back({piece.Current(), wedge.Wall, wedge.IsInOutline});
+          pieces.push_back({piece.Current(), wedge.Wall, wedge.IsInOutline, wedge.Floor});
         else
           ++others;
       }
@@ -833,27 +960,32 @@ class WedgeSetter {
     return bodies;
   }
 
-  // Whether a piece rests on the solid with all that looks down, and has nothing over it.
-  bool StandsOpen(const TopoDS_Shape& iPiece, bool iMayHaveHoles, FacesAlong& ioSolid) const {
+  // Whether a piece of a wedge rests on the solid with all that looks down, and has nothing over it, but for what goes on from
+  // holes in the wall.
+  bool StandsOpen(const TopoDS_Shape& iPiece, const WallWedge& iWedge, FacesAlong& ioSolid) const {
     constexpr double steep = 0.02, near = 2e-3, crumbs = 1e-3;  // the last one as a share of its skin
     const double least = crumbs * AreaOf(iPiece);
+    const gp_Vec out = FindOutwards(iWedge.Wall, _Way.Pull);
+    const gp_Vec wall(BRepAdaptor_Surface(iWedge.Wall, false).Plane().Location().XYZ());
+    const auto isAtHole = [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+      const gp_Pnt beyond = iPoint.Translated(iNormal * (5 * near));  // a countersink gets narrower
+      return iWedge.IsInOutline && !ioSolid.IsInMatter(beyond.Translated(-out * ((gp_Vec(beyond.XYZ()) - wall) * out + near)));
+    };
     bool isOpen = true;
-    FacesAlong own(iPiece, _Way.Pull);  // which goes round holes in the wall
     for (TopExp_Explorer face(iPiece, TopAbs_FACE); face.More() && isOpen; face.Next())
       isOpen = AreaOf(face.Current()) < least ||
                !AnyPlaceIfNarrow(TopoDS::Face(face.Current()), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
                  const double rise = iNormal * _Way.Pull;
-                 if (LiesOnFloor(iPoint)) return false;
-                 return rise > steep ? ioSolid.Meet(iPoint.Translated((iNormal + _Way.Pull) * near), 0, Far)
-                                     : rise < -steep && !ioSolid.Meet(iPoint, -near, near) &&
-                                           !(iMayHaveHoles && own.Meet(iPoint, -Far, -near));
+                 if (std::abs(rise) < steep || LiesOnFloor(iPoint, iWedge) || ioSolid.Meet(iPoint, -near, near)) return false;
+                 return (rise < 0 || ioSolid.Meet(iPoint.Translated((iNormal + _Way.Pull) * near), 0, Far)) &&
+                        !isAtHole(iPoint, iNormal);
                });
     return isOpen;
   }
 
-  bool LiesOnFloor(const gp_Pnt& iPoint) const {
+  bool LiesOnFloor(const gp_Pnt& iPoint, const WallWedge& iWedge) const {
     constexpr double near = 1e-4;
-    return _Way.Floor && std::abs(_Way.Pull * gp_Vec(iPoint.XYZ()) - *_Way.Floor) < near;
+    return _Way.Floor && std::abs(_Way.Pull * gp_Vec(iPoint.XYZ()) - iWedge.Floor) < near;
   }
 
   bool SetTogether(std::span<const WallWedge> iWedges) {
@@ -916,7 +1048,7 @@ class WedgeSetter {
       for (TopTools_MapOfShape::Iterator face(all); face.More(); face.Next()) {
         const double rise = FindRise(TopoDS::Face(face.Value()), _Way.Pull);
         if (rise < -1 + LeastRise &&
-            LiesOnFloor(BRep_Tool::Pnt(TopoDS::Vertex(TopExp_Explorer(face.Value(), TopAbs_VERTEX).Current())))) {
+            LiesOnFloor(BRep_Tool::Pnt(TopoDS::Vertex(TopExp_Explorer(face.Value(), TopAbs_VERTEX).Current())), wedge)) {
           own.Remove(face.Value());
           continue;
         }
@@ -950,13 +1082,6 @@ class WedgeSetter {
 };
 
 }  // namespace
-
-static gp_Vec FindOutwards(const TopoDS_Face& iWall, const gp_Vec& iPull) {
-  const gp_Pln plane = BRepAdaptor_Surface(iWall, false).Plane();
-  gp_Vec out(plane.Axis().Direction());
-  if ((iWall.Orientation() == TopAbs_REVERSED) == plane.Direct()) out.Reverse();
-  return (out - iPull * (out * iPull)).Normalized();
-}
 
 // Those that don't touch each other, as far as their boxes tell.
 static std::vector<WallWedge> TakeApart(std::vector<WallWedge>& ioWedges) {

@@ -414,9 +414,7 @@ MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iR
   if (std::exchange(whole.Memory->OpensHollows, whole.OpensHollows) != whole.OpensHollows)
     std::erase_if(whole.Memory->Moves, [](const KnownMove& iMove) { return iMove.Moved.OpensHollows; });
   const MouldDraft draft = DraftWithShadows(iSolid, whole);
-  // After a wrong result it would take as long again to find out that pieces added above a parting spoil the next one, too.
   const bool growsOnParting = whole.IsAdding && !whole.Parting.IsNull();
-  if (growsOnParting && !whole.HurriesWalls) return draft;
   try {
     // Else walls that are to stay upright may still lean over what sticks out of them, or beside what covers them.
     return DraftOverGround(iSolid, growsOnParting ? whole : iRequest, draft);

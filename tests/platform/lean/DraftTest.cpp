@@ -190,6 +190,16 @@ TEST(GroundWedges, LeanOverBossesAlone) {
   const TopoDS_Shape onDisc = Fuse(MakeDisc(13, 0, 5), MakeDisc(9, -8, 1));
   const double half = std::sqrt(13 * 13 - 9 * 9), ring = 9 * half + 13 * 13 * std::asin(9 / 13.) - M_PI * 9 * 9 / 2,
                underRim = Lean * (13 * ring - 9 * half * half);
+  const auto prismAlongX = [](const std::vector<gp_Pnt>& iCorners, double iWidth) {
+    BRepBuilderAPI_MakePolygon border;
+    for (const gp_Pnt& corner : iCorners) border.Add(corner);
+    border.Close();
+    return BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(border.Wire()).Face(), gp_Vec(iWidth, 0, 0)).Shape();
+  };
+  const TopoDS_Shape bevelled = Cut(MakeBox({-2, 0, 0}, {2, 20, 30}), prismAlongX({{-3, -1, -1}, {-3, 2, -1}, {-3, -1, 2}}, 6));
+  // The ledge rises out of the wall, past the lower end of the hole.
+  const TopoDS_Shape ledge = prismAlongX({{-20, 1, 0}, {-20, 1, 5}, {-20, 0, 5}, {-20, -0.3, 6}, {-20, -8, 6}, {-20, -8, 0}}, 40);
+  const double overLedge = Lean * (24 * 24 * 40. / 2 - M_PI * 1.5 * 1.5 * 23);
   const TopoDS_Shape holed = Cut(MakeBox({-10, 0, 0}, {10, 20, 30}), MakeDisc(4, -1, 21, 15));
   const double roundHole = Lean * (30 * 30 * 20. / 2 - M_PI * 16 * 15);
   // The ground of a wall with a hole goes on farther down at one side, which leans.
@@ -206,6 +216,8 @@ TEST(GroundWedges, LeanOverBossesAlone) {
   } cases[] = {
       {"beside lower ground, added", onSteps, true, overStep},
       {"round a hole, added on a parting", holed, true, roundHole, parting},
+      {"past a bevel at the foot, added on a parting", bevelled, true, Lean * 30 * 30 * 4. / 2 + 1 * 1 * 4. / 2, parting},
+      {"round a hole at a ledge, added", Fuse(Cut(block, MakeDisc(1.5, -1, 21, 7)), ledge), true, overLedge},
       {"under a round rim, added", onDisc, true, underRim},
       {"beside a roof, added on a parting", Fuse(block, MakeBox({5, -8, 25}, {20, 1, 30})), true, besideRoof, parting},
       {"between sharp corners, added on a parting", MakeBox({-2, 0, 0}, {2, 20, 30}), true, Lean * 30 * 30 * 4. / 2, parting},
