@@ -20,7 +20,6 @@
 #include <TopExp.hxx>
 #include <TopoDS.hxx>
 #include <algorithm>
-#include <array>
 #include <gce_MakeCirc.hxx>
 
 #include "round/CurvesThrough.h"
@@ -30,22 +29,25 @@ double DraftWay::LevelOf(const TopoDS_Vertex& iVertex) const { return LevelOf(BR
 // An arc goes a little farther between the places looked at.
 DraftWay::Span DraftWay::SpanOf(const TopoDS_Edge& iEdge) const {
   constexpr int steps = 8, turns = 3;
+  constexpr double straight = 1e-12;
   const BRepAdaptor_Curve curve(iEdge);
   const double first = curve.FirstParameter(), step = (curve.LastParameter() - first) / steps;
-  std::array<double, steps + 1> levels;
-  for (int k = 0; k <= steps; ++k) levels[k] = LevelOf(curve.Value(first + k * step));
   const auto findFarthest = [&](int iSign) {
-    const auto place = std::ranges::max_element(levels, {}, [iSign](double iLevel) { return iSign * iLevel; });
     const auto levelAt = [&](double iAt) { return iSign * LevelOf(curve.Value(first + iAt * step)); };
-    double farthest = *place, at = place - levels.begin(), way = 1;
+    double farthest = -1e300, at = 0, way = 1;
+    for (int k = 0; k <= steps; ++k)
+      if (const double level = levelAt(k); level > farthest) {
+        farthest = level;
+        at = k;
+      }
     for (int turn = 0; turn < turns; ++turn, way /= steps) {
       at = std::clamp(at, way, steps - way);
-      const double here = levelAt(at), before = levelAt(at - way), behind = levelAt(at + way), bend = before - 2 * here + behind;
-      if (bend > -1e-12) break;
-      at += std::clamp((before - behind) / (2 * bend), -1., 1.) * way;
-      farthest = iSign * std::max(iSign * farthest, levelAt(at));
+      const double before = levelAt(at - way), behind = levelAt(at + way), bend = 2 * levelAt(at) - before - behind;
+      if (!(bend > straight)) break;
+      at += std::clamp((behind - before) / (2 * bend), -1., 1.) * way;
+      farthest = std::max(farthest, levelAt(at));
     }
-    return farthest;
+    return iSign * farthest;
   };
   return {findFarthest(-1), findFarthest(1)};
 }

@@ -489,7 +489,7 @@ class WedgesAtWall {
               for (const Column& column : iRow) place.Foot = std::min(place.Foot, std::max(column.LowestOfAll - Within, _Floor));
               place.Highest = place.Foot;
               // Sides that lean go on down to the foot.
-              const double more = _Way.Floor ? _Slope * std::max(0., _Height.Low - place.Foot) : 0;
+              const double more = _Way.Floor ? 2 * _Slope * std::max(0., _Height.Low - place.Foot) : 0;
               if (iRow.front().AreWallEnds[0]) place.From -= more;
               if (iRow.back().AreWallEnds[1]) place.To += more;
               if (const auto leaning = std::ranges::count(place.Sides, Column::Side::OverOthers))
@@ -611,9 +611,35 @@ class WedgesAtWall {
     back.SetTranslation(-_Out * depth);
     for (const TopoDS_Shape& part : FindPartsBeyond(iPlace))
       beyond.Append(BRepPrimAPI_MakePrism(part.Moved(back), _Out * (_Slope * height + depth + Overlap)).Shape());
+    if (_Way.Floor) AddSpacesBeside(2 * (iPlace.To - iPlace.From + height), beyond);
     if (beyond.IsEmpty()) return {whole};
     BRepAlgoAPI_Cut cut;
     return SolidsOf(cut, wedge, beyond);
+  }
+  // Beyond flat neighbours at the sides, as bevels have, that lean and go on past the wall.
+  void AddSpacesBeside(double iSize, TopTools_ListOfShape& ioBeyond) const {
+    for (const Wall& wall : _Walls)
+      VisitEdges(wall.Face, [&](const TopoDS_Edge& iEdge) {
+        for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge)) {
+          if (next.IsSame(wall.Face) || BRepAdaptor_Surface(TopoDS::Face(next), false).GetType() != GeomAbs_Plane) continue;
+          const auto border = BorderAt(iEdge, TopoDS::Face(next), 0.5);
+          if (!border || border->Normal * _Out < Beside || std::abs(border->Normal * _Way.Pull) > 2 * _Way.Sine ||
+              !LieBehind(*border))
+            continue;
+          gp_Ax2 axes(border->Point, gp_Dir(border->Normal));
+          axes.Translate((gp_Vec(axes.XDirection()) + gp_Vec(axes.YDirection())) * -iSize);
+          ioBeyond.Append(BRepPrimAPI_MakeBox(axes, 2 * iSize, 2 * iSize, iSize).Solid());
+        }
+      });
+  }
+  // Whether all walls do, seen from a neighbour.
+  bool LieBehind(const WallBorder& iNeighbour) const {
+    bool lieBehind = true;
+    for (const Wall& wall : _Walls)
+      VisitBorders(wall.Face, [&](const WallBorder& iBorder) {
+        lieBehind = lieBehind && iNeighbour.Normal * gp_Vec(iNeighbour.Point, iBorder.Point) < Beside;
+      });
+    return lieBehind;
   }
   // All edges on the wall's plane, and where faces go on through it, as bores do in bosses.
   void CollectBorders(const TopoDS_Shape& iPart, TopTools_ListOfShape& ioBorders) const {

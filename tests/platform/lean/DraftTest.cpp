@@ -22,6 +22,7 @@
 #include <BRepPrimAPI_MakeBox.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
+#include <BRepPrimAPI_MakeHalfSpace.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <BRepPrimAPI_MakeRevol.hxx>
 #include <BRepPrimAPI_MakeSphere.hxx>
@@ -197,6 +198,11 @@ TEST(GroundWedges, LeanOverBossesAlone) {
     return BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(border.Wire()).Face(), gp_Vec(iWidth, 0, 0)).Shape();
   };
   const TopoDS_Shape bevelled = Cut(MakeBox({-2, 0, 0}, {2, 20, 30}), prismAlongX({{-3, -1, -1}, {-3, 2, -1}, {-3, -1, 2}}, 6));
+  // A bevel that leans goes on past the wall, which ends there.
+  const gp_Vec ofBevel = gp_Vec(1, -1, 0).Normalized() * std::cos(Angle) + gp_Vec(0, 0, std::sin(Angle));
+  const TopoDS_Face bevel = BRepBuilderAPI_MakeFace(gp_Pln(gp_Pnt(15, 0, 30), gp_Dir(ofBevel)));
+  const TopoDS_Shape besideBevel = Cut(block, BRepPrimAPI_MakeHalfSpace(bevel, gp_Pnt(100, -100, 30)).Solid());
+  const double upToBevel = Lean * 35 * 450 + Lean * Lean * (M_SQRT2 - 0.5) * 9000;
   // The ledge rises out of the wall, past the lower end of the hole.
   const TopoDS_Shape ledge = prismAlongX({{-20, 1, 0}, {-20, 1, 5}, {-20, 0, 5}, {-20, -0.3, 6}, {-20, -8, 6}, {-20, -8, 0}}, 40);
   const double overLedge = Lean * (24 * 24 * 40. / 2 - M_PI * 1.5 * 1.5 * 23);
@@ -217,6 +223,7 @@ TEST(GroundWedges, LeanOverBossesAlone) {
       {"beside lower ground, added", onSteps, true, overStep},
       {"round a hole, added on a parting", holed, true, roundHole, parting},
       {"past a bevel at the foot, added on a parting", bevelled, true, Lean * 30 * 30 * 4. / 2 + 1 * 1 * 4. / 2, parting},
+      {"up to a bevel, added on a parting", besideBevel, true, upToBevel, parting},
       {"round a hole at a ledge, added", Fuse(Cut(block, MakeDisc(1.5, -1, 21, 7)), ledge), true, overLedge},
       {"under a round rim, added", onDisc, true, underRim},
       {"beside a roof, added on a parting", Fuse(block, MakeBox({5, -8, 25}, {20, 1, 30})), true, besideRoof, parting},
