@@ -374,7 +374,7 @@ bool StandingWalls::PassesAny(int iWall, double iPivot, const std::vector<int>& 
         !Overlap(width, its.FindWidth(other)))
       return false;
     const double ahead = _Sign * FindSpan(other, [&](const gp_Pnt& iPoint) { return profile.DistanceOf(iPoint); }).High;
-    return ahead > Near && ahead < reach;
+    return ahead > Inexact && ahead < reach;
   });
 }
 
