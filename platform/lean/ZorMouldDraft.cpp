@@ -1,5 +1,6 @@
 #include "lean/ZorMouldDraft.h"
 
+#include <BRepAdaptor_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_Transform.hxx>
@@ -7,6 +8,7 @@
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
+#include <GCPnts_AbscissaPoint.hxx>
 #include <ShapeBuild_ReShape.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
@@ -120,14 +122,21 @@ static MouldDraft DraftEach(const TopoDS_Shape& iBody, const MouldDraftRequest& 
 }
 
 // Walls leave edges shorter than gaps where they meet almost in a point. Readers of files drop these, and borders fall apart.
-// Faces that are no wider would collapse with them.
+// Faces that are no wider would collapse with them. Rings within their corner go, too, as they can't be divided.
 static void JoinNearCorners(const TopoDS_Shape& iSolid, MouldDraft& ioDraft) {
   constexpr double wider = 10;
   TopTools_IndexedMapOfShape old;
   TopExp::MapShapes(iSolid, old);
   std::vector<TopoDS_Edge> needless = EdgesIn(ioDraft.Shape);
+  const auto isRingInCorner = [&](const TopoDS_Edge& iEdge) {
+    const TopoDS_Vertex corner = TopExp::FirstVertex(iEdge);
+    return !old.Contains(iEdge) && !BRep_Tool::Degenerated(iEdge) && !corner.IsNull() &&
+           corner.IsSame(TopExp::LastVertex(iEdge)) &&
+           GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(iEdge)) < BRep_Tool::Tolerance(corner);
+  };
   std::erase_if(needless, [&](const TopoDS_Edge& iEdge) {
-    return !HasNoLength(iEdge) || old.Contains(TopExp::FirstVertex(iEdge)) || old.Contains(TopExp::LastVertex(iEdge));
+    return !isRingInCorner(iEdge) &&
+           (!HasNoLength(iEdge) || old.Contains(TopExp::FirstVertex(iEdge)) || old.Contains(TopExp::LastVertex(iEdge)));
   });
   if (needless.empty()) return;
   TopTools_IndexedDataMapOfShapeListOfShape owners;
@@ -138,6 +147,11 @@ static void JoinNearCorners(const TopoDS_Shape& iSolid, MouldDraft& ioDraft) {
   });
   if (needless.empty()) return;
   ShapeBuild_ReShape exchange;
+  for (const TopoDS_Shape& wire : PartsOfKind(ioDraft.Shape, TopAbs_WIRE))  // a ring may be one of its own
+    if (std::ranges::all_of(EdgesIn(wire), [&](const TopoDS_Edge& iEdge) {
+          return std::ranges::any_of(needless, [&](const TopoDS_Edge& iOther) { return iOther.IsSame(iEdge); });
+        }))
+      exchange.Remove(wire);
   DrawTogether(needless, exchange);
   const TopoDS_Shape cleaned = exchange.Apply(ioDraft.Shape);
   if (cleaned.IsNull() || !BRepCheck_Analyzer(cleaned).IsValid()) return;
