@@ -304,7 +304,7 @@ static MouldDraft DraftOverGround(const TopoDS_Shape& iSolid, const MouldDraftRe
   }
   // What is taken may be right by itself, and yet spoil the whole.
   JudgeDraft isRight = iRequest.IsRight;
-  if (isRight && !iRequest.IsAdding)
+  if (isRight && (!iRequest.IsAdding || way.Floor))
     isRight = [&](const TopoDS_Shape& iDrafted, const TopoDS_Shape&) { return iRequest.IsRight(iDrafted, iSolid); };
   const GroundWedges wedges = LeanOverGround(shape, walls, way, isRight);
   if (wedges.Shape.IsNull()) return iDraft;

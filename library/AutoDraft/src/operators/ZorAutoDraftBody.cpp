@@ -320,7 +320,7 @@ ZorPersistentBody* Body::DraftWalls(ZorPersistentBody* iStart, ZorPersistentCell
   const auto takeFilled = [&] {
     return filled ? TakeDraft(std::move(filled->Drafted), iStart, filled->Journal, ioJournal) : nullptr;
   };
-  constexpr int mostTurns = 5;
+  constexpr int mostTurns = 6;
   // The walls to blame may lean on wedges where their own places spoil something. With very many faces another try takes too
   // long.
   constexpr int mostFaces = 400;
