@@ -667,6 +667,7 @@ class WedgesAtWall {
     }
     if (crossing.NbChildren() == 0) return;
     BRepAlgoAPI_Section section(crossing, iPart, false);
+    section.Approximation(true);  // else its curves have hundreds of poles, and splitting by them takes seconds
     section.Build(EngineProgress());
     for (const TopoDS_Edge& edge : EdgesIn(section.Shape())) ioBorders.Append(edge);
   }
