@@ -669,6 +669,14 @@ TEST(WallWedges, WallsEndBeyondNarrowFillets) {
   EXPECT_NEAR(VolumeOf(leaning.Shape), VolumeOf(Fuse(solid, BRepAlgoAPI_Common(wedge, between).Shape())), 1e-3);
 }
 
+// About its top, the wall in the plane of x and z. Null where it has none, or several.
+static TopoDS_Shape LeanFrontOnWedge(const TopoDS_Shape& iSolid, double iTop) {
+  const std::vector<TopoDS_Face> walls = FindWalls(iSolid, [](const gp_Pnt& iPoint) { return std::abs(iPoint.Y()) < 1e-6; });
+  if (walls.size() != 1) return {};
+  const Handle(Geom_Surface) surface = new Geom_Plane(gp_Pnt(0, 0, iTop), gp_Vec(0, -1, Lean));
+  return PutOnWedges(iSolid, FaceMaps(iSolid), {{walls[0], surface}}, DraftWay(Up, Angle, true), FewSteps).Shape;
+}
+
 // A square bore has an edge in the slope beside the wall. The new wall passes that, and no gap is left beyond it.
 TEST(WallWedges, BoresEndBesideTheirWalls) {
   constexpr double height = 20, middle = 8, half = 3, beside = 0.3;
@@ -687,13 +695,10 @@ TEST(WallWedges, BoresEndBesideTheirWalls) {
                                     gp_Vec(0, 30, 0)),
                      wedge = extrude({{-20, 0, height}, {-20, -Lean * height, 0}, {-20, 0, 0}}, gp_Vec(24, 0, 0)),
                      solid = Cut(block, bore);
-  const std::vector<TopoDS_Face> walls = FindWalls(solid, [](const gp_Pnt& iPoint) { return std::abs(iPoint.Y()) < 1e-6; });
-  ASSERT_EQ(walls.size(), 1);
-  const Handle(Geom_Surface) surface = new Geom_Plane(gp_Pnt(0, 0, height), gp_Vec(0, -1, Lean));
-  const Resurfaced leaning = PutOnWedges(solid, FaceMaps(solid), {{walls[0], surface}}, DraftWay(Up, Angle, true), FewSteps);
-  ASSERT_FALSE(leaning.Shape.IsNull());
-  EXPECT_TRUE(IsValid(leaning.Shape));
-  EXPECT_NEAR(VolumeOf(leaning.Shape), VolumeOf(Cut(Fuse(block, wedge), bore)), 1e-4);
+  const TopoDS_Shape leaning = LeanFrontOnWedge(solid, height);
+  ASSERT_FALSE(leaning.IsNull());
+  EXPECT_TRUE(IsValid(leaning));
+  EXPECT_NEAR(VolumeOf(leaning), VolumeOf(Cut(Fuse(block, wedge), bore)), 1e-4);
 }
 
 // Between bevels a wedge can't go straight out of the wall. It doesn't pass a boss there either, which may be hollow.
@@ -708,15 +713,12 @@ TEST(WallWedges, BoresInBossesStayOpen) {
   };
   const TopoDS_Shape block = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire()).Face(), gp_Vec(0, 0, height)).Shape(),
                      solid = Divide(Cut(Fuse(block, bar(radius, 5)), bar(inner, 10)));
-  const std::vector<TopoDS_Face> walls = FindWalls(solid, [](const gp_Pnt& iPoint) { return std::abs(iPoint.Y()) < 1e-6; });
-  ASSERT_EQ(walls.size(), 1);
-  const Handle(Geom_Surface) surface = new Geom_Plane(gp_Pnt(0, 0, height), gp_Vec(0, -1, Lean));
-  const Resurfaced leaning = PutOnWedges(solid, FaceMaps(solid), {{walls[0], surface}}, DraftWay(Up, Angle, true), FewSteps);
-  ASSERT_FALSE(leaning.Shape.IsNull());
-  EXPECT_TRUE(IsValid(leaning.Shape));
+  const TopoDS_Shape leaning = LeanFrontOnWedge(solid, height);
+  ASSERT_FALSE(leaning.IsNull());
+  EXPECT_TRUE(IsValid(leaning));
   const double more =
       Lean * half * height * height - Lean * Lean * std::pow(height, 3) / 3 - M_PI * radius * radius * Lean * (height - middle);
-  EXPECT_NEAR(VolumeOf(leaning.Shape) - VolumeOf(solid), more, 1e-4 * more);
+  EXPECT_NEAR(VolumeOf(leaning) - VolumeOf(solid), more, 1e-4 * more);
 }
 
 // Wedges of other solids may come from the same cuts, but not where they end otherwise: beside a wall that gets narrower behind.
