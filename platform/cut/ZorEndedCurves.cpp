@@ -118,19 +118,23 @@ void ZorEndCurvesWithEdges(ZorBody* ioSolid, const ZorBody* iOrigin) {
 void ZorDrawRoughEdges(ZorBody* ioSolid, const ZorBody* iOrigin, double iSize) {
   CallEngine("rough edges", [&] {
     constexpr MeetingLimits limits{1e-4, 1e-5};
-    std::vector<TopoDS_Face> flat;  // that change
+    constexpr double far = 1e-3;
+    std::vector<TopoDS_Face> flat, moved;  // that change; curved ones whose borders do so by much
     for (const ZorFace* const face : ioSolid->GetCells<ZorFace>()) {
+      if (iOrigin->Contains(face)) continue;
       const TopoDS_Face& shape = TopoDS::Face(ShapeOf(face));
-      if (!iOrigin->Contains(face) && BRepAdaptor_Surface(shape, false).GetType() == GeomAbs_Plane &&
-          std::ranges::any_of(EdgesIn(shape),
-                              [&](const TopoDS_Edge& iEdge) { return BRep_Tool::Tolerance(iEdge) > limits.Rough; }))
-        flat.push_back(shape);
+      const bool isFlat = BRepAdaptor_Surface(shape, false).GetType() == GeomAbs_Plane;
+      if (std::ranges::any_of(EdgesIn(shape), [&](const TopoDS_Edge& iEdge) {
+            return BRep_Tool::Tolerance(iEdge) > (isFlat ? limits.Rough : far);
+          }))
+        (isFlat ? flat : moved).push_back(shape);
     }
     const FormerCells former(ShapeOf(ioSolid), ShapeOf(iOrigin));
     DrawMeetingsPrecisely(ShapeOf(ioSolid), ShapeOf(iOrigin), limits);
     // Where borders nearly touch they may stay apart by so little then that the engine has no mesh for their face.
     constexpr double nearest = 0.04;
-    if (!std::ranges::all_of(flat, [&](const TopoDS_Face& iFace) { return CanBeMeshed(iFace, iSize, nearest * iSize); }))
+    if (!std::ranges::all_of(flat, [&](const TopoDS_Face& iFace) { return CanBeMeshed(iFace, iSize, nearest * iSize); }) ||
+        !std::ranges::all_of(moved, [&](const TopoDS_Face& iFace) { return HasAnyMesh(iFace, iSize); }))
       former.BringBack();
   });
 }
