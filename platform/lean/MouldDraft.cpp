@@ -302,7 +302,7 @@ static MouldDraft DraftOverGround(const TopoDS_Shape& iSolid, const MouldDraftRe
         !kept.Contains(face) && AreaOf(face) > least * area && isOpen(face))
       walls.push_back(face);
   }
-  // What is taken may be right by itself, and yet spoil the whole.
+  // What is taken, or added above a parting, may be right by itself, and yet spoil the whole.
   JudgeDraft isRight = iRequest.IsRight;
   if (isRight && (!iRequest.IsAdding || way.Floor))
     isRight = [&](const TopoDS_Shape& iDrafted, const TopoDS_Shape&) { return iRequest.IsRight(iDrafted, iSolid); };

@@ -226,16 +226,14 @@ void MouldDrafter::LeaveWallsWithoutGround(FacesAlong& ioSolid) {
   Walls planes, rounds, standing;
   for (const TopoDS_Face& wall : _Walls)
     (BRepAdaptor_Surface(wall, false).GetType() == GeomAbs_Plane ? planes : rounds).push_back(wall);
-  for (const Walls& pieces : Connect(rounds, true)) {
-    const bool standsOnFeature = !_Request.IsAdding && standOnFeature(pieces),
-               haveGround = _Request.IsAdding && !EndsInAir(pieces, _Way.Pull, ioSolid);
-    std::ranges::copy_if(pieces, std::back_inserter(standing), [&](const TopoDS_Face& iWall) {
-      return _Request.IsAdding ? haveGround : standsOnFeature || !reachesDown(iWall);
-    });
-  }
+  const auto add = [&](const Walls& iPieces) { standing.insert(standing.end(), iPieces.begin(), iPieces.end()); };
+  for (const Walls& pieces : Connect(rounds, true))
+    if (_Request.IsAdding ? !EndsInAir(pieces, _Way.Pull, ioSolid) : standOnFeature(pieces))
+      add(pieces);
+    else if (!_Request.IsAdding)
+      std::ranges::remove_copy_if(pieces, std::back_inserter(standing), reachesDown);
   for (const Walls& pieces : Connect(planes, true))
-    if (std::ranges::none_of(pieces, reachesDown) || standOnFeature(pieces))
-      standing.insert(standing.end(), pieces.begin(), pieces.end());
+    if (std::ranges::none_of(pieces, reachesDown) || standOnFeature(pieces)) add(pieces);
   _Walls = standing;
 }
 

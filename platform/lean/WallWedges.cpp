@@ -582,17 +582,14 @@ class WallsOnWedges {
       if (own.OuterOfEdge(edge).Extent() > 2) touching.Add(own.OuterOfEdge.FindKey(edge));
     if (touching.IsEmpty()) return;
     for (TopExp_Explorer piece(iCut.Pieces, TopAbs_SOLID); piece.More(); piece.Next()) {
-      const bool isBetween =
-          !ioPieces.Contains(piece.Current()) && std::ranges::any_of(iCut.Backs, [&](const TopoDS_Shape& iBack) {
-            return IsOfShape(iBack, piece.Current()) && BeginsBeforeMatter(TopoDS::Face(iBack), piece.Current(), touching);
-          });
-      if (isBetween) ioPieces.Append(piece.Current());
+      if (ioPieces.Contains(piece.Current())) continue;
+      TopTools_IndexedMapOfShape faces;
+      TopExp::MapShapes(piece.Current(), TopAbs_FACE, faces);
+      if (std::ranges::any_of(iCut.Backs, [&](const TopoDS_Shape& iBack) {
+            return faces.Contains(iBack) && BeginsBeforeMatter(TopoDS::Face(iBack), piece.Current(), touching);
+          }))
+        ioPieces.Append(piece.Current());
     }
-  }
-  static bool IsOfShape(const TopoDS_Shape& iFace, const TopoDS_Shape& iShape) {
-    for (TopExp_Explorer face(iShape, TopAbs_FACE); face.More(); face.Next())
-      if (face.Current().IsSame(iFace)) return true;
-    return false;
   }
   // Where some edges of a piece leave its back.
   bool BeginsBeforeMatter(const TopoDS_Face& iBack, const TopoDS_Shape& iPiece, const TopTools_MapOfShape& iEdges) const {
