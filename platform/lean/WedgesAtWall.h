@@ -1,0 +1,21 @@
+#pragma once
+
+#include <TopoDS_Face.hxx>
+#include <vector>
+
+#include "lean/DraftStrip.h"
+#include "lean/MouldSkin.h"
+#include "offset/Resurfaced.h"
+
+struct WallWedge {
+  TopoDS_Shape Body;
+  TopoDS_Face Wall;
+  bool IsInOutline = false;  // of its wall: it goes on where the border lies lower, and ends at holes
+  double Floor = -1e300;     // on which it may end
+};
+
+// Across the pulling direction.
+gp_Vec FindOutwards(const TopoDS_Face& iWall, const gp_Vec& iPull);
+// Those over the ground of walls on one plane. The skin is seen along the pulling direction, and out of the wall.
+std::vector<WallWedge> FindWedgesAtWall(const FaceMaps& iMaps, FacesAlong& ioSkin, FacesAlong& ioOutwards, const gp_Vec& iOut,
+                                        const std::vector<TopoDS_Face>& iWalls, const DraftWay& iWay, bool iMayGoOn);
