@@ -10,6 +10,8 @@
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
 #include <Geom2d_Curve.hxx>
+#include <Geom_Circle.hxx>
+#include <Geom_Ellipse.hxx>
 #include <Geom_Plane.hxx>
 #include <Precision.hxx>
 #include <TopExp_Explorer.hxx>
@@ -30,16 +32,30 @@
 
 namespace {
 
+// Where a plane cuts a cylinder squarely but for a hair, files have an ellipse with equal axes. The engine misses places on it,
+// and then can't divide the cylinder. Null for other curves.
+Handle(Geom_Circle) FindCircle(const Handle(Geom_Curve) & iCurve) {
+  constexpr double hair = 1e-9;
+  const auto ellipse = Handle(Geom_Ellipse)::DownCast(iCurve);
+  if (ellipse.IsNull() || ellipse->MajorRadius() - ellipse->MinorRadius() > hair) return {};
+  return new Geom_Circle(ellipse->Position(), ellipse->MajorRadius());
+}
+
 // Edges may have curves on surfaces alone. The given shape stays as it is.
 TopoDS_Shape CompleteCurvesOfShape(const TopoDS_Shape& iShape) {
   double low = 0, high = 0;
-  const std::vector<TopoDS_Edge> edges = EdgesIn(iShape);
-  const bool isComplete = std::ranges::none_of(edges, [&](const TopoDS_Edge& iEdge) {
-    return BRep_Tool::Curve(iEdge, low, high).IsNull() && !BRep_Tool::Degenerated(iEdge);
+  const bool isComplete = std::ranges::none_of(EdgesIn(iShape), [&](const TopoDS_Edge& iEdge) {
+    const Handle(Geom_Curve) curve = BRep_Tool::Curve(iEdge, low, high);
+    return curve.IsNull() ? !BRep_Tool::Degenerated(iEdge) : !FindCircle(curve).IsNull();
   });
   if (isComplete) return iShape;
   const TopoDS_Shape copy = BRepBuilderAPI_Copy(iShape, false, false).Shape();
   BRepLib::BuildCurves3d(copy);
+  for (const TopoDS_Edge& edge : EdgesIn(copy)) {
+    TopLoc_Location place;
+    if (const Handle(Geom_Circle) circle = FindCircle(BRep_Tool::Curve(edge, place, low, high)); !circle.IsNull())
+      BRep_Builder().UpdateEdge(edge, circle, place, BRep_Tool::Tolerance(edge));
+  }
   return copy;
 }
 

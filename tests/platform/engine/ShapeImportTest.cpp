@@ -16,6 +16,7 @@
 #include <BRepLib.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
+#include <BRepPrimAPI_MakeHalfSpace.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <BRepPrimAPI_MakeRevol.hxx>
 #include <BRepPrimAPI_MakeSphere.hxx>
@@ -32,6 +33,7 @@
 #include <Geom_BezierSurface.hxx>
 #include <Geom_CylindricalSurface.hxx>
 #include <Geom_Line.hxx>
+#include <Geom_Plane.hxx>
 #include <Geom_RectangularTrimmedSurface.hxx>
 #include <ShapeFix_Shape.hxx>
 #include <ShapeFix_ShapeTolerance.hxx>
@@ -52,6 +54,7 @@
 #include <gp_Circ.hxx>
 #include <gp_Lin.hxx>
 #include <gp_Pln.hxx>
+#include <set>
 
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorEngineBridge.h"
@@ -613,6 +616,25 @@ TEST(ShapeImport, DividingLinesThatEndBesideACornerMeetIt) {
     const TopoDS_Shape shape = ZorGetShapeOfBody(ZorCreateBodyFromShape(factory.get(), block));
     EXPECT_TRUE(IsValid(shape)) << apart;
     EXPECT_NEAR(VolumeOf(shape), 2500 - 56.25 * M_PI, 1e-4) << apart;
+  }
+}
+
+// A plane that cuts a cylinder squarely but for a hair leaves an ellipse with equal axes. The halves of the cylinder keep its own
+// surface, as lines divide it.
+TEST(ShapeImport, EllipsesWithEqualAxesAreCircles) {
+  const TopoDS_Shape cylinder = BRepPrimAPI_MakeCylinder(2, 20).Shape();
+  for (const gp_Dir& slope : {gp::DX(), -gp::DX(), gp::DY(), -gp::DY()}) {
+    const gp_Pln plane({0, 0, 10}, gp_Vec(gp::DZ()) + 3e-7 * gp_Vec(slope));
+    const TopoDS_Shape above = BRepPrimAPI_MakeHalfSpace(BRepBuilderAPI_MakeFace(plane).Face(), {0, 0, 15}).Solid();
+    const TestFactory factory = MakeFactory();
+    const TopoDS_Shape shape = ZorGetShapeOfBody(ZorCreateBodyFromShape(factory.get(), Cut(cylinder, above)));
+    EXPECT_TRUE(IsValid(shape));
+    std::set<const Geom_Surface*> round;
+    for (TopExp_Explorer face(shape, TopAbs_FACE); face.More(); face.Next())
+      if (const Handle(Geom_Surface) surface = BRep_Tool::Surface(TopoDS::Face(face.Current()));
+          !surface->IsKind(STANDARD_TYPE(Geom_Plane)))
+        round.insert(surface.get());
+    EXPECT_EQ(round.size(), 1u);
   }
 }
 
