@@ -13,6 +13,7 @@
 #include <cmath>
 #include <memory>
 #include <span>
+#include <utility>
 
 #include "engine/EngineProgress.h"
 #include "engine/ZorShapeParts.h"
@@ -67,16 +68,21 @@ class WedgeSetter {
           ++others;
       }
       if (pieces.size() == first) NoteFailure(wedge);
-      // The engine does better with a wedge that reaches into its ground.
-      if (others == 0 && pieces.size() == first + 1) pieces.back().Body = wedge.Body;
+      // The engine mostly does better with a wedge that reaches into its ground.
+      if (others == 0 && pieces.size() == first + 1) pieces.back().Air = std::exchange(pieces.back().Body, wedge.Body);
     }
     return pieces;
   }
 
-  // By halves where that fails.
+  // By halves where that fails, and at last only what lies over the ground.
   void Set(std::span<const WallWedge> iWedges) {
     if (iWedges.empty() || SetTogether(iWedges)) return;
-    if (iWedges.size() == 1) return NoteFailure(iWedges[0]);
+    if (iWedges.size() == 1) {
+      if (iWedges[0].Air.IsNull()) return NoteFailure(iWedges[0]);
+      WallWedge air = iWedges[0];
+      air.Body = std::exchange(air.Air, {});
+      return Set({&air, 1});
+    }
     Set(iWedges.first(iWedges.size() / 2));
     Set(iWedges.subspan(iWedges.size() / 2));
   }

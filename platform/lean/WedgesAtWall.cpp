@@ -604,13 +604,14 @@ class WedgesAtWall {
   }
   // Beyond flat neighbours at the sides, as bevels have, that lean and go on past the wall.
   void AddSpacesBeside(double iSize, TopTools_ListOfShape& ioBeyond) const {
+    constexpr double onPlane = 1 - 1e-9;  // of the wall, as other pieces of it are
     for (const Wall& wall : _Walls)
       VisitEdges(wall.Face, [&](const TopoDS_Edge& iEdge) {
         for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge)) {
           if (next.IsSame(wall.Face) || BRepAdaptor_Surface(TopoDS::Face(next), false).GetType() != GeomAbs_Plane) continue;
           const auto border = BorderAt(iEdge, TopoDS::Face(next), 0.5);
-          if (!border || border->Normal * _Out < Beside || std::abs(border->Normal * _Way.Pull) > 2 * _Way.Sine ||
-              !LieBehind(*border))
+          if (!border || border->Normal * _Out < Beside || border->Normal * _Out > onPlane ||
+              std::abs(border->Normal * _Way.Pull) > 2 * _Way.Sine || !LieBehind(*border))
             continue;
           gp_Ax2 axes(border->Point, gp_Dir(border->Normal));
           axes.Translate((gp_Vec(axes.XDirection()) + gp_Vec(axes.YDirection())) * -iSize);

@@ -12,6 +12,7 @@ struct WallWedge {
   TopoDS_Face Wall;
   bool IsInOutline = false;  // of its wall: it goes on where the border lies lower, and ends at holes
   double Floor = -1e300;     // on which it may end
+  TopoDS_Shape Air = {};     // what of it lies over the ground, where it reaches into that
 };
 
 // Across the pulling direction.

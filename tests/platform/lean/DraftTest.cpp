@@ -208,6 +208,13 @@ TEST(GroundWedges, LeanOverBossesAlone) {
   const double overLedge = Lean * (24 * 24 * 40. / 2 - M_PI * 1.5 * 1.5 * 23);
   const TopoDS_Shape holed = Cut(MakeBox({-10, 0, 0}, {10, 20, 30}), MakeDisc(4, -1, 21, 15));
   const double roundHole = Lean * (30 * 30 * 20. / 2 - M_PI * 16 * 15);
+  BRepAlgoAPI_Splitter inPieces;
+  TopTools_ListOfShape whole, line;
+  whole.Append(holed);
+  line.Append(BRepBuilderAPI_MakeEdge(gp_Pnt(6, 0, 0), gp_Pnt(6, 0, 30)).Edge());
+  inPieces.SetArguments(whole);
+  inPieces.SetTools(line);
+  inPieces.Build();
   // The ground of a wall with a hole goes on farther down at one side, which leans.
   const TopoDS_Shape onSteps =
       Fuse(Fuse(Cut(MakeBox({-4, 0, -5}, {4, 20, 30}), MakeDisc(2, -1, 21, 15)), MakeBox({-4, -8, -3}, {4, 1, 0})),
@@ -222,6 +229,7 @@ TEST(GroundWedges, LeanOverBossesAlone) {
   } cases[] = {
       {"beside lower ground, added", onSteps, true, overStep},
       {"round a hole, added on a parting", holed, true, roundHole, parting},
+      {"in pieces, added on a parting", TopExp_Explorer(inPieces.Shape(), TopAbs_SOLID).Current(), true, roundHole, parting},
       {"past a bevel at the foot, added on a parting", bevelled, true, Lean * 30 * 30 * 4. / 2 + 1 * 1 * 4. / 2, parting},
       {"up to a bevel, added on a parting", besideBevel, true, upToBevel, parting},
       {"round a hole at a ledge, added", Fuse(Cut(block, MakeDisc(1.5, -1, 21, 7)), ledge), true, overLedge},
