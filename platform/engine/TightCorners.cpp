@@ -201,7 +201,8 @@ void TightenCorners(const TopoDS_Shape& ioShape, const std::function<bool(const 
   CornerTightener(ioShape).Run(iIsKept);
 }
 
-bool HasMeltedCorners(const TopoDS_Shape& iShape, const std::vector<TopoDS_Shape>& iOld) {
+bool HasMeltedCorners(const TopoDS_Shape& iShape, const std::vector<TopoDS_Shape>& iOld,
+                      const TopTools_DataMapOfShapeListOfShape& iMoved) {
   constexpr double most = 2e-3;
   TopTools_IndexedDataMapOfShapeListOfShape edges, faces;
   TopExp::MapShapesAndAncestors(iShape, TopAbs_VERTEX, TopAbs_EDGE, edges);
@@ -216,7 +217,10 @@ bool HasMeltedCorners(const TopoDS_Shape& iShape, const std::vector<TopoDS_Shape
     for (const gp_XYZ& end : ends) gap = std::max(gap, point.Distance(end));
     const auto isAsWide = [&](const TopoDS_Shape& iPlace) {
       const TopoDS_Vertex& place = TopoDS::Vertex(iPlace);
-      return point.Distance(BRep_Tool::Pnt(place)) + gap < BRep_Tool::Tolerance(place) + most;
+      const TopTools_ListOfShape* const images = iMoved.Seek(place);
+      const bool hasMoved =
+          images && std::ranges::any_of(*images, [&](const TopoDS_Shape& iImage) { return iImage.IsSame(corner); });
+      return (hasMoved ? 0 : point.Distance(BRep_Tool::Pnt(place))) + gap < BRep_Tool::Tolerance(place) + most;
     };
     if (gap > most && std::ranges::none_of(iOld, [&](const TopoDS_Shape& iBefore) {
           return std::ranges::any_of(PartsOfKind(iBefore, TopAbs_VERTEX), isAsWide);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <BRep_TVertex.hxx>
+#include <TopTools_DataMapOfShapeListOfShape.hxx>
 #include <TopoDS_Shape.hxx>
 #include <TopoDS_Vertex.hxx>
 #include <functional>
@@ -20,8 +21,9 @@ ZorPlatformAPI void TightenCorners(const TopoDS_Shape& ioShape, const std::funct
 ZorPlatformAPI TopoDS_Shape MeetInCorners(const TopoDS_Shape& iShape);
 
 // Where borders pass close to corners the engine may make one of them all, and leave holes between the faces there. The edges of
-// such a corner end beside it, farther than any old one in its place is wide.
-ZorPlatformAPI bool HasMeltedCorners(const TopoDS_Shape& iShape, const std::vector<TopoDS_Shape>& iOld);
+// such a corner end beside it, farther than any old one in its place is wide, or one that has moved there.
+ZorPlatformAPI bool HasMeltedCorners(const TopoDS_Shape& iShape, const std::vector<TopoDS_Shape>& iOld,
+                                     const TopTools_DataMapOfShapeListOfShape& iMoved = {});
 
 // Meshes end edges in their corners. An edge that ends beside one, as it may where that is wide, must be wide enough itself, or
 // the engine calls it wrong once it has a mesh. Here such edges are widened, but for those that the old shape has.

@@ -114,7 +114,7 @@ bool WallLeaner::IsOpen(const std::vector<NewSurface>& iSurfaces, const Resurfac
     return false;
   }
   if (_Sign > 0 ? Sinks(iMoved.Shape) || MakesFins(iSurfaces, iMoved) : HaveNoGround(iSurfaces, iMoved)) return false;
-  if (HasMeltedCorners(iMoved.Shape, {_Result.Shape})) return false;
+  if (HasMeltedCorners(iMoved.Shape, {_Result.Shape}, iMoved.Images)) return false;
   constexpr double crumbs = 1e-3, mostStrips = 0.1;  // of what turns
   const TopTools_MapOfShape turned = FacesOf(iSurfaces), shaded = ImagesOf(WithPassed(_Shaded, iSurfaces), iMoved.Images);
   _IsHidden = true;

@@ -157,6 +157,8 @@ class WallsOnWedges {
           put(WedgeEnding::AtFeatures, WedgeBlock::Near).IsRight)
         return best;
     }
+    if (_Way.IsAdding() && best.Shape.IsNull() && !hasWideSteps && TouchStandingPlanes())
+      put(WedgeEnding::OnTangents, WedgeBlock::Near);
     best.HasWideSteps = hasWideSteps;
     best.AreFarOff = areFarOff;
     return best;
@@ -180,6 +182,19 @@ class WallsOnWedges {
   }
 
  private:
+  // As round walls may. They would come forward past such a plane, where they have no ground.
+  bool TouchStandingPlanes() const {
+    bool touch = false;
+    for (const NewSurface& wall : _Walls)
+      if (GeomAdaptor_Surface(wall.Surface).GetType() == GeomAbs_Cone)
+        VisitEdges(wall.Face, [&](const TopoDS_Edge& iEdge) {
+          for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge))
+            touch = touch || (IsPlane(BRep_Tool::Surface(TopoDS::Face(next))) &&
+                              std::ranges::none_of(_Walls, [&](const NewSurface& iOther) { return iOther.Face.IsSame(next); }) &&
+                              IsSmooth(iEdge, TopoDS::Face(wall.Face), TopoDS::Face(next)));
+        });
+    return touch;
+  }
   // Where one ending fails, what others have come to isn't lost.
   Resurfaced TryWedges(WedgeEnding iEnding, double iReach) {
     try {
@@ -224,7 +239,7 @@ class WallsOnWedges {
       std::vector<TopoDS_Face> pieces;
       for (const NewSurface& other : _Walls)
         if (AreSamePlane(wall.Surface, other.Surface)) pieces.push_back(TopoDS::Face(other.Face));
-      auto block = WedgeBlock::Find(pieces, wall.Surface, _Maps, _Way.Pull, side, iReach);
+      auto block = WedgeBlock::Find(pieces, wall.Surface, _Maps, _Way.Pull, side, iReach, iEnding == WedgeEnding::OnTangents);
       if (block && iEnding == WedgeEnding::OnFloor)
         block = WedgeBlock::Find(pieces, wall.Surface, _Maps, _Way.Pull, side, FindReachToFloor(pieces, *block));
       if (!block) return false;

@@ -74,7 +74,8 @@ WedgeSection MakeSection(std::span<const gp_Pnt> iToWall, const gp_Pnt& iAtWall,
 }  // namespace
 
 std::optional<WedgeBlock> WedgeBlock::Find(const std::vector<TopoDS_Face>& iPieces, const Handle(Geom_Surface) & iNew,
-                                           const FaceMaps& iMaps, const gp_Vec& iPull, double iSide, double iReach) {
+                                           const FaceMaps& iMaps, const gp_Vec& iPull, double iSide, double iReach,
+                                           bool iEndsOnPlanes) {
   WedgeBlock block;
   const GeomAdaptor_Surface from(PlainSurfaceOf(iPieces[0])), to(iNew);
   for (const TopoDS_Face& face : iPieces)
@@ -83,7 +84,8 @@ std::optional<WedgeBlock> WedgeBlock::Find(const std::vector<TopoDS_Face>& iPiec
       block._Border.insert(block._Border.end(), points.begin(), points.end());
       // A round beside it may meet the new surface far from the border only.
       for (const TopoDS_Shape& next : iMaps.OfEdge.FindFromKey(iEdge))
-        if (!next.IsSame(face) && IsSmooth(iEdge, face, TopoDS::Face(next)))
+        if (!next.IsSame(face) && !(iEndsOnPlanes && IsPlane(BRep_Tool::Surface(TopoDS::Face(next)))) &&
+            IsSmooth(iEdge, face, TopoDS::Face(next)))
           VisitEdges(next, [&](const TopoDS_Edge& iOther) {
             const std::vector<gp_Pnt> others = PointsOn(iOther);
             block._Beside.insert(block._Beside.end(), others.begin(), others.end());

@@ -30,9 +30,11 @@ class WedgeBlock {
   // before the nearest end, and those that slant by up to 89 before the farthest.
   static constexpr double Near = 3, Growth = 5, Far = 75;
   // Of the pieces of a plane, of a cylinder or cone that keeps its axis, or of a free-form wall that stands upright. Several
-  // pieces of a round wall go all round. Sides: 1 for a wedge outside the matter, else -1.
+  // pieces of a round wall go all round. Sides: 1 for a wedge outside the matter, else -1. It goes past what touches the wall,
+  // but for planes where it is to end on these.
   static std::optional<WedgeBlock> Find(const std::vector<TopoDS_Face>& iPieces, const Handle(Geom_Surface) & iNew,
-                                        const FaceMaps& iMaps, const gp_Vec& iPull, double iSide, double iReach);
+                                        const FaceMaps& iMaps, const gp_Vec& iPull, double iSide, double iReach,
+                                        bool iEndsOnPlanes = false);
 
   const TopoDS_Shape& GetShape() const { return _Shape; }
   const TopTools_ListOfShape& GetBacks() const { return _Backs; }  // at the wall

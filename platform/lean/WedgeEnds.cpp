@@ -12,8 +12,11 @@
 #include <ElCLib.hxx>
 #include <ElSLib.hxx>
 #include <GeomAdaptor_Surface.hxx>
+#include <GeomConvert.hxx>
 #include <GeomConvert_ApproxSurface.hxx>
+#include <Geom_BSplineCurve.hxx>
 #include <Geom_BSplineSurface.hxx>
+#include <Geom_TrimmedCurve.hxx>
 #include <Standard_Failure.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
@@ -29,6 +32,7 @@
 #include "lean/DraftCells.h"
 #include "lean/DraftedBody.h"
 #include "lean/SweptLines.h"
+#include "lean/WallOutline.h"
 #include "offset/MovedSheet.h"
 
 namespace {
@@ -66,8 +70,10 @@ class WedgeEndFinder {
     };
     for (const TopoDS_Edge& edge : straight) {
       const gp_Vec normal = FindWayAlongBars(edge, iWall, straight);
-      if (iBlock.GetRulings() && RunsRound(edge, iWall, *iBlock.GetRulings()))
-        throw Standard_Failure("a round wall would end with a level step");
+      if (iBlock.GetRulings() && RunsRound(edge, iWall, *iBlock.GetRulings())) {
+        if (!EndNarrowly(edge, iWall, iBlock)) throw Standard_Failure("a round wall would end with a level step");
+        continue;
+      }
       const Handle(Geom_Surface) plane = FindPlaneBeside(edge, iWall);
       if (_Ending == WedgeEnding::AtFeatures && !plane.IsNull() && LieOnOneSide(iPieces, plane)) {
         AppendWhole(plane, iBlock);
@@ -146,6 +152,32 @@ class WedgeEndFinder {
     });
   }
 
+  // At a slanting rim, from the highest place of which a round wall leans, the wedge has little depth. There it ends level.
+  bool EndNarrowly(const TopoDS_Edge& iRim, const TopoDS_Face& iWall, const WedgeBlock& iBlock) {
+    constexpr double most = 0.15;  // of the wedge's depth
+    const GeomAdaptor_Surface wall(PlainSurfaceOf(iWall));
+    double first, last, depth = 0;
+    const Handle(Geom_Curve) curve = BRep_Tool::Curve(iRim, first, last);
+    for (const gp_Pnt& point : PointsOn(iRim)) depth = std::max(depth, iBlock.DepthAt(point));
+    // Flat walls with it would get steps of their own.
+    const bool hasFlat = std::ranges::any_of(_Walls, [](const NewSurface& iOther) { return IsPlane(iOther.Surface); });
+    if (_Side < 0 || hasFlat || iBlock.IsFree() || curve.IsNull() || depth > most * iBlock.GetDepth()) return false;
+    const bool isCone = wall.GetType() == GeomAbs_Cone;
+    const gp_Lin axis(isCone ? wall.Cone().Axis() : wall.Cylinder().Axis());
+    const Handle(Geom_BSplineCurve) rim = GeomConvert::CurveToBSplineCurve(new Geom_TrimmedCurve(curve, first, last));
+    const auto atShare = [&](double iShare) {  // of the way from the axis
+      const Handle(Geom_BSplineCurve) moved = Handle(Geom_BSplineCurve)::DownCast(rim->Copy());
+      for (int k = 1; k <= moved->NbPoles(); ++k) {
+        const gp_Pnt pole = moved->Pole(k), foot = ElCLib::Value(ElCLib::Parameter(axis, pole), axis);
+        moved->SetPole(k, foot.Translated(gp_Vec(foot, pole) * iShare));
+      }
+      return moved;
+    };
+    const double more = std::min(0.5, 2 * _Margin / axis.Distance(rim->StartPoint()));
+    _Found.Faces.Append(BRepBuilderAPI_MakeFace(RuledBetween(*atShare(1 - more), *atShare(1 + more), 0, 1), 1e-6).Face());
+    return true;
+  }
+
   // Whether the wedge ends across the wall. Neighbours that slant are noted; others have no part in it.
   bool EndsStraight(const TopoDS_Edge& iEdge, const TopoDS_Face& iWall, const TopoDS_Face& iNext, const WedgeBlock& iBlock) {
     constexpr double same = 1e-6;
@@ -187,6 +219,12 @@ class WedgeEndFinder {
       EndBeyond(iEdge, mate, iWall, iNext, iBlock);
       return false;
     }
+    const bool isLeaning = std::ranges::any_of(_Walls, [&](const NewSurface& iOther) { return iOther.Face.IsSame(iNext); });
+    if (_Ending == WedgeEnding::OnTangents && !isLeaning)
+      if (const Handle(Geom_Surface) plane = PlainSurfaceOf(iNext); GeomAdaptor_Surface(plane).GetType() == GeomAbs_Plane) {
+        AppendWhole(plane, iBlock);
+        return false;
+      }
     // A round that comes towards the new place ends the wedge by itself.
     double farthest = 0;
     VisitBorders(iNext, [&](const WallBorder& iBorder) {
@@ -194,8 +232,7 @@ class WedgeEndFinder {
       if (std::abs(here) > std::abs(farthest)) farthest = here;
     });
     if (_Side > 0 && farthest > Touching && farthest < iBlock.DepthAt(first->Point)) NoteBeyond(iNext, farthest, iBlock);
-    return farthest * _Side < Touching ||
-           std::ranges::any_of(_Walls, [&](const NewSurface& iOther) { return iOther.Face.IsSame(iNext); });
+    return farthest * _Side < Touching || isLeaning;
   }
 
   // A wall that comes forward past the round at its foot ends on what lies beyond that.

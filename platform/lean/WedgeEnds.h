@@ -11,8 +11,8 @@
 // How wedges end at the border of a wall: where its neighbours go on; but straight where a feature, such as an eye, narrows
 // towards a wall that goes back, as it may close before the new place; or straight at all features; or straight out of a flat
 // wall that comes forward, whatever lies beside it; or past the border of the ground on which the wall stands, down to the floor;
-// or as on neighbours, and at bores in bosses on the wall.
-enum class WedgeEnding { OnNeighbours, BelowNarrowFeatures, AtFeatures, Straight, OnFloor, AtBores };
+// or as on neighbours, and at bores in bosses on the wall; or also on the planes that a round wall touches.
+enum class WedgeEnding { OnNeighbours, BelowNarrowFeatures, AtFeatures, Straight, OnFloor, AtBores, OnTangents };
 
 // Where the wedge of a wall ends, at its border.
 struct WedgeEnds {

@@ -121,6 +121,14 @@ TEST(TightCorners, AreMeltedWhereTheirEdgesEndBesideThem) {
   EXPECT_TRUE(HasMeltedCorners(box, {before}));
   widen(before, 0.005);  // a rough one may stay so
   EXPECT_FALSE(HasMeltedCorners(box, {before}));
+  gp_Trsf aside;
+  aside.SetTranslation({5, 0, 0});
+  const TopoDS_Shape farOff = box.Moved(aside);
+  const auto cornerOf = [](const TopoDS_Shape& iBox) { return TopExp_Explorer(iBox, TopAbs_VERTEX).Current(); };
+  EXPECT_TRUE(HasMeltedCorners(farOff, {before}));
+  TopTools_DataMapOfShapeListOfShape moved;
+  moved.Bound(cornerOf(before), {})->Append(cornerOf(farOff));
+  EXPECT_FALSE(HasMeltedCorners(farOff, {before}, moved));
 }
 
 TEST(TightCorners, AreReachedByEdgesThatEndBesideThem) {

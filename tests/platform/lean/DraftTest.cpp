@@ -1063,6 +1063,48 @@ TEST(WallWedges, RoundWallsEndAtMitres) {
   EXPECT_NEAR(VolumeOf(leaning.Shape) - VolumeOf(solid), change, 1e-3 * change);
 }
 
+// A round above a ledge touches a plane that goes on down beside that. It leans up to the plane, as there is no ground before it.
+TEST(WallWedges, RoundWallsEndOnPlanesWithoutGround) {
+  constexpr double side = 20, ledge = 10, top = 25, radius = 3;
+  const TopoDS_Shape square = MakeBox({side - radius, -1, ledge}, {side + 1, radius, top + 1}),
+                     corner = Cut(square, MakeCylinder({side - radius, radius, 0}, radius, top + 2)),
+                     step = Fuse(MakeBox({0, 0, 0}, {2 * side, side, ledge}), MakeBox({0, 0, 0}, {side, side, top})),
+                     solid = Cut(step, corner);
+  const std::vector<TopoDS_Face> walls = FindWalls(solid, [](const gp_Pnt& iPoint) {
+    return std::abs(std::hypot(iPoint.X() - side + radius, iPoint.Y() - radius) - radius) < 1e-6 && iPoint.Y() < radius - 1e-3 &&
+           iPoint.X() > side - radius + 1e-3;
+  });
+  ASSERT_EQ(walls.size(), 1);
+  const Handle(Geom_Surface) surface = new Geom_ConicalSurface(gp_Ax3(gp_Pnt(side - radius, radius, top), -Up), Angle, radius);
+  const Resurfaced leaning = PutOnWedges(solid, FaceMaps(solid), {{walls[0], surface}}, DraftWay(Up, Angle, true), FewSteps);
+  ASSERT_FALSE(leaning.Shape.IsNull());
+  EXPECT_TRUE(IsValid(leaning.Shape));
+  const TopoDS_Shape cone =
+      BRepPrimAPI_MakeCone(gp_Ax2(gp_Pnt(side - radius, radius, ledge), Up), radius + (top - ledge) * Lean, radius, top - ledge)
+          .Shape();
+  EXPECT_NEAR(VolumeOf(leaning.Shape), VolumeOf(Fuse(solid, BRepAlgoAPI_Common(cone, step).Shape())), 1e-3);
+}
+
+// Where a round wall goes on smoothly above its rim, and leans from a little higher up, a narrow ledge is left.
+TEST(WallWedges, RoundWallsMayHaveNarrowLedges) {
+  constexpr double radius = 8, height = 10, more = 0.5, slope = 0.01;
+  const TopoDS_Shape above = BRepPrimAPI_MakeCone(gp_Ax2(gp_Pnt(0, 0, height), Up), radius, radius - slope * height, height);
+  const TopoDS_Shape solid =
+      Divide(Fuse(Fuse(MakeBox({-20, -20, -5}, {20, 20, 0}), MakeCylinder({0, 0, 0}, radius, height)), above));
+  std::vector<NewSurface> walls;
+  for (const TopoDS_Face& wall : FindWalls(solid, [](const gp_Pnt& iPoint) {
+         return iPoint.Z() > 0 && iPoint.Z() < height && std::hypot(iPoint.X(), iPoint.Y()) < radius + 1e-3;
+       }))
+    walls.push_back({wall, new Geom_ConicalSurface(gp_Ax3(gp_Pnt(0, 0, height + more), -Up), Angle, radius)});
+  ASSERT_EQ(walls.size(), 2);
+  const Resurfaced leaning = PutOnWedges(solid, FaceMaps(solid), walls, DraftWay(Up, Angle, true), WidestSteps);
+  ASSERT_FALSE(leaning.Shape.IsNull());
+  EXPECT_TRUE(IsValid(leaning.Shape));
+  const double rim = radius + more * Lean, foot = rim + height * Lean;
+  const double change = M_PI * height * ((foot * foot + foot * rim + rim * rim) / 3 - radius * radius);
+  EXPECT_NEAR(VolumeOf(leaning.Shape) - VolumeOf(solid), change, 1e-3 * change);
+}
+
 // Over a wall with a large round a wedge reaches far up, and what the wall ends at has to reach as far.
 TEST(WallWedges, EndsGoOnBesideLargeRounds) {
   constexpr double length = 30, height = 8, radius = 6, slant = 0.2;
