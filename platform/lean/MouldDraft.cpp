@@ -1,6 +1,7 @@
 #include "lean/MouldDraft.h"
 
 #include <BRepAdaptor_Surface.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <Standard_Failure.hxx>
 #include <TopExp.hxx>
@@ -223,10 +224,37 @@ static MouldDraft DraftPieces(const TopoDS_Shape& iSolid, const MouldDraftReques
   return (change > 0) == iRequest.IsAdding ? draft : MouldDraft();
 }
 
+// The largest face that looks straight down above a level parting: on that the solid stands, but for its bosses.
+static TopoDS_Shape FindGround(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
+  constexpr double level = 1 - 1e-6;
+  const gp_Vec pull(iRequest.Pull);
+  const std::optional<double> floor = FindFloor(iRequest);
+  double most = 0;
+  TopoDS_Shape ground;
+  for (TopExp_Explorer each(iSolid, TopAbs_FACE); floor && each.More(); each.Next()) {
+    const TopoDS_Face& face = TopoDS::Face(each.Current());
+    const BRepAdaptor_Surface surface(face, false);
+    if (surface.GetType() != GeomAbs_Plane || FindRise(face, pull) > -level || AreaOf(face) <= most) continue;
+    const gp_Pnt place = surface.Plane().Location();
+    if (pull * gp_Vec(place.XYZ()) < *floor + Apart) continue;
+    most = AreaOf(face);
+    ground = MakeWideParting(iSolid, BRepBuilderAPI_MakeFace(gp_Pln(place, iRequest.Pull)).Face());
+  }
+  return ground;
+}
+
+// Rounds and bevels end at the parting, or where the solid does.
+static FilledShadows FillFeet(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
+  const FilledShadows filled = FillShadows(iSolid, iRequest.Pull, MakeWideParting(iSolid, iRequest.Parting), true, true);
+  const TopoDS_Shape ground = filled.Shape.IsNull() ? FindGround(iSolid, iRequest) : TopoDS_Shape();
+  return ground.IsNull() ? filled : FillShadows(iSolid, iRequest.Pull, ground, true, true);
+}
+
 // With the shadows of bosses filled.
 static MouldDraft DraftFilled(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest, bool iAreFeet) {
   const FilledShadows filled =
-      FillShadows(iSolid, iRequest.Pull, MakeWideParting(iSolid, iRequest.Parting), iRequest.IsAdding, iAreFeet);
+      iAreFeet ? FillFeet(iSolid, iRequest)
+               : FillShadows(iSolid, iRequest.Pull, MakeWideParting(iSolid, iRequest.Parting), iRequest.IsAdding, false);
   if (filled.Shape.IsNull()) return {};
   // What is wrong without rounds at the feet stays so once walls lean.
   if (iAreFeet && MouldSkin(iSolid, iRequest).FindWrongArea(filled.Shape, iSolid) > MostSlivers * AreaOf(filled.Shape)) return {};

@@ -128,9 +128,9 @@ class ShadowFiller {
     for (int k = 1; k <= iFaces.Extent(); ++k) faces.push_back(TopoDS::Face(iFaces(k)));
     return faces;
   }
-  // With all that goes on from them and looks down too. Beyond a concave edge that may be the roof of a hollow.
+  // With all that goes on from them and looks down too. Of bosses, what lies beyond a sharp ridge may be the roof of a hollow.
   std::vector<TopoDS_Face> FollowDown(const std::vector<TopoDS_Face>& iFaces) {
-    constexpr double concave = 0.02;
+    constexpr double ridge = 0.02;
     TopTools_IndexedMapOfShape faces;
     for (const TopoDS_Face& face : iFaces) faces.Add(face);
     for (int k = 1; k <= faces.Extent(); ++k)
@@ -139,8 +139,9 @@ class ShadowFiller {
           for (const double ratio : {0.25, 0.5, 0.75}) {
             const auto border = BorderAt(TopoDS::Edge(edge.Current()), TopoDS::Face(next), ratio);
             if (!border || border->Normal * _Pull >= Down || !IsAbove(border->Point)) continue;
-            const auto own = _StayFilled ? BorderAt(TopoDS::Edge(edge.Current()), TopoDS::Face(faces(k)), ratio) : std::nullopt;
-            if (!own || own->Normal * border->Inward < concave) faces.Add(next);
+            const auto own =
+                _StayFilled && !_AreFeet ? BorderAt(TopoDS::Edge(edge.Current()), TopoDS::Face(faces(k)), ratio) : std::nullopt;
+            if (!own || own->Normal * border->Inward < ridge) faces.Add(next);
           }
     return ToFaces(faces);
   }

@@ -1873,7 +1873,8 @@ TEST(MouldDraft, WallsLeanUnderBosses) {
   }
 }
 
-// Rounds about one side meet in mitres, above and at the foot. They turn away from the parting there.
+// Rounds about one side meet in mitres, above and at the foot. They turn away from the parting there, as a bevel across them
+// does. A boss may reach farther down.
 TEST(MouldDraft, WallsLeanOverRoundedFeet) {
   const TopoDS_Shape block = MakeBox({-20, -15, 0}, {20, 15, 40});
   BRepFilletAPI_MakeFillet rounds(block);
@@ -1882,14 +1883,21 @@ TEST(MouldDraft, WallsLeanOverRoundedFeet) {
     if (curve.Value(curve.FirstParameter()).Y() < 0 && curve.Value(curve.LastParameter()).Y() < 0)
       rounds.Add(2, TopoDS::Edge(edge.Current()));
   }
-  const TopoDS_Shape solid = Divide(rounds.Shape());
-  const MouldDraftRequest request{Up, Angle, true, BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100)};
-  const MouldDraft drafted = DraftForMould(solid, request);
-  ASSERT_FALSE(drafted.Shape.IsNull());
-  EXPECT_TRUE(IsDraftOf(drafted.Shape, solid, request));
-  EXPECT_TRUE(FindWalls(drafted.Shape, [](const gp_Pnt& iPoint) { return iPoint.Z() < 38; }).size() > 4);
-  for (const TopoDS_Face& wall : FindWalls(drafted.Shape, [](const gp_Pnt& iPoint) { return iPoint.Z() < 38; }))
-    EXPECT_GT(FindPointInside(wall)->Outwards.Z(), std::sin(Angle) - 1e-6);
+  BRepBuilderAPI_MakePolygon side({-8, -30, 3.26}, {-8, -11, 0}, {-8, -30, 0}, true);
+  const TopoDS_Shape bevel = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(side.Wire()).Face(), gp_Vec(16, 0, 0)).Shape();
+  const TopoDS_Shape pad = MakeBox({-9, -5, -1}, {9, 5, 1});
+  for (const auto& [part, foot] :
+       {std::pair(rounds.Shape(), 0.), {Cut(rounds.Shape(), bevel), 0}, {Fuse(rounds.Shape(), pad), -1}}) {
+    const TopoDS_Shape solid = Divide(part);
+    const MouldDraftRequest request{Up, Angle, true,
+                                    BRepBuilderAPI_MakeFace(gp_Pln(gp_Pnt(0, 0, foot), Up), -100, 100, -100, 100)};
+    const MouldDraft drafted = DraftForMould(solid, request);
+    ASSERT_FALSE(drafted.Shape.IsNull());
+    EXPECT_TRUE(IsDraftOf(drafted.Shape, solid, request));
+    const auto walls = FindWalls(drafted.Shape, [](const gp_Pnt& iPoint) { return iPoint.Z() > 0 && iPoint.Z() < 38; });
+    EXPECT_GT(walls.size(), 4);
+    for (const TopoDS_Face& wall : walls) EXPECT_GT(FindPointInside(wall)->Outwards.Z(), std::sin(Angle) - 1e-6);
+  }
 }
 
 // An arc that goes on across the sweep leaves a part of a plane behind it. Where it turns back, or leaves the plane, it doesn't.
