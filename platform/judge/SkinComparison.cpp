@@ -116,6 +116,11 @@ int SkinComparison::FindFold(const MeshedSkin& iSkin, const Place& iPlace) const
 bool SkinComparison::WasFoldedOrThin(const Place& iPlace) const {
   const MeshedSkin::Foot foot = _Old.FindFoot(iPlace.Point);
   if (FindFold(_Old, {foot.Point, foot.Out, nullptr, 0}) != 0) return true;
+  // The old fold may have ended at a border that the face has grown over since.
+  const ZorMathVector back = foot.Point - iPlace.Point;
+  if (foot.Distance > _Sag && std::abs(back * iPlace.Out) < 0.01 * _Sag &&
+      FindFold(_Old, {foot.Point + back * (3 * _Sag / foot.Distance), iPlace.Out, nullptr, 0}) != 0)
+    return true;
   // On a face that has touched the next one there, if too near its border to be seen as a fold. It may have grown since.
   if (foot.Distance < 0.01 * _Sag && _Old.Look(iPlace.Point, iPlace.Out, 2 * _Sag) > 0) return true;
   return foot.Distance < 2 * _Sag && (FindFold(_Old, iPlace) != 0 || !_Old.IsInside(foot.Point - 3 * _Sag * foot.Out));
