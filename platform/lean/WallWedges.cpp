@@ -249,6 +249,8 @@ class WallsOnWedges {
         if (block->GetRulings() || !CutStraight(pieces, GeomAdaptor_Surface(wall.Surface).Plane())) return false;
         continue;
       }
+      const TopTools_ListOfShape before = _Wedges;
+      const bool wereOpen = _AreOpen;
       WedgeEnds ends = FindWedgeEnds(pieces, *block, _Maps, _Walls, _Way,
                                      iEnding == WedgeEnding::AtBores ? WedgeEnding::OnNeighbours : iEnding);
       if (iEnding == WedgeEnding::AtBores)
@@ -263,6 +265,15 @@ class WallsOnWedges {
       };
       if (!CutBlock(pieces, *block, ends.Faces) && !isCutAllRound()) return false;
       if (iEnding == WedgeEnding::OnFloor && !_Floor && _AreOpen) return false;
+      // What stands on a boss as wide as itself ends there, while the walls beside it go on down.
+      const bool endsOnNeighbours = iEnding == WedgeEnding::OnNeighbours || iEnding == WedgeEnding::AtBores;
+      if (_PassesFoot && endsOnNeighbours && !block->GetRulings() && pieces.size() < _Walls.size()) {
+        _Wedges = before;
+        _PassesFoot = false;
+        _AreOpen = wereOpen;
+        if (!CutBlock(pieces, *block, FindWedgeEnds(pieces, *block, _Maps, _Walls, _Way, WedgeEnding::AtFeatures).Faces))
+          return false;
+      }
     }
     return !_Wedges.IsEmpty();
   }

@@ -598,6 +598,25 @@ TEST(WallWedges, FlatAndRoundWallsMeet) {
   }
 }
 
+// A boss as wide as a flat wall parts it. The rounds beside it go down past the boss, and its lower part may stay.
+TEST(WallWedges, RoundsGoOnBesideBosses) {
+  constexpr double half = 20, height = 20, round = 5, low = 12, high = 16, width = 2 * (half - round);
+  const TopoDS_Shape box = MakeRoundedBox({-half, -half, 0}, {half, half, height}, round),
+                     boss = MakeBox({half - 1, -width / 2, low}, {half + 10, width / 2, high}), solid = Divide(Fuse(box, boss));
+  std::vector<NewSurface> walls = LeanRoundedBox(solid, half, round, height);
+  std::erase_if(walls, [](const NewSurface& iWall) {
+    const gp_Pnt place = FindPointInside(TopoDS::Face(iWall.Face))->Point;
+    return place.X() > half - 1e-3 && place.Z() < low;
+  });
+  ASSERT_EQ(walls.size(), 8);
+  const Resurfaced leaning = PutOnWedges(solid, FaceMaps(solid), walls, DraftWay(Up, Angle, true), WidestSteps);
+  ASSERT_FALSE(leaning.Shape.IsNull());
+  EXPECT_TRUE(IsValid(leaning.Shape));
+  const double length = 8 * (half - round) + 2 * M_PI * round, standing = width * Lean * (height * height - 16) / 2;
+  const double change = length * Lean * height * height / 2 + M_PI * Lean * Lean * std::pow(height, 3) / 3 - standing;
+  EXPECT_NEAR(VolumeOf(leaning.Shape) - VolumeOf(solid), change, 1e-3 * change);
+}
+
 // Of the wedge before the wall a bore takes the length at its axis, and the countersink a piece of an oblique cone.
 TEST(WallWedges, BoresAndCountersinksGoOn) {
   constexpr double half = 20, height = 20, middle = 10, radius = 3, mouth = 4;
