@@ -21,6 +21,7 @@
 #include "lean/DraftedBody.h"
 #include "lean/FeatureStrips.h"
 #include "lean/MouldSkin.h"
+#include "lean/RoundWedges.h"
 #include "lean/TouchingFiller.h"
 #include "lean/WedgesAtWall.h"
 
@@ -49,10 +50,13 @@ class WedgeSetter {
     FacesAlong skin(_Result.Shape, _Way.Pull);
     std::vector<WallWedge> pieces;
     for (const WallWedge& wedge : iWedges) {
-      TopTools_MapOfShape own;
+      TopTools_MapOfShape own, mouths = wedge.Mouths;
       for (TopExp_Explorer face(wedge.Body, TopAbs_FACE); face.More(); face.Next()) {
         own.Add(face.Current());
-        for (const TopoDS_Shape& image : cut.Modified(face.Current())) own.Add(image);
+        for (const TopoDS_Shape& image : cut.Modified(face.Current())) {
+          own.Add(image);
+          if (wedge.Mouths.Contains(face.Current())) mouths.Add(image);
+        }
       }
       int others = 0;
       const std::size_t first = pieces.size();
@@ -61,9 +65,9 @@ class WedgeSetter {
         for (TopExp_Explorer face(piece.Current(), TopAbs_FACE); face.More() && !isOwn; face.Next())
           isOwn = own.Contains(face.Current());
         if (!isOwn || VolumeInside(piece.Current()) < crumbs * VolumeInside(wedge.Body)) continue;
-        const bool isOpen = StandsOpen(piece.Current(), wedge, skin);
+        const bool isOpen = StandsOpen(piece.Current(), wedge, mouths, skin);
         if (isOpen)
-          pieces.push_back({piece.Current(), wedge.Wall, wedge.IsInOutline, wedge.Floor});
+          pieces.push_back({piece.Current(), wedge.Wall, wedge.IsInOutline, wedge.Floor, {}, mouths});
         else
           ++others;
       }
@@ -89,9 +93,10 @@ class WedgeSetter {
   GroundWedges GetResult() const { return _Result.Leaning.empty() ? GroundWedges() : _Result; }
   const TopoDS_Shape& GetShape() const { return _Result.Shape; }
   // What is left of walls whose borders couldn't go on in a wedge.
-  std::vector<TopoDS_Face> FindFailed() const {
+  std::vector<TopoDS_Face> FindFailed() const { return FindLeft(_Failed); }
+  std::vector<TopoDS_Face> FindLeft(const std::vector<TopoDS_Face>& iWalls) const {
     std::vector<TopoDS_Face> left;
-    for (const TopoDS_Face& wall : _Failed)
+    for (const TopoDS_Face& wall : iWalls)
       if (const TopTools_ListOfShape* const images = _Result.Images.Seek(wall))
         for (const TopoDS_Shape& image : *images) left.push_back(TopoDS::Face(image));
       else
@@ -113,25 +118,34 @@ class WedgeSetter {
 
   // Whether a piece of a wedge rests on the solid with all that looks down, and has nothing over it, but for what goes on from
   // holes in the wall.
-  bool StandsOpen(const TopoDS_Shape& iPiece, const WallWedge& iWedge, FacesAlong& ioSolid) const {
+  bool StandsOpen(const TopoDS_Shape& iPiece, const WallWedge& iWedge, const TopTools_MapOfShape& iMouths,
+                  FacesAlong& ioSolid) const {
     constexpr double steep = 0.02, near = 2e-3, crumbs = 1e-3;  // the last one as a share of its skin
     const double least = crumbs * AreaOf(iPiece);
-    const gp_Vec out = FindOutwards(iWedge.Wall, _Way.Pull);
-    const gp_Vec wall(BRepAdaptor_Surface(iWedge.Wall, false).Plane().Location().XYZ());
     const auto isAtHole = [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
       const gp_Pnt beyond = iPoint.Translated(iNormal * (5 * near));  // a countersink gets narrower
-      return iWedge.IsInOutline && !ioSolid.IsInMatter(beyond.Translated(-out * ((gp_Vec(beyond.XYZ()) - wall) * out + near)));
+      return iWedge.IsInOutline && !ioSolid.IsInMatter(FindPlaceBehind(iWedge.Wall, beyond, near));
     };
     bool isOpen = true;
     for (TopExp_Explorer face(iPiece, TopAbs_FACE); face.More() && isOpen; face.Next())
-      isOpen = AreaOf(face.Current()) < least ||
+      isOpen = AreaOf(face.Current()) < least || iMouths.Contains(face.Current()) ||
                !AnyPlaceIfNarrow(TopoDS::Face(face.Current()), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
                  const double rise = iNormal * _Way.Pull;
-                 if (std::abs(rise) < steep || LiesOnFloor(iPoint, iWedge) || ioSolid.Meet(iPoint, -near, near)) return false;
+                 if (std::abs(rise) < steep || LiesOnFloor(iPoint, iWedge) || ioSolid.Meet(iPoint, -near, near) ||
+                     ioSolid.IsInMatter(iPoint.Translated(iNormal * near)))
+                   return false;
                  return (rise < 0 || ioSolid.Meet(iPoint.Translated((iNormal + _Way.Pull) * near), 0, Far)) &&
                         !isAtHole(iPoint, iNormal);
                });
     return isOpen;
+  }
+
+  gp_Pnt FindPlaceBehind(const TopoDS_Face& iWall, const gp_Pnt& iPoint, double iFar) const {
+    if (const auto round = UprightRound::Find(iWall, _Way.Pull))
+      return iPoint.Translated(-round->OutAt(iPoint) * (round->DistanceOf(iPoint) + iFar));
+    const gp_Vec out = FindOutwards(iWall, _Way.Pull);
+    const gp_Pnt wall = BRepAdaptor_Surface(iWall, false).Plane().Location();
+    return iPoint.Translated(-out * (gp_Vec(wall, iPoint) * out + iFar));
   }
 
   bool LiesOnFloor(const gp_Pnt& iPoint, const WallWedge& iWedge) const {
@@ -204,7 +218,8 @@ class WedgeSetter {
           continue;
         }
         const bool isLeaning = std::abs(rise - _Way.Sine) < LeastRise;
-        const bool isUpright = std::abs(rise) < LeastRise, isBorder = wedge.IsInOutline && !isLeaning;  // of the wall
+        const bool isUpright = std::abs(rise) < LeastRise,
+                   isBorder = (wedge.IsInOutline || !wedge.Mouths.IsEmpty()) && !isLeaning;  // of the wall
         if (!isBorder && !(_Way.IsAdding() && isUpright)) (isLeaning ? leaningArea : otherArea) += AreaOf(face.Value());
         if (rise < -LeastRise && !isBorder) ledges += AreaOf(face.Value());
         if (!isLeaning) own.Remove(face.Value());
@@ -249,6 +264,25 @@ static std::vector<WallWedge> TakeApart(std::vector<WallWedge>& ioWedges) {
   return apart;
 }
 
+static std::vector<WallWedge> FindWedgesAtRounds(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Face>& iWalls,
+                                                 const DraftWay& iWay) {
+  std::vector<std::pair<UprightRound, std::vector<TopoDS_Face>>> groups;
+  for (const TopoDS_Face& wall : iWalls)
+    if (const auto round = UprightRound::Find(wall, iWay.Pull)) {
+      const auto group = std::ranges::find_if(groups, [&](const auto& iGroup) { return iGroup.first.IsSame(*round); });
+      (group == groups.end() ? groups.emplace_back(*round, std::vector<TopoDS_Face>()) : *group).second.push_back(wall);
+    }
+  if (groups.empty()) return {};
+  const FaceMaps maps(iSolid);
+  FacesAlong skin(iSolid, iWay.Pull);
+  std::vector<WallWedge> wedges;
+  for (const auto& [round, walls] : groups) {
+    const std::vector<WallWedge> made = FindRoundWedges(maps, skin, round, walls, iWay);
+    wedges.insert(wedges.end(), made.begin(), made.end());
+  }
+  return wedges;
+}
+
 // By their planes.
 static std::vector<std::vector<TopoDS_Face>> Group(const std::vector<TopoDS_Face>& iWalls, const gp_Vec& iPull) {
   constexpr double same = 1e-4, near = 1e-3;  // as they are in real data
@@ -257,6 +291,7 @@ static std::vector<std::vector<TopoDS_Face>> Group(const std::vector<TopoDS_Face
     return gp_Vec(BRepAdaptor_Surface(iWall, false).Plane().Location().XYZ());
   };
   for (const TopoDS_Face& wall : iWalls) {
+    if (BRepAdaptor_Surface(wall, false).GetType() != GeomAbs_Plane) continue;
     const gp_Vec out = FindOutwards(wall, iPull);
     const auto group = std::ranges::find_if(groups, [&](const std::vector<TopoDS_Face>& iGroup) {
       return (FindOutwards(iGroup[0], iPull) - out).Magnitude() < same &&
@@ -299,5 +334,6 @@ GroundWedges LeanOverGround(const TopoDS_Shape& iSolid, const std::vector<TopoDS
   SetAll(FindWedges(iSolid, iWalls, iWay, true), iWay, setter);
   if (const std::vector<TopoDS_Face> left = setter.FindFailed(); !left.empty())
     SetAll(FindWedges(setter.GetShape(), left, iWay, false), iWay, setter);
+  if (iWay.IsAdding()) SetAll(FindWedgesAtRounds(setter.GetShape(), setter.FindLeft(iWalls), iWay), iWay, setter);
   return setter.GetResult();
 }

@@ -22,6 +22,7 @@
 #include "lean/MouldDrafter.h"
 #include "lean/MouldShadows.h"
 #include "lean/MouldSkin.h"
+#include "lean/RoundWedges.h"
 #include "lean/TurnedWall.h"
 #include "lean/WallProfile.h"
 
@@ -314,7 +315,7 @@ static MouldDraft DraftOverGround(const TopoDS_Shape& iSolid, const MouldDraftRe
   std::vector<TopoDS_Face> walls;
   FacesForLines known;
   std::optional<Overhangs> overhangs;
-  const auto isOpen = [&](const TopoDS_Face& iWall) {
+  const auto isOpen = [&](const TopoDS_Face& iWall, double iLeast) {
     if (!way.Floor) return true;
     if (FindSpan(iWall, [&](const gp_Pnt& iPoint) { return way.Pull * gp_Vec(iPoint.XYZ()); }).High < *way.Floor + Apart)
       return false;
@@ -322,12 +323,14 @@ static MouldDraft DraftOverGround(const TopoDS_Shape& iSolid, const MouldDraftRe
     if (!overhangs) overhangs.emplace(shape, iRequest.Pull, known);
     // A draft without filled shadows is compared with one that has them, which leans walls that are mostly covered.
     constexpr double most = 0.5;
-    return overhangs->LeaveOpen(iWall, iRequest.FillsShadows ? 1 - least * area / AreaOf(iWall) : most);
+    return overhangs->LeaveOpen(iWall, iRequest.FillsShadows ? 1 - iLeast / AreaOf(iWall) : most);
   };
   for (TopExp_Explorer each(shape, TopAbs_FACE); each.More(); each.Next()) {
     const TopoDS_Face& face = TopoDS::Face(each.Current());
-    if (BRepAdaptor_Surface(face, false).GetType() == GeomAbs_Plane && std::abs(FindRise(face, way.Pull)) < LeastRise &&
-        !kept.Contains(face) && AreaOf(face) > least * area && isOpen(face))
+    const bool isFlat = BRepAdaptor_Surface(face, false).GetType() == GeomAbs_Plane;
+    const double enough = (isFlat ? least : least / 2) * area;  // round ones come in pieces
+    if (std::abs(FindRise(face, way.Pull)) < LeastRise && (isFlat || (iRequest.IsAdding && UprightRound::Find(face, way.Pull))) &&
+        !kept.Contains(face) && AreaOf(face) > enough && isOpen(face, enough))
       walls.push_back(face);
   }
   // What is taken, or added above a parting, may be right by itself, and yet spoil the whole.

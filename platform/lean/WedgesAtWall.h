@@ -1,5 +1,6 @@
 #pragma once
 
+#include <TopTools_MapOfShape.hxx>
 #include <TopoDS_Face.hxx>
 #include <vector>
 
@@ -10,9 +11,10 @@
 struct WallWedge {
   TopoDS_Shape Body;
   TopoDS_Face Wall;
-  bool IsInOutline = false;  // of its wall: it goes on where the border lies lower, and ends at holes
-  double Floor = -1e300;     // on which it may end
-  TopoDS_Shape Air = {};     // what of it lies over the ground, where it reaches into that
+  bool IsInOutline = false;         // of its wall: it goes on where the border lies lower, and ends at holes
+  double Floor = -1e300;            // on which it may end
+  TopoDS_Shape Air = {};            // what of it lies over the ground, where it reaches into that
+  TopTools_MapOfShape Mouths = {};  // faces at which something goes on through it that ends in the wall
 };
 
 // Across the pulling direction.

@@ -272,6 +272,44 @@ TEST(GroundWedges, LeanOverBossesAlone) {
   }
 }
 
+TEST(GroundWedges, LeanRoundWalls) {
+  const auto inFrustum = [](double iTop, double iGrowth) {  // over 20
+    const double foot = iTop + iGrowth;
+    return M_PI * 20 / 3 * (iTop * iTop + iTop * foot + foot * foot);
+  };
+  const double way = 20 * Lean;
+  const TopoDS_Shape parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -99, 99, -99, 99);
+  const TopoDS_Shape boss = BRepPrimAPI_MakeCylinder(8, 20), plate = MakeBox({-30, -30, -5}, {30, 30, 0}),
+                     holed = Cut(MakeBox({-20, -20, 0}, {20, 20, 20}), BRepPrimAPI_MakeCylinder(6, 20));
+  const TopoDS_Shape bevelled = Cut(boss, Cut(BRepPrimAPI_MakeCylinder(9, 1), BRepPrimAPI_MakeCone(7, 8, 1)));
+  const double inHole = M_PI * 36 * 20 - inFrustum(6, -way);
+  const struct {
+    const char* Name;
+    TopoDS_Shape Solid;
+    double Change;
+    TopoDS_Shape Parting = {};
+  } cases[] = {
+      {"boss on a plate", Fuse(plate, boss), inFrustum(8, way) - M_PI * 64 * 20},
+      {"boss with a bevel at its foot", bevelled, inFrustum(8, way) - VolumeOf(bevelled), parting},
+      {"hole", holed, inHole, parting},
+      {"hole with a bore from the side", Cut(holed, MakeDisc(2, 0, 21, 10)), inHole - M_PI * 4 * 10 * Lean, parting},
+      {"boss under a roof", Fuse(Fuse(plate, boss), MakeBox({-30, -30, 20}, {30, 30, 25})), 0},
+      {"boss with nothing below", boss, 0},
+  };
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.Name);
+    DraftWay upwards(Up, Angle, true);
+    if (!each.Parting.IsNull()) upwards.Floor = 0;
+    const std::vector<TopoDS_Face> walls =
+        FindWalls(each.Solid, [](const gp_Pnt& iPoint) { return std::hypot(iPoint.X(), iPoint.Y()) < 8.1 && iPoint.Z() > 1; });
+    const GroundWedges wedges = LeanOverGround(each.Solid, walls, upwards);
+    ASSERT_EQ(wedges.Shape.IsNull(), each.Change == 0);
+    if (wedges.Shape.IsNull()) continue;
+    EXPECT_NEAR(VolumeOf(wedges.Shape) - VolumeOf(each.Solid), each.Change, 0.01 * each.Change);
+    EXPECT_TRUE(IsDraftOf(wedges.Shape, each.Solid, {Up, Angle, true, each.Parting}));
+  }
+}
+
 static void ExpectAllLean(const TopoDS_Shape& iDrafted, const std::function<bool(const gp_Pnt&)>& iIsAsked) {
   for (const TopoDS_Face& side : FindWalls(iDrafted, iIsAsked))
     EXPECT_NEAR(FindPointInside(side)->Outwards.Z(), std::sin(Angle), 1e-4) << FindPointInside(side)->Point.X();
