@@ -458,9 +458,21 @@ bool WallLeaner::LeanMost(std::vector<Group> iGroups) {
   const auto isBlamed = [this](const Group& iGroup) {
     return std::ranges::any_of(iGroup.Walls, [this](int iWall) { return _Blamed.Contains(_Walls[iWall].Face); });
   };
+  // Beside a free-form corner over its rim a wall may lean from the rim alone.
+  const auto hangFromRim = [this](Group& ioGroup) {
+    const double rim = _Walls.FindPivot(ioGroup.Walls, true);
+    if (StandingWalls::IsSameHeight(rim, ioGroup.Pivot) ||
+        !StandingWalls::IsSameHeight(_Walls.FindPivot(ioGroup.Walls), ioGroup.Pivot))
+      return false;
+    ioGroup.Pivot = rim;
+    return true;
+  };
   while (iGroups.size() > 1) {
     _Blamed.Clear();
     if (Lean(iGroups)) return true;
+    bool hasOther = false;
+    for (Group& group : iGroups) hasOther = (_Sign > 0 && isBlamed(group) && hangFromRim(group)) || hasOther;
+    if (hasOther) continue;
     const auto rest = std::ranges::stable_partition(iGroups, std::not_fn(isBlamed));
     if (rest.size() == iGroups.size() || rest.empty()) break;
     iGroups.erase(rest.begin(), rest.end());
