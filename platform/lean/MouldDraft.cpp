@@ -225,20 +225,29 @@ static MouldDraft DraftPieces(const TopoDS_Shape& iSolid, const MouldDraftReques
   return (change > 0) == iRequest.IsAdding ? draft : MouldDraft();
 }
 
-// The largest face that looks straight down above a level parting: on that the solid stands, but for its bosses.
+// Where the solid ends above a level parting, but for its bosses: the face that looks straight down with the most rounds and
+// bevels beside it.
 static TopoDS_Shape FindGround(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
-  constexpr double level = 1 - 1e-6;
+  constexpr double level = 1 - 1e-6, slope = 1e-2;
   const gp_Vec pull(iRequest.Pull);
   const std::optional<double> floor = FindFloor(iRequest);
+  TopTools_IndexedDataMapOfShapeListOfShape owners;
+  TopExp::MapShapesAndAncestors(iSolid, TopAbs_EDGE, TopAbs_FACE, owners);
   double most = 0;
   TopoDS_Shape ground;
   for (TopExp_Explorer each(iSolid, TopAbs_FACE); floor && each.More(); each.Next()) {
     const TopoDS_Face& face = TopoDS::Face(each.Current());
     const BRepAdaptor_Surface surface(face, false);
-    if (surface.GetType() != GeomAbs_Plane || FindRise(face, pull) > -level || AreaOf(face) <= most) continue;
+    if (surface.GetType() != GeomAbs_Plane || FindRise(face, pull) > -level) continue;
     const gp_Pnt place = surface.Plane().Location();
     if (pull * gp_Vec(place.XYZ()) < *floor + Apart) continue;
-    most = AreaOf(face);
+    double beside = 0;
+    VisitEdges(face, [&](const TopoDS_Edge& iEdge) {
+      for (const TopoDS_Shape& next : owners.FindFromKey(iEdge))
+        if (const double rise = FindRise(TopoDS::Face(next), pull); rise < -slope && rise > -level) beside += AreaOf(next);
+    });
+    if (beside <= most) continue;
+    most = beside;
     ground = MakeWideParting(iSolid, BRepBuilderAPI_MakeFace(gp_Pln(place, iRequest.Pull)).Face());
   }
   return ground;
