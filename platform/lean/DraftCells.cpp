@@ -191,6 +191,21 @@ void AddLooseEdges(const TopoDS_Shape& iShape, TopTools_ListOfShape& ioEdges) {
     if (edge.Current().Orientation() == TopAbs_INTERNAL) ioEdges.Append(edge.Current());
 }
 
+// Strips that come out of each other all over, as those of many small walls under each other do, leave thousands of cells, over
+// which the engine takes a minute. Nothing useful comes of them.
+bool RunThroughEachOther(const TopTools_ListOfShape& iSkins) {
+  constexpr std::size_t most = 8;  // that may lie at one, on the average
+  std::vector<Bnd_Box> boxes;
+  std::size_t pairs = 0;
+  for (const TopoDS_Shape& skin : iSkins) {
+    Bnd_Box box;
+    BRepBndLib::Add(skin, box);
+    pairs += std::ranges::count_if(boxes, [&](const Bnd_Box& iOther) { return !box.IsOut(iOther); });
+    boxes.push_back(box);
+  }
+  return pairs > most * boxes.size();
+}
+
 }  // namespace
 
 void DropLooseEdges(const TopoDS_Shape& iFace, const TopTools_MapOfShape& iKept) {
@@ -218,6 +233,7 @@ void DropLooseEdges(const TopoDS_Shape& iFace, const TopTools_MapOfShape& iKept)
 // To add matter is to take it away from the space around, so one way serves both.
 DraftCells::DraftCells(const TopoDS_Shape& iSolid, bool iIsAdding, const TopTools_ListOfShape& iSkins, double iFuzzy)
     : _IsAdding(iIsAdding), _Skins(iSkins) {
+  if (RunThroughEachOther(iSkins)) throw DraftFailure{"the strips run through each other"};
   TopTools_ListOfShape arguments, outside;
   arguments.Append(iIsAdding ? SpaceAround(iSolid, outside) : iSolid);
   _Filler.AddArgument(arguments.First());
