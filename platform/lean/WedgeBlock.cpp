@@ -54,6 +54,8 @@ std::vector<gp_Pnt> PointsOn(const TopoDS_Edge& iEdge) {
 
 namespace {
 
+constexpr double MostMiss = 2e-3;  // of splines that approximate round walls: less than blocks overlap with those
+
 struct WedgeSection {
   TopoDS_Face Face;
   TopoDS_Edge Back, Foot;  // at the wall, and across the far end
@@ -170,6 +172,28 @@ std::optional<WedgeBlock::Radius> WedgeBlock::RadiusAlong(const GeomAdaptor_Surf
   return Radius{cone.RefRadius() - growth * height, growth};
 }
 
+std::optional<WedgeBlock::Radius> WedgeBlock::FitRadius() const {
+  const gp_Lin axis(*_Axis);
+  const auto count = static_cast<double>(_Border.size());
+  double height = 0, radius = 0, squares = 0, products = 0;
+  for (const gp_Pnt& point : _Border) {
+    height += ElCLib::Parameter(axis, point) / count;
+    radius += axis.Distance(point) / count;
+  }
+  for (const gp_Pnt& point : _Border) {
+    const double way = ElCLib::Parameter(axis, point) - height;
+    squares += way * way;
+    products += way * (axis.Distance(point) - radius);
+  }
+  if (squares < Touching) return {};
+  const double growth = products / squares;
+  const Radius fitted{radius - growth * height, growth};
+  const auto isNear = [&](const gp_Pnt& iPoint) {
+    return std::abs(axis.Distance(iPoint) - fitted.At(ElCLib::Parameter(axis, iPoint))) < MostMiss;
+  };
+  return std::ranges::all_of(_Border, isNear) ? std::optional(fitted) : std::nullopt;
+}
+
 double WedgeBlock::TurnOf(const gp_Pnt& iPoint) const {
   const gp_Vec way(_Axis->Direction()), out(_Axis->Location(), iPoint);
   return std::atan2((_Middle ^ out) * way, _Middle * (out - way * (out * way)));
@@ -189,7 +213,9 @@ bool WedgeBlock::BetweenRounds(const GeomAdaptor_Surface& iFrom, const gp_Cone& 
   _Rulings = gp_Vec(_Axis->Direction());
   const gp_Vec way(_Axis->Direction());
   const auto heightOf = [origin = _Axis->Location(), way](const gp_Pnt& iPoint) { return gp_Vec(origin, iPoint) * way; };
-  const std::optional<Radius> from = RadiusAlong(iFrom, *_Axis);
+  std::optional<Radius> from = RadiusAlong(iFrom, *_Axis);
+  const bool isFitted = !from;
+  if (isFitted) from = FitRadius();
   if (!from) return false;
   const Radius to{iTo.RefRadius(), std::tan(iTo.SemiAngle())};
   const auto [place, normal] = PlaceWithin(iWall);
@@ -206,7 +232,7 @@ bool WedgeBlock::BetweenRounds(const GeomAdaptor_Surface& iFrom, const gp_Cone& 
   SetDepth();
   double low = 0, reach = 0;  // of the block and of the wall, from the tip
   for (const gp_Pnt& point : _Border) {
-    if (_DepthAt(point) < -10 * Touching) return false;  // it crosses the wall
+    if (_DepthAt(point) < (isFitted ? -MostMiss : -10 * Touching)) return false;  // it crosses the wall
     reach = std::max(reach, down * (heightOf(point) - tip));
     _FirstTurn = std::min(_FirstTurn, TurnOf(point));
     _LastTurn = std::max(_LastTurn, TurnOf(point));

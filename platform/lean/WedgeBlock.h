@@ -48,6 +48,7 @@ class WedgeBlock {
   double OutwardOf(const gp_Pnt& iPoint) const { return _OutwardOf(iPoint); }  // from the wall's surface
   const std::optional<gp_Vec>& GetRulings() const { return _Rulings; }         // along which a wall is straight that isn't flat
   bool IsFree() const { return _Rulings && !_Axis; }
+  const std::optional<gp_Ax1>& GetAxis() const { return _Axis; }  // of a round wall
   bool GoesRound() const { return _GoesRound; }
   // Whether a round wall lies at this place, seen from its axis.
   bool IsBeside(const gp_Pnt& iPoint) const;
@@ -60,6 +61,8 @@ class WedgeBlock {
     double At(double iHeight) const { return Here + Growth * iHeight; }
   };
   static std::optional<Radius> RadiusAlong(const GeomAdaptor_Surface& iSurface, const gp_Ax1& iAxis);
+  // Of a spline that approximates a round wall, as the bulging sides of lofted solids do.
+  std::optional<Radius> FitRadius() const;
   bool BetweenRounds(const GeomAdaptor_Surface& iFrom, const gp_Cone& iTo, const TopoDS_Face& iWall);
   bool BetweenOutlines(const TopoDS_Face& iWall, const Geom_Surface& iNew, const gp_Vec& iPull);
   bool SewBetween(const Geom_BSplineCurve& iTip, const Geom_BSplineCurve& iAtWall, const Geom_BSplineCurve& iAtNew);

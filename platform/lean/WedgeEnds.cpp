@@ -71,7 +71,7 @@ class WedgeEndFinder {
     for (const TopoDS_Edge& edge : straight) {
       const gp_Vec normal = FindWayAlongBars(edge, iWall, straight);
       if (iBlock.GetRulings() && RunsRound(edge, iWall, *iBlock.GetRulings())) {
-        if (!EndNarrowly(edge, iWall, iBlock)) throw Standard_Failure("a round wall would end with a level step");
+        if (!EndNarrowly(edge, iBlock)) throw Standard_Failure("a round wall would end with a level step");
         continue;
       }
       const Handle(Geom_Surface) plane = FindPlaneBeside(edge, iWall);
@@ -153,17 +153,17 @@ class WedgeEndFinder {
   }
 
   // At a slanting rim, from the highest place of which a round wall leans, the wedge has little depth. There it ends level.
-  bool EndNarrowly(const TopoDS_Edge& iRim, const TopoDS_Face& iWall, const WedgeBlock& iBlock) {
-    constexpr double most = 0.15;  // of the wedge's depth
-    const GeomAdaptor_Surface wall(PlainSurfaceOf(iWall));
+  bool EndNarrowly(const TopoDS_Edge& iRim, const WedgeBlock& iBlock) {
+    constexpr double most = 0.15, mostOfRim = 0.02;  // the first one of the wedge's depth
     double first, last, depth = 0;
     const Handle(Geom_Curve) curve = BRep_Tool::Curve(iRim, first, last);
-    for (const gp_Pnt& point : PointsOn(iRim)) depth = std::max(depth, iBlock.DepthAt(point));
+    const std::vector<gp_Pnt> points = PointsOn(iRim);
+    for (const gp_Pnt& point : points) depth = std::max(depth, iBlock.DepthAt(point));
+    const double widest = std::max(most * iBlock.GetDepth(), mostOfRim * points.front().Distance(points.back()));
     // Flat walls with it would get steps of their own.
     const bool hasFlat = std::ranges::any_of(_Walls, [](const NewSurface& iOther) { return IsPlane(iOther.Surface); });
-    if (_Side < 0 || hasFlat || iBlock.IsFree() || curve.IsNull() || depth > most * iBlock.GetDepth()) return false;
-    const bool isCone = wall.GetType() == GeomAbs_Cone;
-    const gp_Lin axis(isCone ? wall.Cone().Axis() : wall.Cylinder().Axis());
+    if (_Side < 0 || hasFlat || iBlock.IsFree() || curve.IsNull() || depth > widest) return false;
+    const gp_Lin axis(*iBlock.GetAxis());
     const Handle(Geom_BSplineCurve) rim = GeomConvert::CurveToBSplineCurve(new Geom_TrimmedCurve(curve, first, last));
     const auto atShare = [&](double iShare) {  // of the way from the axis
       const Handle(Geom_BSplineCurve) moved = Handle(Geom_BSplineCurve)::DownCast(rim->Copy());

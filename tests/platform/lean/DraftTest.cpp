@@ -1142,6 +1142,41 @@ TEST(WallWedges, RoundWallsEndOnPlanesWithoutGround) {
   EXPECT_NEAR(VolumeOf(leaning.Shape), VolumeOf(Fuse(solid, BRepAlgoAPI_Common(cone, step).Shape())), 1e-3);
 }
 
+// The sides of lofted solids bulge as round walls do, but aren't exactly round.
+TEST(WallWedges, RoundWallsMayBeApproximate) {
+  constexpr double half = 30, height = 20, radius = 100;
+  constexpr int count = 6;
+  const auto yAt = [](double iX, double iRadius) { return -std::sqrt(iRadius * iRadius - iX * iX); };
+  const Handle(TColgp_HArray1OfPnt) points = new TColgp_HArray1OfPnt(1, count);
+  for (int k = 0; k < count; ++k) {
+    const double x = half * (2. * k / (count - 1) - 1);
+    points->SetValue(k + 1, gp_Pnt(x, yAt(x, radius), 0));
+  }
+  GeomAPI_Interpolate bulge(points, false, 1e-7);
+  bulge.Perform();
+  const gp_Pnt &left = points->First(), &right = points->Last(), farRight(half, 0, 0), farLeft(-half, 0, 0);
+  BRepBuilderAPI_MakeWire outline(BRepBuilderAPI_MakeEdge(bulge.Curve()), BRepBuilderAPI_MakeEdge(right, farRight),
+                                  BRepBuilderAPI_MakeEdge(farRight, farLeft), BRepBuilderAPI_MakeEdge(farLeft, left));
+  const TopoDS_Shape block = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire()).Face(), gp_Vec(0, 0, height)).Shape(),
+                     solid = Fuse(block, MakeBox({-60, -130, -5}, {60, 30, 0}));
+  const std::vector<TopoDS_Face> walls = FindWalls(solid, [&](const gp_Pnt& iPoint) {
+    return iPoint.Z() > 0 && std::abs(std::hypot(iPoint.X(), iPoint.Y()) - radius) < 1e-2;
+  });
+  ASSERT_EQ(walls.size(), 1);
+  const Handle(Geom_Surface) surface = new Geom_ConicalSurface(gp_Ax3(gp_Pnt(0, 0, height), -Up), Angle, radius);
+  const Resurfaced leaning = PutOnWedges(solid, FaceMaps(solid), {{walls[0], surface}}, DraftWay(Up, Angle, true), FewSteps);
+  ASSERT_FALSE(leaning.Shape.IsNull());
+  EXPECT_TRUE(IsValid(leaning.Shape));
+  constexpr int steps = 400;
+  double change = 0;
+  for (int i = 0; i < steps; ++i)
+    for (int k = 0; k < steps; ++k) {
+      const double x = half * (2 * (i + 0.5) / steps - 1), below = height * (k + 0.5) / steps;
+      change += (yAt(x, radius) - yAt(x, radius + below * Lean)) * (2 * half / steps) * (height / steps);
+    }
+  EXPECT_NEAR(VolumeOf(leaning.Shape) - VolumeOf(solid), change, 1e-2 * change);
+}
+
 // Where a round wall goes on smoothly above its rim, and leans from a little higher up, a narrow ledge is left.
 TEST(WallWedges, RoundWallsMayHaveNarrowLedges) {
   constexpr double radius = 8, height = 10, more = 0.5, slope = 0.01;
