@@ -117,27 +117,40 @@ class WedgeSetter {
   }
 
   // Whether a piece of a wedge rests on the solid with all that looks down, and has nothing over it, but for what goes on from
-  // holes in the wall.
+  // holes in the wall. Above a parting letters and the like may stand over some of what leans where it goes on in the outline.
   bool StandsOpen(const TopoDS_Shape& iPiece, const WallWedge& iWedge, const TopTools_MapOfShape& iMouths,
                   FacesAlong& ioSolid) const {
-    constexpr double steep = 0.02, near = 2e-3, crumbs = 1e-3;  // the last one as a share of its skin
+    constexpr double steep = 0.02, near = 2e-3;
+    constexpr double crumbs = 1e-3, mostCovered = 0.5;  // shares of its skin, and of what leans
     const double least = crumbs * AreaOf(iPiece);
     const auto isAtHole = [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
       const gp_Pnt beyond = iPoint.Translated(iNormal * (5 * near));  // a countersink gets narrower
       return iWedge.IsInOutline && !ioSolid.IsInMatter(FindPlaceBehind(iWedge.Wall, beyond, near));
     };
-    bool isOpen = true;
-    for (TopExp_Explorer face(iPiece, TopAbs_FACE); face.More() && isOpen; face.Next())
-      isOpen = AreaOf(face.Current()) < least || iMouths.Contains(face.Current()) ||
-               !AnyPlaceIfNarrow(TopoDS::Face(face.Current()), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
-                 const double rise = iNormal * _Way.Pull;
-                 if (std::abs(rise) < steep || LiesOnFloor(iPoint, iWedge) || ioSolid.Meet(iPoint, -near, near) ||
-                     ioSolid.IsInMatter(iPoint.Translated(iNormal * near)))
-                   return false;
-                 return (rise < 0 || ioSolid.Meet(iPoint.Translated((iNormal + _Way.Pull) * near), 0, Far)) &&
-                        !isAtHole(iPoint, iNormal);
-               });
-    return isOpen;
+    const auto isWrong = [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+      const double rise = iNormal * _Way.Pull;
+      if (std::abs(rise) < steep || LiesOnFloor(iPoint, iWedge) || ioSolid.Meet(iPoint, -near, near) ||
+          ioSolid.IsInMatter(iPoint.Translated(iNormal * near)))
+        return false;
+      return (rise < 0 || ioSolid.Meet(iPoint.Translated((iNormal + _Way.Pull) * near), 0, Far)) && !isAtHole(iPoint, iNormal);
+    };
+    double leaning = 0, covered = 0;
+    for (TopExp_Explorer each(iPiece, TopAbs_FACE); each.More(); each.Next()) {
+      const TopoDS_Face& face = TopoDS::Face(each.Current());
+      if (AreaOf(face) < least || iMouths.Contains(face)) continue;
+      int all = 0, wrong = 0;  // places
+      const bool isLeaning = iWedge.IsInOutline && _Way.Floor && std::abs(FindRise(face, _Way.Pull) - _Way.Sine) < LeastRise;
+      AnyPlaceIfNarrow(face, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+        ++all;
+        wrong += isWrong(iPoint, iNormal);
+        return wrong > 0 && !isLeaning;
+      });
+      if (wrong > 0 && !isLeaning) return false;
+      if (!isLeaning) continue;
+      leaning += AreaOf(face);
+      covered += AreaOf(face) * wrong / all;
+    }
+    return covered <= mostCovered * leaning;
   }
 
   gp_Pnt FindPlaceBehind(const TopoDS_Face& iWall, const gp_Pnt& iPoint, double iFar) const {

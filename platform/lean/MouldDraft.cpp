@@ -342,10 +342,15 @@ static MouldDraft DraftOverGround(const TopoDS_Shape& iSolid, const MouldDraftRe
         !kept.Contains(face) && AreaOf(face) > enough && isOpen(face, enough))
       walls.push_back(face);
   }
-  // What is taken, or added above a parting, may be right by itself, and yet spoil the whole.
+  // What is taken, or added above a parting, may be right by itself, and yet spoil the whole, unless that has been wrong before.
   JudgeDraft isRight = iRequest.IsRight;
+  std::optional<bool> wasRight;
   if (isRight && (!iRequest.IsAdding || way.Floor))
-    isRight = [&](const TopoDS_Shape& iDrafted, const TopoDS_Shape&) { return iRequest.IsRight(iDrafted, iSolid); };
+    isRight = [&](const TopoDS_Shape& iDrafted, const TopoDS_Shape& iBefore) {
+      if (iRequest.IsRight(iDrafted, iSolid)) return true;
+      if (!wasRight) wasRight = iRequest.IsRight(shape, iSolid);
+      return !*wasRight && iRequest.IsRight(iDrafted, iBefore);
+    };
   const GroundWedges wedges = LeanOverGround(shape, walls, way, isRight);
   if (wedges.Shape.IsNull()) return iDraft;
   MouldDraft draft = iDraft;
@@ -454,10 +459,9 @@ MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iR
   if (std::exchange(whole.Memory->OpensHollows, whole.OpensHollows) != whole.OpensHollows)
     std::erase_if(whole.Memory->Moves, [](const KnownMove& iMove) { return iMove.Moved.OpensHollows; });
   const MouldDraft draft = DraftWithShadows(iSolid, whole);
-  const bool growsOnParting = whole.IsAdding && !whole.Parting.IsNull();
   try {
     // Else walls that are to stay upright may still lean over what sticks out of them, or beside what covers them.
-    return DraftOverGround(iSolid, growsOnParting ? whole : iRequest, draft);
+    return DraftOverGround(iSolid, iRequest, draft);
   } catch (const Standard_Failure&) {
     return draft;
   }

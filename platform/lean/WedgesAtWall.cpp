@@ -54,7 +54,10 @@ class WedgesAtWall {
         _Floor(iWay.Floor.value_or(-1e300)),
         _Out(iOut),
         _Across(iWay.Pull ^ iOut) {
-    _Wall = _Out * gp_Vec(BRepAdaptor_Surface(iWalls[0], false).Plane().Location().XYZ());
+    const gp_Pln plane = BRepAdaptor_Surface(iWalls[0], false).Plane();
+    _Normal = gp_Vec(plane.Axis().Direction());
+    _Normal /= _Normal * _Out;
+    _Wall = _Normal * gp_Vec(plane.Location().XYZ());
     CollectFeatures(iWalls);
     if (_Way.Floor && _Way.IsAdding()) _Floor = std::max(_Floor, FindFootBehind());
   }
@@ -121,14 +124,16 @@ class WedgesAtWall {
     enum class Side { Sharp, Round, OverOthers };
     Side Sides[2] = {};        // of the ground, should it end here: over others there is something below, too
     bool AreWallEnds[2] = {};  // no wall goes on there
+    bool AreBevels[2] = {};    // nor there: wedges in the wall's outline end on these
     double GetMiddle() const { return (From + To) / 2; }
     double GetWidth() const { return To - From; }
   };
-  // Upright, where a wall goes round to a flat one that looks along it.
+  // Upright, where a wall goes round to a flat one that looks along it, or to a bevel.
   struct Corner {
     double Across;
     DraftWay::Span Height;
     int Side;  // of the wall
+    bool IsBevel;
   };
   struct Place {
     double From = 0, To = 0;
@@ -155,12 +160,16 @@ class WedgesAtWall {
         const DraftWay::Span width = sideways.SpanOf(iEdge);
         Widen(wall.Width, width);
         Widen(wall.Height, upwards.SpanOf(iEdge));
-        if (_Way.Floor && width.High - width.Low < Beside) AddCorner(iEdge, face, width.Low, upwards.SpanOf(iEdge));
         _Sides.insert(_Sides.end(), {width.Low, width.High});
       });
       Widen(_Width, wall.Width);
       Widen(_Height, wall.Height);
     }
+    for (const TopoDS_Face& face : iWalls)
+      VisitEdges(face, [&](const TopoDS_Edge& iEdge) {
+        const DraftWay::Span width = sideways.SpanOf(iEdge);
+        if (_Way.Floor && width.High - width.Low < Beside) AddCorner(iEdge, face, width.Low, upwards.SpanOf(iEdge));
+      });
     _Height.Low = std::max(_Height.Low, _Floor);
     const double deepest = _Slope * (_Height.High - _Height.Low);
     for (int k = 1; k <= _Maps.OfEdge.Extent(); ++k) {
@@ -184,7 +193,9 @@ class WedgesAtWall {
                               ? std::nullopt
                               : BorderAt(iEdge, TopoDS::Face(next), 0.5);
       const auto own = border ? BorderAt(iEdge, iWall, 0.5) : std::nullopt;
-      if (own && border->Normal * own->Inward < -alike) _Corners.push_back({iAcross, iHeight, own->Inward * _Across > 0 ? 0 : 1});
+      const bool isBevel = border && EndsSpace(*border);
+      if (own && (isBevel || border->Normal * own->Inward < -alike))
+        _Corners.push_back({iAcross, iHeight, own->Inward * _Across > 0 ? 0 : 1, isBevel});
     }
   }
 
@@ -230,7 +241,8 @@ class WedgesAtWall {
   }
 
   gp_Pnt PointAt(double iAcross, double iHeight, double iOut) const {
-    return gp_Pnt((_Across * iAcross + _Way.Pull * iHeight + _Out * (_Wall + iOut)).XYZ());
+    const gp_Vec place = _Across * iAcross + _Way.Pull * iHeight;
+    return gp_Pnt((place + _Out * (_Wall - place * _Normal + iOut)).XYZ());
   }
   // The heights at which a line along the pulling direction meets the skin, the highest first.
   std::vector<double> HeightsAt(double iAcross, double iOut) const { return _Skin.FindPlaces(PointAt(iAcross, 0, iOut)); }
@@ -312,6 +324,7 @@ class WedgesAtWall {
     for (const int side : {0, 1}) {
       iColumn.Sides[side] = FindSide(iColumn, side);
       iColumn.AreWallEnds[side] = EndsWall(iColumn, side);
+      iColumn.AreBevels[side] = EndsAtCorner(iColumn, side, true);
       iColumn.AtSides[side] = GroundAt(places[side + 1], Beside).value_or(*ground);
     }
     return iColumn;
@@ -344,15 +357,20 @@ class WedgesAtWall {
     const auto low = RimAt(side + inwards, iColumn.Ground), high = RimAt(side + 2 * inwards, iColumn.Ground);
     return low && high && *high - *low > least * Beside && _Slope * (*high - *low) < steepest * Beside;
   }
+  // All along, but for a little at the top: there a wedge has hardly any side.
+  bool EndsAtCorner(const Column& iColumn, int iSide, bool iIsBevel) const {
+    constexpr double few = 0.1;  // of the height
+    const double place = iSide == 0 ? iColumn.From : iColumn.To, foot = std::max(iColumn.Ground, _Height.Low) + Lower,
+                 top = iColumn.Rim - few * (iColumn.Rim - iColumn.Ground);
+    double passed = 0;
+    for (const Corner& corner : _Corners)  // each of a piece of the wall's border
+      if (corner.IsBevel == iIsBevel && corner.Side == iSide && std::abs(corner.Across - place) < Beside)
+        passed += std::max(0., std::min(corner.Height.High, top) - std::max(corner.Height.Low, foot));
+    return passed > 0 && passed > top - foot - Beside;
+  }
   Column::Side FindSide(const Column& iColumn, int iSide) const {
     const double place = iSide == 0 ? iColumn.From : iColumn.To, inwards = iSide == 0 ? Beside : -Beside;
-    constexpr double few = 0.1;  // of the height: there a wedge has hardly any side
-    const double top = iColumn.Rim - few * (iColumn.Rim - iColumn.Ground);
-    if (std::ranges::any_of(_Corners, [&](const Corner& iCorner) {
-          return iCorner.Side == iSide && std::abs(iCorner.Across - place) < Beside &&
-                 iCorner.Height.Low < std::max(iColumn.Ground, _Height.Low) + Lower && iCorner.Height.High > top;
-        }))
-      return Column::Side::Sharp;
+    if (EndsAtCorner(iColumn, iSide, false)) return Column::Side::Sharp;
     const std::vector<double> beyond = HeightsAt(place - 2 * inwards, Beside);
     if (_Way.Floor || (!beyond.empty() && beyond.back() < iColumn.Rim)) return Column::Side::OverOthers;
     const auto ground = GroundAt(place + inwards, Beside);
@@ -467,8 +485,8 @@ class WedgesAtWall {
             },
             [&](std::span<const Column> iRow) {
               const auto sideOf = [](const Column& iColumn, int iSide) {
-                return iColumn.AreWallEnds[iSide] && iColumn.Sides[iSide] == Column::Side::Round ? Column::Side::Sharp
-                                                                                                 : iColumn.Sides[iSide];
+                const bool isRoundEnd = iColumn.AreWallEnds[iSide] && iColumn.Sides[iSide] == Column::Side::Round;
+                return isRoundEnd || iColumn.AreBevels[iSide] ? Column::Side::Sharp : iColumn.Sides[iSide];
               };
               Place place{
                   iRow.front().From, iRow.back().To, 1e300, top, 0, 0, {sideOf(iRow.front(), 0), sideOf(iRow.back(), 1)}, true};
@@ -586,7 +604,7 @@ class WedgesAtWall {
     const auto marginAt = [&](int iSide) { return iPlace.Sides[iSide] == Column::Side::Sharp ? 0 : margin; };
     const auto insetAt = [&](int iSide) { return iPlace.Sides[iSide] == Column::Side::OverOthers ? _Slope * height : 0; };
     const double from = iPlace.From + marginAt(0), to = iPlace.To - marginAt(1);
-    const gp_Ax2 axes(PointAt(from, iPlace.Foot, 0), gp_Dir(_Out), gp_Dir(_Across));
+    const gp_Ax2 axes(PointAt(from, iPlace.Foot, 0), gp_Dir(_Normal), gp_Dir(_Across));
     const TopoDS_Shape whole = WithFoot(
         BRepPrimAPI_MakeWedge(axes, to - from, height, _Slope * height, insetAt(0), 0, to - from - insetAt(1), 0).Solid(),
         iPlace);
@@ -604,24 +622,23 @@ class WedgesAtWall {
   }
   // Beyond flat neighbours at the sides, as bevels have, that lean and go on past the wall.
   void AddSpacesBeside(double iSize, TopTools_ListOfShape& ioBeyond) const {
-    constexpr double onPlane = 1 - 1e-9;  // of the wall, as other pieces of it are
     for (const Wall& wall : _Walls)
       VisitEdges(wall.Face, [&](const TopoDS_Edge& iEdge) {
         for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge)) {
           if (next.IsSame(wall.Face) || BRepAdaptor_Surface(TopoDS::Face(next), false).GetType() != GeomAbs_Plane) continue;
           const auto border = BorderAt(iEdge, TopoDS::Face(next), 0.5);
-          if (!border || border->Normal * _Out < Beside || border->Normal * _Out > onPlane ||
-              std::abs(border->Normal * _Way.Pull) > 2 * _Way.Sine || !LieBehind(*border))
-            continue;
+          if (!border || !EndsSpace(*border)) continue;
           gp_Ax2 axes(border->Point, gp_Dir(border->Normal));
           axes.Translate((gp_Vec(axes.XDirection()) + gp_Vec(axes.YDirection())) * -iSize);
           ioBeyond.Append(BRepPrimAPI_MakeBox(axes, 2 * iSize, 2 * iSize, iSize).Solid());
         }
       });
   }
-  // Whether all walls do, seen from a neighbour.
-  bool LieBehind(const WallBorder& iNeighbour) const {
-    bool lieBehind = true;
+  // Whether all walls lie behind a neighbour that is upright or leans, as a bevel does.
+  bool EndsSpace(const WallBorder& iNeighbour) const {
+    constexpr double onPlane = 1 - 1e-9;  // of the wall, as other pieces of it are
+    const double ahead = iNeighbour.Normal * _Out;
+    bool lieBehind = ahead > Beside && ahead < onPlane && std::abs(iNeighbour.Normal * _Way.Pull) <= 2 * _Way.Sine;
     for (const Wall& wall : _Walls)
       VisitBorders(wall.Face, [&](const WallBorder& iBorder) {
         lieBehind = lieBehind && iNeighbour.Normal * gp_Vec(iNeighbour.Point, iBorder.Point) < Beside;
@@ -673,10 +690,11 @@ class WedgesAtWall {
     ioBorders.Append(longer);
   }
   // Of the wall's plane: neither ground nor wall over it, but holes, what lies outside, and what has something over the wedge.
+  // They go on a little farther than the wedge, so that nothing stays between faces that lie on each other.
   TopTools_ListOfShape FindPartsBeyond(const Place& iPlace) const {
+    const double from = iPlace.From - Overlap, to = iPlace.To + Overlap, foot = iPlace.Foot - Overlap, top = iPlace.Top + Overlap;
     BRepBuilderAPI_MakePolygon border;
-    for (const auto& [across, height] :
-         {std::pair(iPlace.From, iPlace.Foot), {iPlace.To, iPlace.Foot}, {iPlace.To, iPlace.Top}, {iPlace.From, iPlace.Top}})
+    for (const auto& [across, height] : {std::pair(from, foot), {to, foot}, {to, top}, {from, top}})
       border.Add(PointAt(across, height, 0));
     border.Close();
     TopTools_ListOfShape whole, borders;
@@ -684,8 +702,8 @@ class WedgesAtWall {
     CollectBorders(whole.First(), borders);
     for (std::size_t k = 1; k < _Columns.size(); ++k)
       if (const double side = _Columns[k].From; _Way.Floor && _Columns[k].IsCovered != _Columns[k - 1].IsCovered)
-        borders.Append(BRepBuilderAPI_MakeEdge(PointAt(side, iPlace.Foot, 0), PointAt(side, iPlace.Top, 0)).Edge());
-    if (_Way.Floor) GoOnDown(iPlace.Foot, borders);
+        borders.Append(BRepBuilderAPI_MakeEdge(PointAt(side, foot, 0), PointAt(side, top, 0)).Edge());
+    if (_Way.Floor) GoOnDown(foot, borders);
     return FindParts(whole, borders, [&](const gp_Pnt& iPoint) {
       const double across = _Across * gp_Vec(iPoint.XYZ()), height = _Way.Pull * gp_Vec(iPoint.XYZ());
       const auto countOver = [&](const std::vector<double>& iHeights) {
@@ -884,6 +902,7 @@ class WedgesAtWall {
   const double _Slope;
   double _Floor;
   const gp_Vec _Out, _Across;
+  gp_Vec _Normal;  // of the walls, which real data may tilt by a hair
   double _Wall = 0, _Top = -1e300;
   std::vector<Wall> _Walls;
   DraftWay::Span _Width, _Height;  // of all of them

@@ -203,6 +203,13 @@ TEST(GroundWedges, LeanOverBossesAlone) {
   const TopoDS_Face bevel = BRepBuilderAPI_MakeFace(gp_Pln(gp_Pnt(15, 0, 30), gp_Dir(ofBevel)));
   const TopoDS_Shape besideBevel = Cut(block, BRepPrimAPI_MakeHalfSpace(bevel, gp_Pnt(100, -100, 30)).Solid());
   const double upToBevel = Lean * 35 * 450 + Lean * Lean * (M_SQRT2 - 0.5) * 9000;
+  // Between upright ones a wall leans all over, however narrow it is.
+  BRepBuilderAPI_MakePolygon outline;
+  for (const auto& [x, y] : {std::pair(-2., 0.), {2., 0.}, {4., 6.}, {4., 20.}, {-4., 20.}, {-4., 6.}})
+    outline.Add(gp_Pnt(x, y, 0));
+  outline.Close();
+  const TopoDS_Shape nose = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire()).Face(), gp_Vec(0, 0, 30)).Shape();
+  const double betweenBevels = Lean * 450 * 4 - Lean * Lean * 9000 / 3;
   // The ledge rises out of the wall, past the lower end of the hole.
   const TopoDS_Shape ledge = prismAlongX({{-20, 1, 0}, {-20, 1, 5}, {-20, 0, 5}, {-20, -0.3, 6}, {-20, -8, 6}, {-20, -8, 0}}, 40);
   const double overLedge = Lean * (24 * 24 * 40. / 2 - M_PI * 1.5 * 1.5 * 23);
@@ -231,6 +238,7 @@ TEST(GroundWedges, LeanOverBossesAlone) {
       {"round a hole, added on a parting", holed, true, roundHole, parting},
       {"in pieces, added on a parting", TopExp_Explorer(inPieces.Shape(), TopAbs_SOLID).Current(), true, roundHole, parting},
       {"past a bevel at the foot, added on a parting", bevelled, true, Lean * 30 * 30 * 4. / 2 + 1 * 1 * 4. / 2, parting},
+      {"between upright bevels, added on a parting", nose, true, betweenBevels, parting},
       {"up to a bevel, added on a parting", besideBevel, true, upToBevel, parting},
       {"round a hole at a ledge, added", Fuse(Cut(block, MakeDisc(1.5, -1, 21, 7)), ledge), true, overLedge},
       {"under a round rim, added", onDisc, true, underRim},
