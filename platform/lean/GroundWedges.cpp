@@ -93,7 +93,11 @@ class WedgeSetter {
   GroundWedges GetResult() const { return _Result.Leaning.empty() ? GroundWedges() : _Result; }
   const TopoDS_Shape& GetShape() const { return _Result.Shape; }
   // What is left of walls whose borders couldn't go on in a wedge.
-  std::vector<TopoDS_Face> FindFailed() const { return FindLeft(_Failed); }
+  std::vector<TopoDS_Face> FindFailed() const {
+    TopTools_MapOfShape failed;
+    for (const TopoDS_Face& wall : _Failed) failed.Add(wall);
+    return FacesAmong(ImagesOf(failed, _Result.Images));
+  }
   std::vector<TopoDS_Face> FindLeft(const std::vector<TopoDS_Face>& iWalls) const {
     std::vector<TopoDS_Face> left;
     for (const TopoDS_Face& wall : iWalls)
@@ -103,11 +107,22 @@ class WedgeSetter {
         left.push_back(wall);
     return left;
   }
+  void SetWalls(const std::vector<TopoDS_Face>& iWalls) {
+    _Walls.Clear();
+    for (const TopoDS_Face& wall : iWalls) _Walls.Add(wall);
+  }
+  // What is left of them, with the upright sides of wedges, which go on from the next ones.
+  std::vector<TopoDS_Face> GetWalls() const { return FacesAmong(_Walls); }
 
  private:
   void NoteFailure(const WallWedge& iWedge) {
-    if (iWedge.IsInOutline && std::ranges::none_of(_Failed, [&](const TopoDS_Face& iWall) { return iWall.IsSame(iWedge.Wall); }))
-      _Failed.push_back(iWedge.Wall);
+    if (iWedge.IsInOutline) _Failed.push_back(FindOrigin(iWedge.Wall));
+  }
+  std::vector<TopoDS_Face> FacesAmong(const TopTools_MapOfShape& iFaces) const {
+    std::vector<TopoDS_Face> found;
+    for (TopExp_Explorer face(_Result.Shape, TopAbs_FACE); face.More(); face.Next())
+      if (iFaces.Contains(face.Current())) found.push_back(TopoDS::Face(face.Current()));
+    return found;
   }
 
   static TopTools_ListOfShape BodiesOf(std::span<const WallWedge> iWedges) {
@@ -210,6 +225,7 @@ class WedgeSetter {
       }
     }
     std::vector<std::pair<TopoDS_Face, TopTools_MapOfShape>> leaning;
+    TopTools_MapOfShape upright;
     for (const WallWedge& wedge : iWedges) {
       TopTools_MapOfShape& own = leaning.emplace_back(FindOrigin(wedge.Wall), TopTools_MapOfShape()).second;
       for (TopExp_Explorer face(wedge.Body, TopAbs_FACE); face.More(); face.Next()) {
@@ -235,6 +251,7 @@ class WedgeSetter {
                    isBorder = (wedge.IsInOutline || !wedge.Mouths.IsEmpty()) && !isLeaning;  // of the wall
         if (!isBorder && !(_Way.IsAdding() && isUpright)) (isLeaning ? leaningArea : otherArea) += AreaOf(face.Value());
         if (rise < -LeastRise && !isBorder) ledges += AreaOf(face.Value());
+        if (isUpright) upright.Add(face.Value());
         if (!isLeaning) own.Remove(face.Value());
       }
       if (own.IsEmpty() || otherArea > most * leaningArea || ledges > mostLedges * leaningArea) return false;
@@ -243,6 +260,8 @@ class WedgeSetter {
     FollowImages(_Result.Images, images);
     for (auto& [wall, faces] : _Result.Leaning) faces = ImagesOf(faces, images);
     _Result.Leaning.insert(_Result.Leaning.end(), leaning.begin(), leaning.end());
+    _Walls = ImagesOf(_Walls, images);
+    _Walls.Unite(upright);
     _Result.Shape = iMade;
     return true;
   }
@@ -258,6 +277,7 @@ class WedgeSetter {
   const JudgeDraft& _IsRight;
   GroundWedges _Result;
   std::vector<TopoDS_Face> _Failed;  // walls whose borders couldn't go on in wedges
+  TopTools_MapOfShape _Walls;
 };
 
 }  // namespace
@@ -296,20 +316,23 @@ static std::vector<WallWedge> FindWedgesAtRounds(const TopoDS_Shape& iSolid, con
   return wedges;
 }
 
+static bool LieOnOnePlane(const TopoDS_Face& iWall, const TopoDS_Face& iOther, const gp_Vec& iPull) {
+  constexpr double same = 1e-4, near = 1e-3;  // as they are in real data
+  for (const TopoDS_Face& wall : {iWall, iOther})
+    if (BRepAdaptor_Surface(wall, false).GetType() != GeomAbs_Plane) return false;
+  const gp_Vec out = FindOutwards(iWall, iPull);
+  const gp_Vec between(BRepAdaptor_Surface(iWall, false).Plane().Location(),
+                       BRepAdaptor_Surface(iOther, false).Plane().Location());
+  return (FindOutwards(iOther, iPull) - out).Magnitude() < same && std::abs(between * out) < near;
+}
+
 // By their planes.
 static std::vector<std::vector<TopoDS_Face>> Group(const std::vector<TopoDS_Face>& iWalls, const gp_Vec& iPull) {
-  constexpr double same = 1e-4, near = 1e-3;  // as they are in real data
   std::vector<std::vector<TopoDS_Face>> groups;
-  const auto placeOf = [](const TopoDS_Face& iWall) {
-    return gp_Vec(BRepAdaptor_Surface(iWall, false).Plane().Location().XYZ());
-  };
   for (const TopoDS_Face& wall : iWalls) {
     if (BRepAdaptor_Surface(wall, false).GetType() != GeomAbs_Plane) continue;
-    const gp_Vec out = FindOutwards(wall, iPull);
-    const auto group = std::ranges::find_if(groups, [&](const std::vector<TopoDS_Face>& iGroup) {
-      return (FindOutwards(iGroup[0], iPull) - out).Magnitude() < same &&
-             std::abs((placeOf(iGroup[0]) - placeOf(wall)) * out) < near;
-    });
+    const auto group = std::ranges::find_if(
+        groups, [&](const std::vector<TopoDS_Face>& iGroup) { return LieOnOnePlane(iGroup[0], wall, iPull); });
     (group == groups.end() ? groups.emplace_back() : *group).push_back(wall);
   }
   return groups;
@@ -332,21 +355,47 @@ static std::vector<WallWedge> FindWedges(const TopoDS_Shape& iSolid, const std::
   return wedges;
 }
 
-// Those that don't touch each other at one go.
-static void SetAll(std::vector<WallWedge> iWedges, const DraftWay& iWay, WedgeSetter& ioSetter) {
-  while (!iWedges.empty()) {
-    std::vector<WallWedge> apart = TakeApart(iWedges);
-    if (iWay.IsAdding()) apart = ioSetter.FindAir(apart);
-    ioSetter.Set(apart);
+// Those that don't touch each other at one go. Answers their walls.
+static std::vector<TopoDS_Face> SetApart(std::vector<WallWedge>& ioWedges, const DraftWay& iWay, WedgeSetter& ioSetter) {
+  std::vector<WallWedge> apart = TakeApart(ioWedges);
+  std::vector<TopoDS_Face> walls;
+  for (const WallWedge& wedge : apart) walls.push_back(wedge.Wall);
+  if (iWay.IsAdding()) apart = ioSetter.FindAir(apart);
+  ioSetter.Set(apart);
+  return walls;
+}
+
+// Above a parting walls beside those that lean by then are looked at anew, so that their wedges go on up to these.
+static void LeanAll(const std::vector<TopoDS_Face>& iWalls, const DraftWay& iWay, bool iMayGoOn, WedgeSetter& ioSetter) {
+  ioSetter.SetWalls(iWalls);
+  std::vector<WallWedge> wedges = FindWedges(ioSetter.GetShape(), iWalls, iWay, iMayGoOn);
+  const auto isAtAny = [&](const TopoDS_Face& iWall, const std::vector<TopoDS_Face>& iOthers) {
+    return std::ranges::any_of(iOthers, [&](const TopoDS_Face& iOther) { return LieOnOnePlane(iOther, iWall, iWay.Pull); });
+  };
+  while (!wedges.empty()) {
+    const TopoDS_Shape before = ioSetter.GetShape();
+    const std::vector<TopoDS_Face> tried = SetApart(wedges, iWay, ioSetter);
+    if (!iWay.IsAdding() || !iWay.Floor || ioSetter.GetShape().IsSame(before)) continue;
+    std::vector<TopoDS_Face> waiting, walls = ioSetter.GetWalls();
+    std::erase_if(wedges, [&](const WallWedge& iWedge) {
+      if (isAtAny(iWedge.Wall, tried)) return false;
+      waiting.push_back(iWedge.Wall);
+      return true;
+    });
+    std::erase_if(walls, [&](const TopoDS_Face& iWall) { return !isAtAny(iWall, waiting); });
+    if (walls.empty()) continue;
+    const std::vector<WallWedge> anew = FindWedges(ioSetter.GetShape(), walls, iWay, iMayGoOn);
+    wedges.insert(wedges.end(), anew.begin(), anew.end());
   }
 }
 
 GroundWedges LeanOverGround(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Face>& iWalls, const DraftWay& iWay,
                             const JudgeDraft& iIsRight) {
   WedgeSetter setter(iSolid, iWay, iIsRight);
-  SetAll(FindWedges(iSolid, iWalls, iWay, true), iWay, setter);
-  if (const std::vector<TopoDS_Face> left = setter.FindFailed(); !left.empty())
-    SetAll(FindWedges(setter.GetShape(), left, iWay, false), iWay, setter);
-  if (iWay.IsAdding()) SetAll(FindWedgesAtRounds(setter.GetShape(), setter.FindLeft(iWalls), iWay), iWay, setter);
+  LeanAll(iWalls, iWay, true, setter);
+  if (const std::vector<TopoDS_Face> left = setter.FindFailed(); !left.empty()) LeanAll(left, iWay, false, setter);
+  if (iWay.IsAdding())
+    for (std::vector<WallWedge> wedges = FindWedgesAtRounds(setter.GetShape(), setter.FindLeft(iWalls), iWay); !wedges.empty();)
+      SetApart(wedges, iWay, setter);
   return setter.GetResult();
 }

@@ -484,9 +484,9 @@ class WedgesAtWall {
                                     reachFrom(iColumn, foot) > top - Within);
             },
             [&](std::span<const Column> iRow) {
-              const auto sideOf = [](const Column& iColumn, int iSide) {
-                const bool isRoundEnd = iColumn.AreWallEnds[iSide] && iColumn.Sides[iSide] == Column::Side::Round;
-                return isRoundEnd || iColumn.AreBevels[iSide] ? Column::Side::Sharp : iColumn.Sides[iSide];
+              const auto sideOf = [this](const Column& iColumn, int iSide) {
+                const bool isEnd = iColumn.AreWallEnds[iSide] && (_Way.Floor || iColumn.Sides[iSide] == Column::Side::Round);
+                return isEnd || iColumn.AreBevels[iSide] ? Column::Side::Sharp : iColumn.Sides[iSide];
               };
               Place place{
                   iRow.front().From, iRow.back().To, 1e300, top, 0, 0, {sideOf(iRow.front(), 0), sideOf(iRow.back(), 1)}, true};
@@ -552,12 +552,18 @@ class WedgesAtWall {
     return best;
   }
 
+  // Within the ends of the ground, but where sides go on from a neighbour.
+  double MarginAt(const Place& iPlace, int iSide) const {
+    const bool goesOn = _Way.Floor && std::ranges::any_of(_Columns, [&](const Column& iColumn) {
+                          const double ahead = iSide == 0 ? iColumn.From - iPlace.From : iColumn.To - iPlace.To;
+                          return iColumn.AreWallEnds[iSide] && std::abs(ahead) < Beside;
+                        });
+    return goesOn || iPlace.Sides[iSide] == Column::Side::Sharp ? 0 : Within * (iPlace.To - iPlace.From);
+  }
   // Its foot lies within the ground. Its sides go on from those of the ground, but lean where something lies below them, too.
   std::vector<TopoDS_Shape> MakeAdded(const Place& iPlace) const {
     if (iPlace.IsInOutline) return MakeInOutline(iPlace);
-    const double margin = Within * (iPlace.To - iPlace.From), foot = iPlace.Foot;
-    const auto marginAt = [&](int iSide) { return iPlace.Sides[iSide] == Column::Side::Sharp ? 0 : margin; };
-    const double from = iPlace.From + marginAt(0), to = iPlace.To - marginAt(1);
+    const double foot = iPlace.Foot, from = iPlace.From + MarginAt(iPlace, 0), to = iPlace.To - MarginAt(iPlace, 1);
     const auto insetAt = [&](int iSide, double iHeight) {
       return iPlace.Sides[iSide] == Column::Side::OverOthers ? _Slope * (iHeight - foot) : 0;
     };
@@ -600,10 +606,9 @@ class WedgesAtWall {
 
   // It begins at the wall's plane.
   std::vector<TopoDS_Shape> MakeInOutline(const Place& iPlace) const {
-    const double margin = Within * (iPlace.To - iPlace.From), height = iPlace.Top - iPlace.Foot;
-    const auto marginAt = [&](int iSide) { return iPlace.Sides[iSide] == Column::Side::Sharp ? 0 : margin; };
+    const double height = iPlace.Top - iPlace.Foot;
     const auto insetAt = [&](int iSide) { return iPlace.Sides[iSide] == Column::Side::OverOthers ? _Slope * height : 0; };
-    const double from = iPlace.From + marginAt(0), to = iPlace.To - marginAt(1);
+    const double from = iPlace.From + MarginAt(iPlace, 0), to = iPlace.To - MarginAt(iPlace, 1);
     const gp_Ax2 axes(PointAt(from, iPlace.Foot, 0), gp_Dir(_Normal), gp_Dir(_Across));
     const TopoDS_Shape whole = WithFoot(
         BRepPrimAPI_MakeWedge(axes, to - from, height, _Slope * height, insetAt(0), 0, to - from - insetAt(1), 0).Solid(),

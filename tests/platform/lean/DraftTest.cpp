@@ -318,6 +318,17 @@ TEST(GroundWedges, LeanRoundWalls) {
   }
 }
 
+TEST(GroundWedges, MeetInMitres) {
+  const TopoDS_Shape solid = MakeBox({0, 0, 0}, {20, 20, 30});
+  DraftWay way(Up, Angle, true);
+  way.Floor = 0;
+  const GroundWedges wedges =
+      LeanOverGround(solid, FindWalls(solid, [](const gp_Pnt& iPoint) { return iPoint.Z() > 1 && iPoint.Z() < 29; }), way);
+  ASSERT_FALSE(wedges.Shape.IsNull());
+  const double foot = 20 + 2 * 30 * Lean;
+  EXPECT_NEAR(VolumeOf(wedges.Shape), 10 * (20 * 20 + 20 * foot + foot * foot), 1);
+}
+
 static void ExpectAllLean(const TopoDS_Shape& iDrafted, const std::function<bool(const gp_Pnt&)>& iIsAsked) {
   for (const TopoDS_Face& side : FindWalls(iDrafted, iIsAsked))
     EXPECT_NEAR(FindPointInside(side)->Outwards.Z(), std::sin(Angle), 1e-4) << FindPointInside(side)->Point.X();
