@@ -25,7 +25,9 @@ bool WallLeaner::LeanOnWedges(const Group& iGroup, bool iIsKnown) {
   }
   // It takes long: the more walls have failed and still stand, the larger one must be that isn't known to lean.
   // Small free-form ones, as the strokes of letters, take the longest: the engine looks for common points with the old wall.
-  constexpr double least = 0.002, leastFree = 0.01, growth = 1.5;
+  // Where matter is removed it takes much less than where it is added.
+  constexpr double leastFree = 0.01, growth = 1.5;
+  const double least = _Sign < 0 ? 5e-4 : 0.002;
   const bool isFree = std::ranges::any_of(
       surfaces, [](const NewSurface& iWall) { return GeomAdaptor_Surface(iWall.Surface).GetType() >= GeomAbs_BezierSurface; });
   double area = 0, all = 0;
