@@ -394,8 +394,7 @@ GroundWedges LeanOverGround(const TopoDS_Shape& iSolid, const std::vector<TopoDS
   WedgeSetter setter(iSolid, iWay, iIsRight);
   LeanAll(iWalls, iWay, true, setter);
   if (const std::vector<TopoDS_Face> left = setter.FindFailed(); !left.empty()) LeanAll(left, iWay, false, setter);
-  if (iWay.IsAdding())
-    for (std::vector<WallWedge> wedges = FindWedgesAtRounds(setter.GetShape(), setter.FindLeft(iWalls), iWay); !wedges.empty();)
-      SetApart(wedges, iWay, setter);
+  for (std::vector<WallWedge> wedges = FindWedgesAtRounds(setter.GetShape(), setter.FindLeft(iWalls), iWay); !wedges.empty();)
+    SetApart(wedges, iWay, setter);
   return setter.GetResult();
 }

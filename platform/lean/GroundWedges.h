@@ -16,7 +16,7 @@
 // what is open. At sharp corners their sides go on from the next wall then, and what lies below a bevel or a round at the
 // wall's foot is filled down to where the solid ends there. Rims that are lower than what is added, and holes in the wall, go on
 // in it where boxes under the rims would lean much less.
-// Walls round an axis along the pulling direction get parts of cones, where matter is added.
+// Walls round an axis along the pulling direction get parts of cones.
 struct GroundWedges {
   TopoDS_Shape Shape;                                                // null when there is no such place
   TopTools_DataMapOfShapeListOfShape Images;                         // of the cells that have changed

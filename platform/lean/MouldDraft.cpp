@@ -338,7 +338,7 @@ static MouldDraft DraftOverGround(const TopoDS_Shape& iSolid, const MouldDraftRe
     const TopoDS_Face& face = TopoDS::Face(each.Current());
     const bool isFlat = BRepAdaptor_Surface(face, false).GetType() == GeomAbs_Plane;
     const double enough = (isFlat ? least : least / 2) * area;  // round ones come in pieces
-    if (std::abs(FindRise(face, way.Pull)) < LeastRise && (isFlat || (iRequest.IsAdding && UprightRound::Find(face, way.Pull))) &&
+    if (std::abs(FindRise(face, way.Pull)) < LeastRise && (isFlat || UprightRound::Find(face, way.Pull)) &&
         !kept.Contains(face) && AreaOf(face) > enough && isOpen(face, enough))
       walls.push_back(face);
   }

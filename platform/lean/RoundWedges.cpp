@@ -78,13 +78,17 @@ class RoundWedges {
     }
   }
 
-  // The one over the most of the wall first.
   std::vector<WallWedge> Make() {
-    constexpr double least = 0.02;  // of the walls
     MeasureColumns();
+    return _Way.IsAdding() ? MakeAdded() : MakeTaken();
+  }
+
+ private:
+  // The one over the most of the wall first.
+  std::vector<WallWedge> MakeAdded() {
+    constexpr double least = 0.02;  // of the walls
     std::vector<WallWedge> wedges;
-    const auto isWall = [](const Column& iColumn) { return iColumn.IsOpen && iColumn.Rim > iColumn.Ground + Beside; };
-    if (2 * std::ranges::count_if(_Columns, isWall) < Count) return wedges;  // corners lean with what lies beside them
+    if (2 * std::ranges::count_if(_Columns, IsWall) < Count) return wedges;  // corners lean with what lies beside them
     double open = 0, leaning = 0;
     for (const Column& column : _Columns) open += column.IsOpen ? WidthOfColumn() * (column.Rim - column.Ground) : 0;
     for (;;) {
@@ -97,7 +101,6 @@ class RoundWedges {
     return 2 * leaning < open ? std::vector<WallWedge>() : wedges;
   }
 
- private:
   static constexpr int Count = 96;  // of columns
   static constexpr double Beside = 1e-3;
   static constexpr double Overlap = 0.2;  // with the wall, as at flat ones
@@ -254,6 +257,81 @@ class RoundWedges {
       }
     }
     return best;
+  }
+
+  // All of the wall leans from the highest ground at its foot, or none of it.
+  std::vector<WallWedge> MakeTaken() const {
+    constexpr double least = 0.5;  // so much of the wall lies over that
+    constexpr double highest = 2;  // what is taken, in heights of the wall
+    double foot = -1e300, wall = 0, leaning = 0;
+    for (int k = 0; k < Count; ++k) {
+      if (!IsWall(_Columns[k])) continue;
+      foot = std::max(foot, std::max(_Columns[k].Ground, _Columns[k].Lower));
+    }
+    for (const Column& column : _Columns) {
+      if (!IsWall(column)) continue;
+      wall += column.Rim - std::max(column.Ground, column.Lower);
+      leaning += std::max(0., column.Rim - foot);
+    }
+    if (leaning == 0 || leaning < least * wall) return {};
+    const double top = FindTop(foot), depth = _Slope * (top - foot);
+    if (top - foot > highest * (_Height.High - foot)) return {};
+    int walls = 0, thick = 0;
+    for (int k = 0; k < Count; ++k) {
+      const double turn = Turn * (k + 0.5) / Count;
+      if (IsWall(_Columns[k])) {
+        ++walls;
+        thick += HasMatterBehind(turn, foot, _Columns[k].Rim);
+      } else if (HasMatterWithin(turn, foot, top)) {
+        return {};
+      }
+    }
+    if (2 * thick < walls) return {};  // at its ends a wall may well get thin
+    // Round a hole what is taken may as well go on to the axis.
+    BRepBuilderAPI_MakePolygon section;
+    section.Add(PointAt(0, foot, 0));
+    section.Add(PointAt(0, top, -depth));
+    section.Add(PointAt(0, top, _Round.Side < 0 ? _Round.Radius : Overlap));
+    section.Add(PointAt(0, foot, _Round.Side < 0 ? _Round.Radius : Overlap));
+    section.Close();
+    return {WedgeOf(BRepPrimAPI_MakeRevol(BRepBuilderAPI_MakeFace(section.Wire(), true).Face(), _Round.Axis).Shape())};
+  }
+  static bool IsWall(const Column& iColumn) { return iColumn.IsOpen && iColumn.Rim > iColumn.Ground + Beside; }
+  // Where a rim slants there is more over it, so that a leaning wall goes on higher up.
+  double FindTop(double iFoot) const {
+    constexpr int steps = 6;
+    double top = _Height.High;
+    for (int step = 0; step < steps; ++step) {
+      const double before = top;
+      for (int k = 0; k < Count; ++k)
+        if (IsWall(_Columns[k]))
+          if (const std::vector<double> heights =
+                  _Skin.FindPlaces(PointAt(Turn * (k + 0.5) / Count, 0, -_Slope * (before - iFoot) - Beside));
+              !heights.empty())
+            top = std::max(top, heights[0]);
+      if (top < before + Beside) break;
+    }
+    return top + Overlap;
+  }
+  // Twice as much as is taken.
+  bool HasMatterBehind(double iTurn, double iFoot, double iRim) const {
+    constexpr int steps = 4;
+    for (int k = 1; k <= steps; ++k) {
+      const double rise = (iRim - iFoot) * k / steps - Beside;
+      if (rise > 0 && !_Skin.IsInMatter(PointAt(iTurn, iFoot + rise, -2 * _Slope * rise))) return false;
+    }
+    return true;
+  }
+
+  // Where the wall is parted, nothing else may be taken.
+  bool HasMatterWithin(double iTurn, double iFoot, double iTop) const {
+    constexpr int steps = 4;
+    for (int k = 1; k <= steps; ++k) {
+      const double rise = (iTop - iFoot) * k / steps - Beside;
+      for (const double out : {Overlap, _Round.Radius / 2})
+        if (_Skin.IsInMatter(PointAt(iTurn, iFoot + rise, out)) && (_Round.Side < 0 || out == Overlap)) return true;
+    }
+    return false;
   }
 
   // A ring, or a part of one, that reaches into the wall.

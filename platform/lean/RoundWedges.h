@@ -21,6 +21,6 @@ struct UprightRound {
   int Side;  // 1 with the matter within
 };
 
-// Those over the ground of walls on one cylinder, to which matter is added. Its skin is seen along the pulling direction.
+// Those over the ground of walls on one cylinder. Its skin is seen along the pulling direction.
 std::vector<WallWedge> FindRoundWedges(const FaceMaps& iMaps, FacesAlong& ioSkin, const UprightRound& iRound,
                                        const std::vector<TopoDS_Face>& iWalls, const DraftWay& iWay);

@@ -290,13 +290,26 @@ TEST(GroundWedges, LeanRoundWalls) {
   const TopoDS_Shape boss = BRepPrimAPI_MakeCylinder(8, 20), plate = MakeBox({-30, -30, -5}, {30, 30, 0}),
                      holed = Cut(MakeBox({-20, -20, 0}, {20, 20, 20}), BRepPrimAPI_MakeCylinder(6, 20));
   const TopoDS_Shape bevelled = Cut(boss, Cut(BRepPrimAPI_MakeCylinder(9, 1), BRepPrimAPI_MakeCone(7, 8, 1)));
+  // It runs out on the slanting side of a knob.
+  const auto inKnob = [](const TopoDS_Shape& iTool) {
+    return BRepAlgoAPI_Common(BRepPrimAPI_MakeCone(20, 15, 20).Shape(), iTool).Shape();
+  };
+  const gp_Ax2 besideKnob(gp_Pnt(20, 0, 0), Up);
+  const TopoDS_Shape flute = BRepPrimAPI_MakeCylinder(besideKnob, 3, 20),
+                     wider = BRepPrimAPI_MakeCone(besideKnob, 3, 3 + way, 20);
+  const TopoDS_Shape fluted = Cut(inKnob(MakeBox({-20, -20, 0}, {20, 20, 20})), flute);
+  const double takenInFlute = VolumeOf(inKnob(wider)) - VolumeOf(inKnob(flute));
   const double inHole = M_PI * 36 * 20 - inFrustum(6, -way);
   const struct {
     const char* Name;
     TopoDS_Shape Solid;
     double Change;
     TopoDS_Shape Parting = {};
+    bool IsAdding = true;
   } cases[] = {
+      {"boss on a plate, removed", Fuse(plate, boss), inFrustum(8, -way) - M_PI * 64 * 20, {}, false},
+      {"hole, removed", holed, M_PI * 36 * 20 - inFrustum(6, way), parting, false},
+      {"flute, removed", fluted, -takenInFlute, parting, false},
       {"boss on a plate", Fuse(plate, boss), inFrustum(8, way) - M_PI * 64 * 20},
       {"boss with a bevel at its foot", bevelled, inFrustum(8, way) - VolumeOf(bevelled), parting},
       {"hole", holed, inHole, parting},
@@ -306,15 +319,15 @@ TEST(GroundWedges, LeanRoundWalls) {
   };
   for (const auto& each : cases) {
     SCOPED_TRACE(each.Name);
-    DraftWay upwards(Up, Angle, true);
+    DraftWay upwards(Up, Angle, each.IsAdding);
     if (!each.Parting.IsNull()) upwards.Floor = 0;
-    const std::vector<TopoDS_Face> walls =
-        FindWalls(each.Solid, [](const gp_Pnt& iPoint) { return std::hypot(iPoint.X(), iPoint.Y()) < 8.1 && iPoint.Z() > 1; });
+    std::vector<TopoDS_Face> walls = FindWalls(each.Solid, [](const gp_Pnt& iPoint) { return iPoint.Z() > 1; });
+    std::erase_if(walls, [](const TopoDS_Face& iFace) { return BRepAdaptor_Surface(iFace).GetType() != GeomAbs_Cylinder; });
     const GroundWedges wedges = LeanOverGround(each.Solid, walls, upwards);
     ASSERT_EQ(wedges.Shape.IsNull(), each.Change == 0);
     if (wedges.Shape.IsNull()) continue;
-    EXPECT_NEAR(VolumeOf(wedges.Shape) - VolumeOf(each.Solid), each.Change, 0.01 * each.Change);
-    EXPECT_TRUE(IsDraftOf(wedges.Shape, each.Solid, {Up, Angle, true, each.Parting}));
+    EXPECT_NEAR(VolumeOf(wedges.Shape) - VolumeOf(each.Solid), each.Change, 0.01 * std::abs(each.Change));
+    EXPECT_TRUE(IsDraftOf(wedges.Shape, each.Solid, {Up, Angle, each.IsAdding, each.Parting}));
   }
 }
 
