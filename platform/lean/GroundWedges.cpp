@@ -194,10 +194,18 @@ class WedgeSetter {
     joining.SetTools(bodies);
     joining.SetNonDestructive(true);
     joining.Build(EngineProgress());
-    const TopoDS_Shape made = FindSolid(joining);
+    const TopoDS_Shape made = WithoutCrumbs(FindSolid(joining));
     constexpr int opening = 2;  // skins that touch in a vertex count for one
     return !made.IsNull() && made.NbChildren() == _Result.Shape.NbChildren() &&
            std::abs(FindEulerNumber(made) - FindEulerNumber(_Result.Shape)) < opening && Take(joining, made, iWedges);
+  }
+
+  // What is added may leave a little air within where faces all but meet.
+  TopoDS_Shape WithoutCrumbs(const TopoDS_Shape& iMade) const {
+    constexpr double most = 1e-6;  // of the solid
+    if (!_Way.IsAdding() || iMade.IsNull() || iMade.NbChildren() <= _Result.Shape.NbChildren()) return iMade;
+    const TopoDS_Shape filled = WithoutNewVoids(iMade, _Result.Shape);
+    return VolumeInside(filled) - VolumeInside(iMade) < most * VolumeInside(filled) ? filled : iMade;
   }
 
   bool Take(BRepAlgoAPI_BooleanOperation& ioJoining, const TopoDS_Shape& iMade, std::span<const WallWedge> iWedges) {
