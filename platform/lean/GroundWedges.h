@@ -13,9 +13,10 @@
 // them much wider than their ground. One may reach over several features side by side, such as letters. Nothing may stand over
 // wedges, nor may they be deeper than that, or than half the wall. Those that aren't judged right stay out. A level parting (the
 // way's floor) is ground, too: above it a wall gets wedges beside what covers it, where matter is added only if they lean most of
-// what is open. At sharp corners their sides go on from the next wall then, and what lies below a bevel or a round at the
-// wall's foot is filled down to where the solid ends there. Rims that are lower than what is added, and holes in the wall, go on
-// in it where boxes under the rims would lean much less.
+// what is open. At sharp corners and upright bevels their sides go on from the next wall then, or meet its wedge in a mitre,
+// letters and the like may stand over them, and what lies below a bevel or a round at the wall's foot is filled down to where the
+// solid ends there. Rims that are lower than what is added, and holes in the wall, go on in it where boxes under the rims would
+// lean much less.
 // Walls round an axis along the pulling direction get parts of cones.
 struct GroundWedges {
   TopoDS_Shape Shape;                                                // null when there is no such place
