@@ -652,12 +652,13 @@ class WedgesAtWall {
   }
   // All edges on the wall's plane, and where faces go on through it, as bores do in bosses.
   void CollectBorders(const TopoDS_Shape& iPart, TopTools_ListOfShape& ioBorders) const {
-    constexpr double near = 1e-4;
+    constexpr double nearest = 1e-4;
     const DraftWay outwards(gp_Dir(_Out), _Way.Angle, false), sideways(gp_Dir(_Across), _Way.Angle, false);
     for (int k = 1; k <= _Maps.OfEdge.Extent(); ++k) {
       const TopoDS_Edge& edge = TopoDS::Edge(_Maps.OfEdge.FindKey(k));
       if (BRep_Tool::Degenerated(edge)) continue;
       const DraftWay::Span depth = outwards.SpanOf(edge), width = sideways.SpanOf(edge);
+      const double near = std::max(nearest, BRep_Tool::Tolerance(edge));
       if (depth.Low > _Wall - near && depth.High < _Wall + near && width.High > _Width.Low - near &&
           width.Low < _Width.High + near)
         ioBorders.Append(edge);
