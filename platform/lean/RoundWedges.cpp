@@ -196,7 +196,8 @@ class RoundWedges {
     MeasureGround(iTurn, column);
     if (const double low = column.Lower - column.Ground; low > Beside) {
       const double gap = low + 2 * std::sqrt(low * Beside);  // a round begins a little higher than the place looked at
-      const bool isFilled = _Skin.IsInMatter(PointAt(iTurn, column.Ground + Beside, -gap));
+      const bool isFilled = gap < _Round.Radius && _Skin.IsInMatter(PointAt(iTurn, column.Ground + Beside, -gap)) &&
+                            _Skin.IsInMatter(PointAt(iTurn, column.Ground + low / 2, low / 2 - gap));
       column.Gap = isFilled ? gap : 0;
       column.EndsAtMouth = !isFilled;
     }
@@ -246,13 +247,17 @@ class RoundWedges {
           continue;
         }
         Place place{k, 0, 1e300, top, 0};
+        double lowest = 1e300;  // where there is matter below the wedge, or the wall ends in the air
         for (; k < start + Count && reaches(At(k)); ++k, ++place.Count) {
           place.Area += WidthOfColumn() * std::max(0., top - std::max(At(k).Ground, At(k).Leaning));
-          place.Foot = std::min(place.Foot, std::max(At(k).Lowest - Within, _Floor));
+          const double foot = std::max(At(k).Lowest - Within, _Floor);
+          place.Foot = std::min(place.Foot, foot);
+          lowest = std::min(lowest, At(k).EndsAtMouth ? At(k).Lower : foot);
           place.Gap = std::max(place.Gap, At(k).Gap);
           place.EndsAtMouth = place.EndsAtMouth || At(k).EndsAtMouth;
           place.HasHoles = place.HasHoles || At(k).HasHoles || At(k).EndsAtMouth;
         }
+        if (place.EndsAtMouth) place.Foot = std::max(place.Foot, lowest);
         if (place.Area > best.Area) best = place;
       }
     }
@@ -294,7 +299,7 @@ class RoundWedges {
     section.Add(PointAt(0, top, _Round.Side < 0 ? _Round.Radius : Overlap));
     section.Add(PointAt(0, foot, _Round.Side < 0 ? _Round.Radius : Overlap));
     section.Close();
-    return {WedgeOf(BRepPrimAPI_MakeRevol(BRepBuilderAPI_MakeFace(section.Wire(), true).Face(), _Round.Axis).Shape())};
+    return {WedgeOf(BRepPrimAPI_MakeRevol(BRepBuilderAPI_MakeFace(section.Wire(), true).Face(), _Round.Axis).Shape(), {})};
   }
   static bool IsWall(const Column& iColumn) { return iColumn.IsOpen && iColumn.Rim > iColumn.Ground + Beside; }
   // Where a rim slants there is more over it, so that a leaning wall goes on higher up.
@@ -355,7 +360,7 @@ class RoundWedges {
     const TopoDS_Face face = BRepBuilderAPI_MakeFace(section.Wire(), true).Face();
     const TopoDS_Shape ring = goesRound ? BRepPrimAPI_MakeRevol(face, _Round.Axis).Shape()
                                         : BRepPrimAPI_MakeRevol(face, _Round.Axis, last - first).Shape();
-    return iPlace.HasHoles ? WithoutMouths(ring, iPlace) : std::vector{WedgeOf(ring)};
+    return iPlace.HasHoles ? WithoutMouths(ring, iPlace) : std::vector{WedgeOf(ring, iPlace)};
   }
 
   // Where the wall ends beside a place, or within matter that stands before it there.
@@ -396,7 +401,7 @@ class RoundWedges {
     }
     for (const Bore* const bore : open)
       if (EndsInWall(*bore)) mouths.Append(Prolong(*bore, depth));
-    if (mouths.IsEmpty()) return {WedgeOf(iRing)};
+    if (mouths.IsEmpty()) return {WedgeOf(iRing, iPlace)};
     BRepAlgoAPI_Cut cut;
     cut.SetArguments(ring);
     cut.SetTools(mouths);
@@ -410,13 +415,15 @@ class RoundWedges {
         for (const TopoDS_Shape& image : cut.Modified(face.Current())) sides.Add(image);
       }
     for (TopExp_Explorer piece(cut.Shape(), TopAbs_SOLID); piece.More(); piece.Next()) {
-      WallWedge& wedge = pieces.emplace_back(WedgeOf(piece.Current()));
+      WallWedge& wedge = pieces.emplace_back(WedgeOf(piece.Current(), iPlace));
       for (TopExp_Explorer face(piece.Current(), TopAbs_FACE); face.More(); face.Next())
         if (sides.Contains(face.Current())) wedge.Mouths.Add(face.Current());
     }
     return pieces;
   }
-  WallWedge WedgeOf(const TopoDS_Shape& iBody) const { return {iBody, _Walls[0], false, _Floor}; }
+  WallWedge WedgeOf(const TopoDS_Shape& iBody, const Place& iPlace) const {
+    return {iBody, _Walls[0], false, iPlace.EndsAtMouth ? std::max(_Floor, iPlace.Foot) : _Floor};
+  }
   const Bore* FindBoreAt(const TopoDS_Face& iMouth) const {
     constexpr double near = 1e-3, most = 0.5;
     std::vector<gp_Pnt> border;

@@ -237,7 +237,9 @@ class WedgesAtWall {
     const double low = _Way.Floor && _Way.IsAdding() && iBehind.size() > 1 ? iBehind.back() - _Floor : 0;
     if (low <= 0) return 0;
     const double gap = low + 2 * std::sqrt(low * Beside);  // a round begins a little higher than the place looked at
-    return _Skin.IsInMatter(PointAt(iAcross, _Floor + Beside, -gap)) ? gap : 0;
+    const bool isFilled = _Skin.IsInMatter(PointAt(iAcross, _Floor + Beside, -gap)) &&
+                          _Skin.IsInMatter(PointAt(iAcross, _Floor + low / 2, low / 2 - gap));
+    return isFilled ? gap : 0;
   }
 
   gp_Pnt PointAt(double iAcross, double iHeight, double iOut) const {

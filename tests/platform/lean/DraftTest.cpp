@@ -300,6 +300,9 @@ TEST(GroundWedges, LeanRoundWalls) {
   const TopoDS_Shape fluted = Cut(inKnob(MakeBox({-20, -20, 0}, {20, 20, 20})), flute);
   const double takenInFlute = VolumeOf(inKnob(wider)) - VolumeOf(inKnob(flute));
   const double inHole = M_PI * 36 * 20 - inFrustum(6, -way);
+  const gp_Ax2 overParting(gp_Pnt(0, 0, 10), Up);
+  const TopoDS_Shape cap = BRepPrimAPI_MakeCylinder(overParting, 8, 10), onStem = Fuse(BRepPrimAPI_MakeCylinder(4, 20), cap);
+  const double inCap = VolumeOf(BRepPrimAPI_MakeCone(overParting, 8 + way / 2, 8, 10)) - VolumeOf(cap);
   const struct {
     const char* Name;
     TopoDS_Shape Solid;
@@ -314,6 +317,7 @@ TEST(GroundWedges, LeanRoundWalls) {
       {"boss with a bevel at its foot", bevelled, inFrustum(8, way) - VolumeOf(bevelled), parting},
       {"hole", holed, inHole, parting},
       {"hole with a bore from the side", Cut(holed, MakeDisc(2, 0, 21, 10)), inHole - M_PI * 4 * 10 * Lean, parting},
+      {"boss that ends over the parting", onStem, inCap, parting},
       {"boss under a roof", Fuse(Fuse(plate, boss), MakeBox({-30, -30, 20}, {30, 30, 25})), 0},
       {"boss with nothing below", boss, 0},
   };
