@@ -4,6 +4,7 @@
 #include <BRep_Tool.hxx>
 #include <GeomAdaptor_Surface.hxx>
 #include <Geom_ConicalSurface.hxx>
+#include <Geom_CylindricalSurface.hxx>
 #include <Geom_Plane.hxx>
 #include <cmath>
 
@@ -87,6 +88,22 @@ bool WallProfile::FitTo(const WallProfile& iBeside) {
   return true;
 }
 
+// Of a constant radius, as it lies between leaning planes that touch it.
+Handle(Geom_Surface) WallProfile::RoundBetween(const WallProfile& iFirst, const WallProfile& iSecond, double iPivot,
+                                               double iRadius) const {
+  const gp_Vec &pull = _Way->Pull, &first = iFirst._Lean, &second = iSecond._Lean;
+  const gp_Vec along = (first ^ second).Normalized();
+  // At the pivot's height, as far from both planes.
+  const auto levelOf = [&](const WallProfile& iPlane) {
+    return iPlane._Lean * (iPlane._Out * iPlane.LevelAt(iPivot) + pull * iPivot) - _Side * iRadius;
+  };
+  const double cosine = first * second, square = 1 - cosine * cosine, ways[] = {levelOf(iFirst), levelOf(iSecond)};
+  const gp_Vec foot = first * ((ways[0] - cosine * ways[1]) / square) + second * ((ways[1] - cosine * ways[0]) / square);
+  const gp_Pnt centre(foot.XYZ());
+  return new Geom_CylindricalSurface(
+      gp_Ax3(centre.Translated(along * ((iPivot - HeightOf(centre)) / (along * pull))), gp_Dir(along)), iRadius);
+}
+
 Handle(Geom_Surface) WallProfile::LeanFrom(double iPivot, double iLowest, double iHighest, bool iIsCorner) const {
   const gp_Vec& pull = _Way->Pull;
   const double offset = _Offset - iPivot * _Slope, tangent = _Way->Sine / _Way->Cosine;
@@ -107,6 +124,7 @@ Handle(Geom_Surface) WallProfile::LeanFrom(double iPivot, double iLowest, double
   const double narrowest = radius - std::max(_Side * (iHighest - iPivot), _Side * (iLowest - iPivot)) * tangent;
   const bool isUsedUp = narrowest < 1e-3;
   if ((isUsedUp || IsTilted()) && (_Beside.empty() || !iIsCorner)) return {};
+  if (isUsedUp && radius > 0 && _Way->IsAdding()) return RoundBetween(_Beside[0], _Beside[1], iPivot, radius);
   if (isUsedUp || IsTilted()) {
     if (isUsedUp) radius += radius - narrowest;
     const WallProfile &first = _Beside[0], &second = _Beside[1];

@@ -72,6 +72,7 @@ class WallProfile {
 
  private:
   explicit WallProfile(const DraftWay& iWay) : _Way(&iWay) {}
+  Handle(Geom_Surface) RoundBetween(const WallProfile& iFirst, const WallProfile& iSecond, double iPivot, double iRadius) const;
   double LevelAt(double iHeight) const { return _Offset - iHeight * _Slope; }
 
   // Round walls come as splines that are exact at their borders alone: there the normals meet the axis. Those between walls that

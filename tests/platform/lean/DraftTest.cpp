@@ -346,6 +346,27 @@ TEST(GroundWedges, MeetInMitres) {
   EXPECT_NEAR(VolumeOf(wedges.Shape), 10 * (20 * 20 + 20 * foot + foot * foot), 1);
 }
 
+// A round in an inner corner that would be used up on the way down keeps its radius, and the rim stays where it is.
+TEST(MouldDraft, SmallInnerRoundsKeepTheirRadius) {
+  constexpr double radius = 0.8, height = 20;
+  const TopoDS_Shape sharp = Cut(MakeBox({0, 0, 0}, {40, 40, height}), MakeBox({20, 20, -1}, {41, 41, height + 1}));
+  BRepFilletAPI_MakeFillet rounding(sharp);
+  for (TopExp_Explorer edge(sharp, TopAbs_EDGE); edge.More(); edge.Next()) {
+    const BRepAdaptor_Curve curve(TopoDS::Edge(edge.Current()));
+    const gp_Pnt middle = curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2);
+    if (middle.Distance({20, 20, height / 2}) < 1e-6) rounding.Add(radius, TopoDS::Edge(edge.Current()));
+  }
+  const TopoDS_Shape solid = rounding.Shape(), parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -99, 99, -99, 99);
+  const MouldDraft drafted = DraftForMould(solid, {Up, Angle, true, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  const auto areaAt = [](const TopoDS_Shape& iSolid, double iHeight) {
+    return AreaOf(
+        BRepAlgoAPI_Common(iSolid, BRepBuilderAPI_MakeFace(gp_Pln(gp_Pnt(0, 0, iHeight), Up), -99, 99, -99, 99)).Shape());
+  };
+  EXPECT_NEAR(areaAt(drafted.Shape, height - 1e-3), areaAt(solid, height - 1e-3), 0.02);
+  EXPECT_TRUE(IsDraftOf(drafted.Shape, solid, {Up, Angle, true, parting}));
+}
+
 static void ExpectAllLean(const TopoDS_Shape& iDrafted, const std::function<bool(const gp_Pnt&)>& iIsAsked) {
   for (const TopoDS_Face& side : FindWalls(iDrafted, iIsAsked))
     EXPECT_NEAR(FindPointInside(side)->Outwards.Z(), std::sin(Angle), 1e-4) << FindPointInside(side)->Point.X();
