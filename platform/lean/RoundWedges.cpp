@@ -88,14 +88,15 @@ class RoundWedges {
   std::vector<WallWedge> MakeAdded() {
     constexpr double least = 0.02;  // of the walls
     std::vector<WallWedge> wedges;
-    if (2 * std::ranges::count_if(_Columns, IsWall) < Count) return wedges;  // corners lean with what lies beside them
     double open = 0, leaning = 0;
     for (const Column& column : _Columns) open += column.IsOpen ? WidthOfColumn() * (column.Rim - column.Ground) : 0;
     for (;;) {
       const Place place = FindPlace();
       if (place.Area < std::max(least * _Area, 0.1)) break;
-      leaning += place.Area;
-      for (const WallWedge& wedge : MakeWedge(place)) wedges.push_back(wedge);
+      if (!IsNarrowCorner(place)) {
+        leaning += place.Area;
+        for (const WallWedge& wedge : MakeWedge(place)) wedges.push_back(wedge);
+      }
       for (int k = place.First; k < place.First + place.Count; ++k) At(k).Leaning = std::max(At(k).Leaning, place.Top);
     }
     return 2 * leaning < open ? std::vector<WallWedge>() : wedges;
@@ -337,6 +338,17 @@ class RoundWedges {
         if (_Skin.IsInMatter(PointAt(iTurn, iFoot + rise, out)) && (_Round.Side < 0 || out == Overlap)) return true;
     }
     return false;
+  }
+
+  // Whether a wedge at a corner would have upright sides that are large beside it, where the walls next to it don't lean.
+  bool IsNarrowCorner(const Place& iPlace) const {
+    constexpr double most = 0.1;
+    if (2 * iPlace.Count >= Count) return false;
+    const double height = iPlace.Top - iPlace.Foot, depth = _Slope * height, beside = Beside / _Round.Radius;
+    double upright = 0;
+    for (const double end : {FindEnd(iPlace, 0) - beside, FindEnd(iPlace, 1) + beside})
+      if (!_Skin.IsInMatter(PointAt(end, iPlace.Foot + height / 2, depth / 4))) upright += depth * height / 2;
+    return upright > most * iPlace.Area;
   }
 
   // A ring, or a part of one, that reaches into the wall.

@@ -318,6 +318,8 @@ TEST(GroundWedges, LeanRoundWalls) {
       {"hole", holed, inHole, parting},
       {"hole with a bore from the side", Cut(holed, MakeDisc(2, 0, 21, 10)), inHole - M_PI * 4 * 10 * Lean, parting},
       {"boss that ends over the parting", onStem, inCap, parting},
+      {"corner", BRepPrimAPI_MakeCylinder(20, 20, M_PI / 2), (inFrustum(20, way) - M_PI * 400 * 20) / 4, parting},
+      {"narrow corner", BRepPrimAPI_MakeCylinder(2, 20, M_PI / 2), 0, parting},
       {"boss under a roof", Fuse(Fuse(plate, boss), MakeBox({-30, -30, 20}, {30, 30, 25})), 0},
       {"boss with nothing below", boss, 0},
   };
