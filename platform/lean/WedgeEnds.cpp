@@ -376,13 +376,15 @@ class WedgeEndFinder {
     const double more = 2 * _Margin;
     if (!(adaptor.GetType() <= GeomAbs_Torus)) {
       if (GoesOnSmoothly(iFace)) throw Standard_Failure("splines would lie on each other beyond their border");
-      // A strongly curved one may run off far beyond its border, where it ends nothing and takes long to cut.
-      constexpr double farthest = 10;  // as often as asked for
-      const TopoDS_Face extended = BRepBuilderAPI_MakeFace(ExtendSurface(SimplifySpline(surface), more), 1e-6).Face();
+      // A strongly curved one may run off far beyond its border, where it ends nothing and takes long to cut. So does a small one
+      // that has to go on for many times its own size.
+      constexpr double farthest = 10, longest = 5;  // as often as asked for; in its own sizes
       Bnd_Box own, whole;
       BRepBndLib::Add(iFace, own);
+      const double length = std::min(more, longest * std::sqrt(own.SquareExtent()));
+      const TopoDS_Face extended = BRepBuilderAPI_MakeFace(ExtendSurface(SimplifySpline(surface), length), 1e-6).Face();
       BRepBndLib::Add(extended, whole);
-      if (std::sqrt(whole.SquareExtent()) < std::sqrt(own.SquareExtent()) + farthest * more) AppendNear(extended, iBlock);
+      if (std::sqrt(whole.SquareExtent()) < std::sqrt(own.SquareExtent()) + farthest * length) AppendNear(extended, iBlock);
       return;
     }
     if (adaptor.GetType() == GeomAbs_Plane) {
