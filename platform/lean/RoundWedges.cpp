@@ -67,7 +67,10 @@ class RoundWedges {
     for (const TopoDS_Face& wall : iWalls) {
       _Area += AreaOf(wall);
       VisitEdges(wall, [&](const TopoDS_Edge& iEdge) {
-        for (const TopoDS_Shape& next : iMaps.OfEdge.FindFromKey(iEdge)) AddBore(TopoDS::Face(next));
+        for (const TopoDS_Shape& next : iMaps.OfEdge.FindFromKey(iEdge)) {
+          AddBore(TopoDS::Face(next));
+          AddTangent(TopoDS::Face(next));
+        }
         const DraftWay::Span turns = TurnsOf(iEdge);
         if (turns.High - turns.Low < Beside / _Round.Radius) _Ends.push_back(turns.Low);
         for (const gp_Pnt& point : PointsOn(iEdge)) {
@@ -117,6 +120,11 @@ class RoundWedges {
       return std::abs(Radius - iOther.Radius) < near && (Way - iOther.Way).Magnitude() < near &&
              Axis.Distance(iOther.Axis.Location()) < near;
     }
+  };
+  // A plane beside the wall that leans already, as both do at a corner: where it touches the wall, and from what height.
+  struct Tangent {
+    double Turn, Foot;
+    gp_Vec Out;
   };
   struct Column {
     bool IsOpen = false;
@@ -171,6 +179,16 @@ class RoundWedges {
     }
   }
 
+  void AddTangent(const TopoDS_Face& iFace) {
+    if (GeomAdaptor_Surface(PlainSurfaceOf(iFace)).GetType() != GeomAbs_Plane) return;
+    const auto [point, normal] = PlaceWithin(iFace);
+    const double rise = normal * _Way.Pull;
+    if (std::abs(rise - _Way.Sine) > LeastRise) return;
+    const gp_Vec out = (normal - _Way.Pull * rise).Normalized();
+    const gp_Pnt touching = _Round.Axis.Location().Translated(out * (_Round.Side * _Round.Radius));
+    _Tangents.push_back({TurnOf(touching), gp_Vec(touching, point) * normal / rise, out});
+  }
+
   void MeasureColumns() {
     for (int k = 0; k < Count; ++k) _Columns.push_back(MeasureColumn(Turn * (k + 0.5) / Count));
   }
@@ -190,7 +208,8 @@ class RoundWedges {
     if (before.empty() && !_Way.Floor) return column;
     column.Ground = std::max(before.empty() ? _Floor : before[0], _Floor);
     column.IsOpen = column.Rim > _Floor;
-    if (column.Rim < column.Ground + Beside) {  // as beside a wall that leans, up to which a wedge goes on
+    // As beside a wall that leans, up to which a wedge goes on. One that has lost matter lies lower in front than behind.
+    if (column.Rim < column.Ground + Beside + (_Way.IsAdding() ? 0 : 2 * Beside / _Slope)) {
       column.Ground = column.Lowest = column.Rim;
       return column;
     }
@@ -265,7 +284,7 @@ class RoundWedges {
     return best;
   }
 
-  // All of the wall leans from the highest ground at its foot, or none of it.
+  // All of the wall leans from the highest ground at its foot, or none of it. At a corner it goes on from the planes beside it.
   std::vector<WallWedge> MakeTaken() const {
     constexpr double least = 0.5;  // so much of the wall lies over that
     constexpr double highest = 2;  // what is taken, in heights of the wall
@@ -280,7 +299,8 @@ class RoundWedges {
       leaning += std::max(0., column.Rim - foot);
     }
     if (leaning == 0 || leaning < least * wall) return {};
-    const double top = FindTop(foot), depth = _Slope * (top - foot);
+    const std::optional<Corner> corner = FindCorner(foot);
+    const double aside = corner ? corner->Aside.Magnitude() : 0, top = FindTop(foot, aside), depth = _Slope * (top - foot);
     if (top - foot > highest * (_Height.High - foot)) return {};
     int walls = 0, thick = 0;
     for (int k = 0; k < Count; ++k) {
@@ -288,23 +308,52 @@ class RoundWedges {
       if (IsWall(_Columns[k])) {
         ++walls;
         thick += HasMatterBehind(turn, foot, _Columns[k].Rim);
-      } else if (HasMatterWithin(turn, foot, top)) {
+      } else if (!(corner && corner->IsBeyond(turn)) && HasMatterWithin(turn, foot, top)) {
         return {};
       }
     }
     if (2 * thick < walls) return {};  // at its ends a wall may well get thin
     // Round a hole what is taken may as well go on to the axis.
     BRepBuilderAPI_MakePolygon section;
-    section.Add(PointAt(0, foot, 0));
-    section.Add(PointAt(0, top, -depth));
-    section.Add(PointAt(0, top, _Round.Side < 0 ? _Round.Radius : Overlap));
-    section.Add(PointAt(0, foot, _Round.Side < 0 ? _Round.Radius : Overlap));
+    const double first = corner ? corner->First : 0, beyond = _Round.Side < 0 && !corner ? _Round.Radius : Overlap + aside;
+    section.Add(PointAt(first, foot, 0));
+    section.Add(PointAt(first, top, -depth));
+    section.Add(PointAt(first, top, beyond));
+    section.Add(PointAt(first, foot, beyond));
     section.Close();
-    return {WedgeOf(BRepPrimAPI_MakeRevol(BRepBuilderAPI_MakeFace(section.Wire(), true).Face(), _Round.Axis).Shape(), {})};
+    const TopoDS_Face face = BRepBuilderAPI_MakeFace(section.Wire(), true).Face();
+    if (!corner) return {WedgeOf(BRepPrimAPI_MakeRevol(face, _Round.Axis).Shape(), {})};
+    gp_Trsf shift;
+    shift.SetTranslation(corner->Aside);
+    return {WedgeOf(BRepPrimAPI_MakeRevol(face, _Round.Axis, corner->Width).Shape().Moved(shift), {})};
+  }
+  struct Corner {
+    double First, Width;
+    gp_Vec Aside;  // to where it touches both
+    bool IsBeyond(double iTurn) const { return std::fmod(iTurn - First + 2 * Turn, Turn) > Width; }
+  };
+  // Between two planes that the leaning wall touches, too.
+  std::optional<Corner> FindCorner(double iFoot) const {
+    constexpr double least = 0.01;
+    for (const Tangent& first : _Tangents)
+      for (const Tangent& last : _Tangents) {
+        const double width = std::fmod(last.Turn - first.Turn + Turn, Turn);
+        if (std::sin(width) < least || std::max(std::abs(first.Foot - iFoot), std::abs(last.Foot - iFoot)) > _Height.High - iFoot)
+          continue;
+        Corner corner{first.Turn, width, {}};
+        bool isWhole = true;
+        for (int k = 0; k < Count; ++k) isWhole = isWhole && !(IsWall(_Columns[k]) && corner.IsBeyond(Turn * (k + 0.5) / Count));
+        if (!isWhole) continue;
+        const double cosine = first.Out * last.Out, square = 1 - cosine * cosine, way = _Slope * (first.Foot - iFoot),
+                     lastWay = _Slope * (last.Foot - iFoot);
+        corner.Aside = first.Out * ((way - cosine * lastWay) / square) + last.Out * ((lastWay - cosine * way) / square);
+        return corner;
+      }
+    return {};
   }
   static bool IsWall(const Column& iColumn) { return iColumn.IsOpen && iColumn.Rim > iColumn.Ground + Beside; }
   // Where a rim slants there is more over it, so that a leaning wall goes on higher up.
-  double FindTop(double iFoot) const {
+  double FindTop(double iFoot, double iAside) const {
     constexpr int steps = 6;
     double top = _Height.High;
     for (int step = 0; step < steps; ++step) {
@@ -312,7 +361,7 @@ class RoundWedges {
       for (int k = 0; k < Count; ++k)
         if (IsWall(_Columns[k]))
           if (const std::vector<double> heights =
-                  _Skin.FindPlaces(PointAt(Turn * (k + 0.5) / Count, 0, -_Slope * (before - iFoot) - Beside));
+                  _Skin.FindPlaces(PointAt(Turn * (k + 0.5) / Count, 0, -_Slope * (before - iFoot) - iAside - Beside));
               !heights.empty())
             top = std::max(top, heights[0]);
       if (top < before + Beside) break;
@@ -502,6 +551,7 @@ class RoundWedges {
   std::vector<double> _Ends;  // of the walls, where these have upright borders
   std::vector<Column> _Columns;
   std::vector<Bore> _Bores;
+  std::vector<Tangent> _Tangents;
 };
 
 }  // namespace

@@ -303,6 +303,19 @@ TEST(GroundWedges, LeanRoundWalls) {
   const gp_Ax2 overParting(gp_Pnt(0, 0, 10), Up);
   const TopoDS_Shape cap = BRepPrimAPI_MakeCylinder(overParting, 8, 10), onStem = Fuse(BRepPrimAPI_MakeCylinder(4, 20), cap);
   const double inCap = VolumeOf(BRepPrimAPI_MakeCone(overParting, 8 + way / 2, 8, 10)) - VolumeOf(cap);
+  // A round of 5 between two sides that lean already, one of them from 10 below the other.
+  const auto makeSide = [&](double iBack, const gp_Vec& iAlong, bool iIsAlongX) {
+    BRepBuilderAPI_MakePolygon outline;
+    for (const auto& [out, up] : {std::pair(iBack, 0.), {20., 0.}, {20., 20.}, {iBack + way, 20.}})
+      outline.Add(iIsAlongX ? gp_Pnt(0, out, up) : gp_Pnt(out, 0, up));
+    outline.Close();
+    return BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire(), true).Face(), iAlong * 20).Shape();
+  };
+  const TopoDS_Shape sides =
+      BRepAlgoAPI_Common(makeSide(0, gp_Vec(0, 1, 0), false), makeSide(10 * Lean, gp_Vec(1, 0, 0), true)).Shape();
+  const TopoDS_Shape corner =
+      Cut(sides, Cut(MakeBox({-1, -1, 0}, {5, 5, 20}), BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(5, 5, 0), Up), 5, 20)));
+  const double outsideRound = (1 - M_PI / 4) * (125 - std::pow(5 - way, 3)) / (3 * Lean);
   const struct {
     const char* Name;
     TopoDS_Shape Solid;
@@ -313,6 +326,7 @@ TEST(GroundWedges, LeanRoundWalls) {
       {"boss on a plate, removed", Fuse(plate, boss), inFrustum(8, -way) - M_PI * 64 * 20, {}, false},
       {"hole, removed", holed, M_PI * 36 * 20 - inFrustum(6, way), parting, false},
       {"flute, removed", fluted, -takenInFlute, parting, false},
+      {"corner between leaning sides, removed", corner, VolumeOf(sides) - outsideRound - VolumeOf(corner), parting, false},
       {"boss on a plate", Fuse(plate, boss), inFrustum(8, way) - M_PI * 64 * 20},
       {"boss with a bevel at its foot", bevelled, inFrustum(8, way) - VolumeOf(bevelled), parting},
       {"hole", holed, inHole, parting},
