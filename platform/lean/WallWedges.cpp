@@ -1049,7 +1049,7 @@ class WallsOnWedges {
     }
     for (const TopoDS_Shape& face : beside)  // fins do as much harm
       if (IsBareBack(TopoDS::Face(face))) ledges += AreaOf(face);
-    constexpr double mostIdle = 5e-4;  // of the skin, as for the whole draft
+    constexpr double mostIdle = 7.5e-4;  // of the skin; some of them lean with other walls later
     if (idle > 0 && idle > mostIdle * AreaOf(whole)) return {};
     // Sides that lean by themselves do no harm, but others may come nearer to what lies beside the wall.
     const double most = _IsStraight && !_MaySlope ? std::min(_MostSteps, FewSteps) : _MostSteps;
