@@ -91,6 +91,7 @@ class RoundWedges {
   std::vector<WallWedge> MakeAdded() {
     constexpr double least = 0.02;  // of the walls
     std::vector<WallWedge> wedges;
+    if (IsCornerWithSlantingRim()) return wedges;  // slivers would come of it
     double open = 0, leaning = 0;
     for (const Column& column : _Columns) open += column.IsOpen ? WidthOfColumn() * (column.Rim - column.Ground) : 0;
     for (;;) {
@@ -389,6 +390,18 @@ class RoundWedges {
     return false;
   }
 
+  bool IsCornerWithSlantingRim() const {
+    constexpr double most = 0.04;  // of the wall's height
+    int walls = 0;
+    double low = 1e300, high = -1e300;
+    for (const Column& column : _Columns) {
+      if (!IsWall(column)) continue;
+      ++walls;
+      low = std::min(low, column.Rim);
+      high = std::max(high, column.Rim);
+    }
+    return 2 * walls < Count && high - low > most * (_Height.High - _Height.Low);
+  }
   // Whether a wedge at a corner would have upright sides that are large beside it, where the walls next to it don't lean.
   bool IsNarrowCorner(const Place& iPlace) const {
     constexpr double most = 0.1;
