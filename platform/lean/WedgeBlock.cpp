@@ -54,7 +54,7 @@ std::vector<gp_Pnt> PointsOn(const TopoDS_Edge& iEdge) {
 
 namespace {
 
-constexpr double MostMiss = 2e-3;  // of splines that approximate round walls: less than blocks overlap with those
+constexpr double MostMissOfRound = 2e-3;  // of splines that approximate round walls: less than blocks overlap with those
 
 struct WedgeSection {
   TopoDS_Face Face;
@@ -189,7 +189,7 @@ std::optional<WedgeBlock::Radius> WedgeBlock::FitRadius() const {
   const double growth = products / squares;
   const Radius fitted{radius - growth * height, growth};
   const auto isNear = [&](const gp_Pnt& iPoint) {
-    return std::abs(axis.Distance(iPoint) - fitted.At(ElCLib::Parameter(axis, iPoint))) < MostMiss;
+    return std::abs(axis.Distance(iPoint) - fitted.At(ElCLib::Parameter(axis, iPoint))) < MostMissOfRound;
   };
   return std::ranges::all_of(_Border, isNear) ? std::optional(fitted) : std::nullopt;
 }
@@ -232,7 +232,7 @@ bool WedgeBlock::BetweenRounds(const GeomAdaptor_Surface& iFrom, const gp_Cone& 
   SetDepth();
   double low = 0, reach = 0;  // of the block and of the wall, from the tip
   for (const gp_Pnt& point : _Border) {
-    if (_DepthAt(point) < (isFitted ? -MostMiss : -10 * Touching)) return false;  // it crosses the wall
+    if (_DepthAt(point) < (isFitted ? -MostMissOfRound : -10 * Touching)) return false;  // it crosses the wall
     reach = std::max(reach, down * (heightOf(point) - tip));
     _FirstTurn = std::min(_FirstTurn, TurnOf(point));
     _LastTurn = std::max(_LastTurn, TurnOf(point));
