@@ -149,6 +149,11 @@ gp_Vec DraftStrip::NormalAt(const gp_Pnt2d& iParams, const gp_Vec& iPull) const 
   return normal * iPull > 0 ? normal : -normal;
 }
 
+gp_Vec CombineWays(const gp_Vec& iFirst, double iAlongFirst, const gp_Vec& iSecond, double iAlongSecond) {
+  const double cosine = iFirst * iSecond, square = 1 - cosine * cosine;
+  return iFirst * ((iAlongFirst - cosine * iAlongSecond) / square) + iSecond * ((iAlongSecond - cosine * iAlongFirst) / square);
+}
+
 bool IsPlane(const Handle(Geom_Surface) & iSurface) { return iSurface.IsNull() || iSurface->IsKind(STANDARD_TYPE(Geom_Plane)); }
 
 gp_Pnt2d ParamsOnPlane(const Handle(Geom_Surface) & iPlane, const gp_Pnt& iPoint) {

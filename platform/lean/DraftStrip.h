@@ -98,5 +98,8 @@ void TakeLineOfWall(const TopoDS_Edge& ioEdge, const TopoDS_Face& iWall, const T
 // longer.
 DraftStrip HangStrip(const DraftWay& iWay, const TopoDS_Edge& iEdge, const TopoDS_Face& iWall, double iLength);
 
+// What lies so far along each of two unit vectors, in their plane.
+gp_Vec CombineWays(const gp_Vec& iFirst, double iAlongFirst, const gp_Vec& iSecond, double iAlongSecond);
+
 bool IsPlane(const Handle(Geom_Surface) & iSurface);
 gp_Pnt2d ParamsOnPlane(const Handle(Geom_Surface) & iPlane, const gp_Pnt& iPoint);

@@ -93,19 +93,11 @@ class WedgeSetter {
   GroundWedges GetResult() const { return _Result.Leaning.empty() ? GroundWedges() : _Result; }
   const TopoDS_Shape& GetShape() const { return _Result.Shape; }
   // What is left of walls whose borders couldn't go on in a wedge.
-  std::vector<TopoDS_Face> FindFailed() const {
-    TopTools_MapOfShape failed;
-    for (const TopoDS_Face& wall : _Failed) failed.Add(wall);
-    return FacesAmong(ImagesOf(failed, _Result.Images));
-  }
+  std::vector<TopoDS_Face> FindFailed() const { return FindLeft(_Failed); }
   std::vector<TopoDS_Face> FindLeft(const std::vector<TopoDS_Face>& iWalls) const {
-    std::vector<TopoDS_Face> left;
-    for (const TopoDS_Face& wall : iWalls)
-      if (const TopTools_ListOfShape* const images = _Result.Images.Seek(wall))
-        for (const TopoDS_Shape& image : *images) left.push_back(TopoDS::Face(image));
-      else
-        left.push_back(wall);
-    return left;
+    TopTools_MapOfShape walls;
+    for (const TopoDS_Face& wall : iWalls) walls.Add(wall);
+    return FacesAmong(ImagesOf(walls, _Result.Images));
   }
   void SetWalls(const std::vector<TopoDS_Face>& iWalls) {
     _Walls.Clear();

@@ -460,7 +460,7 @@ MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iR
     std::erase_if(whole.Memory->Moves, [](const KnownMove& iMove) { return iMove.Moved.OpensHollows; });
   const MouldDraft draft = DraftWithShadows(iSolid, whole);
   try {
-    // Else walls that are to stay upright may still lean over what sticks out of them, or beside what covers them.
+    // Walls that are to stay upright may still lean over what sticks out of them, or beside what covers them.
     return DraftOverGround(iSolid, iRequest, draft);
   } catch (const Standard_Failure&) {
     return draft;

@@ -19,7 +19,6 @@
 
 #include "engine/EngineProgress.h"
 #include "lean/DraftCells.h"
-#include "lean/SoundSplitter.h"
 #include "lean/WedgeBlock.h"
 
 std::optional<UprightRound> UprightRound::Find(const TopoDS_Face& iWall, const gp_Vec& iPull) {
@@ -345,9 +344,7 @@ class RoundWedges {
         bool isWhole = true;
         for (int k = 0; k < Count; ++k) isWhole = isWhole && !(IsWall(_Columns[k]) && corner.IsBeyond(Turn * (k + 0.5) / Count));
         if (!isWhole) continue;
-        const double cosine = first.Out * last.Out, square = 1 - cosine * cosine, way = _Slope * (first.Foot - iFoot),
-                     lastWay = _Slope * (last.Foot - iFoot);
-        corner.Aside = first.Out * ((way - cosine * lastWay) / square) + last.Out * ((lastWay - cosine * way) / square);
+        corner.Aside = CombineWays(first.Out, _Slope * (first.Foot - iFoot), last.Out, _Slope * (last.Foot - iFoot));
         return corner;
       }
     return {};
@@ -528,7 +525,7 @@ class RoundWedges {
     return BRepPrimAPI_MakeCylinder(gp_Ax2(start, gp_Dir(iBore.Way)), iBore.Radius, length).Shape();
   }
   // The parts of the cylinder that have no matter behind them.
-  std::vector<TopoDS_Shape> FindMouths(const Place& iPlace) const {
+  TopTools_ListOfShape FindMouths(const Place& iPlace) const {
     const gp_Ax3 axes(_Round.Axis.Location(), _Round.Axis.Direction(), gp_Dir(_Start));
     const double first = Turn * iPlace.First / Count;
     TopTools_ListOfShape whole, borders;
@@ -536,21 +533,11 @@ class RoundWedges {
                                          iPlace.Foot, iPlace.Top)
                      .Face());
     for (const TopoDS_Face& wall : _Walls) VisitEdges(wall, [&](const TopoDS_Edge& iEdge) { borders.Append(iEdge); });
-    SoundSplitter splitter;
-    std::vector<TopoDS_Shape> mouths;
-    if (!splitter.Split(whole, borders)) return mouths;
-    for (TopExp_Explorer part(splitter.Shape(), TopAbs_FACE); part.More(); part.Next()) {
-      int all = 0, open = 0;
-      AnyPlaceIfNarrow(TopoDS::Face(part.Current()), [&](const gp_Pnt& iPoint, const gp_Vec&) {
-        ++all;
-        const gp_Vec back = -_Round.OutAt(iPoint);
-        open += !_Skin.IsInMatter(iPoint.Translated(back * Beside)) &&
-                !_Skin.IsInMatter(iPoint.Translated(back * std::max(Beside, GapOf(iPlace))));
-        return false;
-      });
-      if (2 * open > all) mouths.push_back(part.Current());
-    }
-    return mouths;
+    return FindParts(whole, borders, [&](const gp_Pnt& iPoint) {
+      const gp_Vec back = -_Round.OutAt(iPoint);
+      return !_Skin.IsInMatter(iPoint.Translated(back * Beside)) &&
+             !_Skin.IsInMatter(iPoint.Translated(back * std::max(Beside, GapOf(iPlace))));
+    });
   }
 
   FacesAlong& _Skin;

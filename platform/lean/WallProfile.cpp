@@ -97,9 +97,7 @@ Handle(Geom_Surface) WallProfile::RoundBetween(const WallProfile& iFirst, const 
   const auto levelOf = [&](const WallProfile& iPlane) {
     return iPlane._Lean * (iPlane._Out * iPlane.LevelAt(iPivot) + pull * iPivot) - _Side * iRadius;
   };
-  const double cosine = first * second, square = 1 - cosine * cosine, ways[] = {levelOf(iFirst), levelOf(iSecond)};
-  const gp_Vec foot = first * ((ways[0] - cosine * ways[1]) / square) + second * ((ways[1] - cosine * ways[0]) / square);
-  const gp_Pnt centre(foot.XYZ());
+  const gp_Pnt centre(CombineWays(first, levelOf(iFirst), second, levelOf(iSecond)).XYZ());
   return new Geom_CylindricalSurface(
       gp_Ax3(centre.Translated(along * ((iPivot - HeightOf(centre)) / (along * pull))), gp_Dir(along)), iRadius);
 }
@@ -128,10 +126,9 @@ Handle(Geom_Surface) WallProfile::LeanFrom(double iPivot, double iLowest, double
   if (isUsedUp || IsTilted()) {
     if (isUsedUp) radius += radius - narrowest;
     const WallProfile &first = _Beside[0], &second = _Beside[1];
-    const double ways[] = {first.LevelAt(iPivot) - _Side * radius, second.LevelAt(iPivot) - _Side * radius};
-    const double cosine = first._Out * second._Out, square = 1 - cosine * cosine;
     centre = gp_Pnt(
-        (first._Out * ((ways[0] - cosine * ways[1]) / square) + second._Out * ((ways[1] - cosine * ways[0]) / square)).XYZ());
+        CombineWays(first._Out, first.LevelAt(iPivot) - _Side * radius, second._Out, second.LevelAt(iPivot) - _Side * radius)
+            .XYZ());
   }
   if (radius < 0) return {};  // it leans from beyond the tip
   centre.Translate(pull * (iPivot - HeightOf(centre)));

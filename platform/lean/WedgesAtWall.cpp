@@ -37,6 +37,23 @@ gp_Vec FindOutwards(const TopoDS_Face& iWall, const gp_Vec& iPull) {
   return (out - iPull * (out * iPull)).Normalized();
 }
 
+TopTools_ListOfShape FindParts(const TopTools_ListOfShape& iFace, const TopTools_ListOfShape& iEdges,
+                               const std::function<bool(const gp_Pnt&)>& iIsRight) {
+  TopTools_ListOfShape parts;
+  SoundSplitter splitter;
+  if (iEdges.IsEmpty() || !splitter.Split(iFace, iEdges)) return parts;
+  for (TopExp_Explorer part(splitter.Shape(), TopAbs_FACE); part.More(); part.Next()) {
+    int all = 0, right = 0;
+    AnyPlaceIfNarrow(TopoDS::Face(part.Current()), [&](const gp_Pnt& iPoint, const gp_Vec&) {
+      ++all;
+      right += iIsRight(iPoint);
+      return false;
+    });
+    if (2 * right > all) parts.Append(part.Current());
+  }
+  return parts;
+}
+
 namespace {
 
 // Wedges at the walls on one plane. Places lie across them, up along the pulling direction, and out of them.
@@ -882,24 +899,6 @@ class WedgesAtWall {
     for (const TopoDS_Shape& part :
          FindParts(whole, feet, [&](const gp_Pnt& iPoint) { return !_Skin.Meet(iPoint.Translated(_Out * Beside), 0, 1e6); }))
       if (AnyPlaceIfNarrow(TopoDS::Face(part), isInMatter)) parts.Append(part);  // else it lies within a hole
-    return parts;
-  }
-  // Between some edges, if most places of a part are right.
-  template <class IsRight>
-  static TopTools_ListOfShape FindParts(const TopTools_ListOfShape& iFace, const TopTools_ListOfShape& iEdges,
-                                        const IsRight& iIsRight) {
-    TopTools_ListOfShape parts;
-    SoundSplitter splitter;
-    if (iEdges.IsEmpty() || !splitter.Split(iFace, iEdges)) return parts;
-    for (TopExp_Explorer part(splitter.Shape(), TopAbs_FACE); part.More(); part.Next()) {
-      int all = 0, right = 0;
-      AnyPlaceIfNarrow(TopoDS::Face(part.Current()), [&](const gp_Pnt& iPoint, const gp_Vec&) {
-        ++all;
-        right += iIsRight(iPoint);
-        return false;
-      });
-      if (2 * right > all) parts.Append(part.Current());
-    }
     return parts;
   }
 

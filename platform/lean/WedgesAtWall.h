@@ -1,7 +1,9 @@
 #pragma once
 
+#include <TopTools_ListOfShape.hxx>
 #include <TopTools_MapOfShape.hxx>
 #include <TopoDS_Face.hxx>
+#include <functional>
 #include <vector>
 
 #include "lean/DraftStrip.h"
@@ -19,6 +21,9 @@ struct WallWedge {
 
 // Across the pulling direction.
 gp_Vec FindOutwards(const TopoDS_Face& iWall, const gp_Vec& iPull);
+// The parts of a face between some edges, of which most places are right.
+TopTools_ListOfShape FindParts(const TopTools_ListOfShape& iFace, const TopTools_ListOfShape& iEdges,
+                               const std::function<bool(const gp_Pnt&)>& iIsRight);
 // Those over the ground of walls on one plane. The skin is seen along the pulling direction, and out of the wall.
 std::vector<WallWedge> FindWedgesAtWall(const FaceMaps& iMaps, FacesAlong& ioSkin, FacesAlong& ioOutwards, const gp_Vec& iOut,
                                         const std::vector<TopoDS_Face>& iWalls, const DraftWay& iWay, bool iMayGoOn);
